@@ -1,4 +1,4 @@
-/** The words that the toolkit itself says. A language pack puts others in their place. */
+/** The toolkit's own texts. A language pack replaces them. */
 export const texts = {
   apply: "Apply",
   cancel: "Cancel",

@@ -10,7 +10,7 @@ export interface ButtonSetOptions extends ContainerOptions {
   pressedIndices?: number[];
 }
 
-/** What a set reads of its buttons. */
+/** The members of its buttons that a set reads. */
 type Choice = Component & { pressed?: boolean; value?: unknown };
 
 /** Buttons that stay pressed. Fires "selected" and "deselected" (button, all pressed buttons). */
@@ -61,7 +61,7 @@ export class ButtonSet extends Container<ButtonSetOptions> {
     }
   }
 
-  /** Tells nobody; answers the buttons that have changed. */
+  /** Shows which buttons are pressed, without events. Returns those that have changed. */
   #press(buttons: Component[]): Component[] {
     const old = this.#pressed;
     this.#pressed = this.getInnerItems().filter((item) => buttons.includes(item));
@@ -82,7 +82,7 @@ export class ButtonSet extends Container<ButtonSetOptions> {
     return indices.flatMap((index) => this.getAt(index) ?? []);
   }
 
-  /** Presses the buttons that stand for a value, or for one of several. */
+  /** Presses the buttons whose value is the given one, or one of the given list. */
   setValue(value: unknown): void {
     const values = [value].flat();
     this.setPressedButtons(this.getInnerItems().filter((item) => values.includes((item as Choice).value)));

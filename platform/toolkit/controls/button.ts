@@ -12,11 +12,11 @@ export interface ButtonOptions extends ComponentOptions {
   iconCls?: string;
   iconAlign?: "left" | "right" | "top" | "bottom";
   badgeText?: string;
-  /** Has the keyboard at once when its dialog opens. */
+  /** Gives the button the focus when its dialog opens. */
   autofocus?: boolean;
   handler?: (button: Button, event: Event) => void;
   scope?: unknown;
-  /** Tints the touch area, to see it. */
+  /** Tints the touch area, so that it can be seen. */
   tapMask?: boolean;
   /** By how much the touch area grows while the button is held. */
   tapMaskFactor?: number;
@@ -27,9 +27,9 @@ export interface ButtonOptions extends ComponentOptions {
   tapOverflowRight?: number;
 }
 
-/** Long enough for a second touch of the same unsteady finger to begin. */
+/** Milliseconds from a touch to its tap. In this time, a second touch of an unsteady finger can begin, which takes its place. */
 const LIFT = 10;
-/** Pixels that a finger may slide on a button; one that goes further swipes across it. */
+/** Pixels that a finger may slide on a button. If it slides further, it is a swipe. */
 const SLIDE = 60;
 
 type Part = "mask" | "badge" | "icon" | "text";
@@ -71,7 +71,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     for (const part of ["mask", "badge", "icon", "text"] satisfies Part[]) {
       const element = document.createElement("span");
       element.className = `x-button-${part}`;
-      // the button is called by its text alone; the count describes it
+      // the button's name is its text alone, and the count is its description
       if (part === "badge") element.ariaHidden = "true";
       element.hidden = part === "badge" || part === "text";
       button.append(element);
@@ -94,11 +94,11 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     if (this.getTapMask()) this.setMaskColor(true);
     this.element.addEventListener("pointerdown", (event) => this.onPress(event), { signal });
     this.element.addEventListener("click", (event) => this.onTap(event), { signal });
-    // the keyboard and screen readers press without a touch
+    // a click without a touch comes from a key or a screen reader
     this.element.addEventListener("click", (event) => event.detail === 0 && this.tap(event), { signal });
   }
 
-  /** The tap as the element tells it, on its way to what the button lies in; "tap" comes apart from it. */
+  /** Called with the element's "click", which goes on to the elements around the button. "tap" is fired independently of it. */
   onTap(_event: unknown): unknown {
     return false;
   }
@@ -125,7 +125,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     this.element.dataset["icon"] = align;
   }
 
-  /** For classes that have changed what is in the button. */
+  /** For classes that have changed the content of the button. */
   refreshIconAlign(): void {
     this.updateIconAlign(this.getIconAlign()!);
   }
@@ -151,7 +151,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     this.part("mask").style.inset = `${-top}px ${-right}px ${-bottom}px ${-left}px`;
   }
 
-  /** Tints the touch area as at rest, else as under a finger. */
+  /** Tints the touch area in one colour at rest, and in another under a finger. */
   setMaskColor(isAtRest = false): void {
     this.part("mask").dataset["state"] = isAtRest ? "rest" : "inside";
   }
@@ -185,7 +185,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     const touch = new AbortController();
     const signal = AbortSignal.any([touch.signal, this.lifetime]);
     const end = (lift: PointerEvent) => {
-      if (lift.pointerId !== event.pointerId) return; // of the hand that holds the device
+      if (lift.pointerId !== event.pointerId) return; // another touch, such as of the hand that holds the device
       touch.abort();
       this.onRelease(lift);
     };
@@ -210,7 +210,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
       if (this.isDestroyed) return;
       this.#showPressed(false);
       if (event.type !== "pointerup" || !this.#isNear(event)) return;
-      swallowClick(this.element); // on a busy device it comes late, and would close the menu that the tap has opened
+      swallowClick(this.element); // a busy device sends the click late, when it would close the menu that the tap has opened
       this.tap(event);
     }, LIFT);
   }

@@ -1,19 +1,19 @@
 import type { Component } from "../core/component.ts";
 import { Container, type ContainerOptions } from "../core/container.ts";
 
-/** Milliseconds after which nothing moves any more. */
+/** Milliseconds. After this time without a scroll event, the cards have come to rest. */
 const PATIENCE = 300;
 
-/** Cards in a row, of which one is in view. A finger moves on to the next; fires "activeitemchange" (carousel, new, old). */
+/** Cards in a row, of which one is in view. A finger swipes to the next. Fires "activeitemchange" (carousel, new, old). */
 export class Carousel<Options extends ContainerOptions = ContainerOptions> extends Container<Options> {
   static override readonly options: ContainerOptions & Record<string, unknown> = { layout: "hbox" };
 
   #active?: Component;
   /** Where a finger began, and whether it may move the cards. */
   #touch?: { x: number; y: number; isRefused?: boolean };
-  /** Whether code has moved the cards last, and not the technician. */
+  /** Whether the last move was made by code, and not by the technician. */
   #isBrought = false;
-  /** How wide the cards were when they were last brought to their place. */
+  /** The width of the cards when code last moved them. */
   #width = 0;
   #straightening?: ReturnType<typeof setTimeout>;
 
@@ -45,7 +45,7 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     for (const event of ["painted", "resize"]) this.on(event, () => this.#bring(false), undefined, { own: true });
   }
 
-  /** Before a finger moves the cards. False keeps them where they are. */
+  /** Called before a finger moves the cards. Return false to keep them where they are. */
   onDragStart(_touch: TouchEvent): unknown {
     return true;
   }
@@ -73,7 +73,7 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     this.fire("activeitemchange", this, next, old);
   }
 
-  /** Nothing moves while the carousel is hidden; the card comes with it. */
+  /** Scrolls to the active card. While the carousel is hidden this does nothing; the card is brought into view when it is shown. */
   #bring(isAnimated: boolean): void {
     const card = this.getActiveItem();
     const behavior = isAnimated && !matchMedia("(prefers-reduced-motion: reduce)").matches ? "smooth" : "instant";
@@ -95,7 +95,7 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     return item;
   }
 
-  /** Cards that come and go at the sides move nothing, also while the active one is still on its way into view. */
+  /** Keeps the active card in place while cards are added or removed beside it, even while it is still sliding into view. */
   #holdStill(change: () => void): void {
     const [card, { innerElement }] = [this.getActiveItem(), this];
     const offset = () => (card?.element.offsetLeft ?? 0) - innerElement.scrollLeft;
@@ -114,7 +114,7 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     this.setActiveItem(this.indexOf(this.getActiveItem()!) - 1);
   }
 
-  /** What still stands between two places after a while, as when the screen has turned under a swipe, goes on. */
+  /** Brings the active card into place if it has stopped halfway, as when the screen turns during a swipe. */
   #straightenSoon(): void {
     clearTimeout(this.#straightening);
     this.#straightening = setTimeout(() => {
@@ -124,13 +124,13 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     }, PATIENCE);
   }
 
-  /** A finger has moved the cards; the one that came to rest is the active one, or that a hurried finger stops on its way. */
+  /** Makes the card active on which a finger has stopped the carousel. */
   #settle(): void {
     const { scrollLeft, clientWidth } = this.innerElement;
     const card = this.getAt(Math.round(scrollLeft / (clientWidth || 1)));
     const old = this.getActiveItem();
     if (!card || card === old) return;
-    // it was stopped on its way, or the screen has turned while the carousel was hidden
+    // code was still moving the cards, or the screen has turned while the carousel was hidden
     if (this.#isBrought || clientWidth !== this.#width) {
       this.#bring(this.#isBrought);
       return;

@@ -3,7 +3,7 @@ import { Component, type ComponentOptions, type Length } from "../core/component
 import type { Accessors } from "../core/configurable.ts";
 
 export interface LabelOptions extends ComponentOptions {
-  /** A caption, as those of buttons are. `html` comes before it. */
+  /** A caption, like that of a button. `html` takes precedence over it. */
   text?: string;
 }
 
@@ -29,7 +29,7 @@ export class Label<Options extends LabelOptions = LabelOptions> extends Componen
   }
 }
 
-/** Free space: of a given width, or as much as the neighbours leave. */
+/** Free space of a given width, or as much as the neighbours leave. */
 export class Spacer extends Component {
   static override readonly options: ComponentOptions & Record<string, unknown> = {};
 
@@ -42,7 +42,7 @@ export class Spacer extends Component {
 }
 
 export interface ImageOptions extends ComponentOptions {
-  /** The picture's address; without one a style class brings the picture. */
+  /** The address of the picture. Without one, a style class supplies it. */
   src?: string;
   alt?: string;
 }

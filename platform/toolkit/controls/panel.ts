@@ -30,7 +30,7 @@ export class Panel<Options extends PanelOptions = PanelOptions> extends Containe
     this.fire("titlechange", this, title);
   }
 
-  /** The title bar, which also takes components. */
+  /** The title bar, to which components can be added. */
   getHeader(): TitleBar {
     if (!this.#header) {
       this.#header = TitleBar.create({ docked: "top" });

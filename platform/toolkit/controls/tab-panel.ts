@@ -24,10 +24,10 @@ export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends
   #tabBar?: TitleBar;
   #isEnding = false;
   readonly #tabs = new Map<Component, Button>();
-  /** Cards that go as soon as another one is on screen, and whether for good. */
+  /** Cards to remove as soon as another one is on the screen, and whether to destroy them. */
   readonly #leaving = new Map<Component, boolean>();
 
-  /** The row of tabs, which also takes other components. */
+  /** The row of tabs, to which other components can be added. */
   getTabBar(): TitleBar {
     if (!this.#tabBar) {
       this.#tabBar = TitleBar.create({ docked: this.getTabBarPosition() ?? "top", cls: "x-tab-bar" });
@@ -69,7 +69,10 @@ export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends
     for (const [card, destroy] of this.#leaving) this.remove(card, destroy);
   }
 
-  /** The card on screen goes when another one has come: that which `pickNext` names, or the next that is activated. */
+  /**
+   * Removes a card. The one on the screen stays until another one has taken its place: the one that `pickNext` names, or the
+   * next to be activated.
+   */
   override remove(item: Component, destroy = true): Component {
     if (this.#isNeeded(item)) {
       const next = this.pickNext(this.indexOf(item));
@@ -91,7 +94,7 @@ export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends
     return isHeld;
   }
 
-  /** Without the card on screen, the technician would look at nothing. */
+  /** Whether the card is the one on the screen. Without it, the technician would look at nothing. */
   #isNeeded(item: Component): boolean {
     return item === this.getActiveItem() && !this.#isEnding && this.getInnerItems().length > 1;
   }
@@ -101,7 +104,7 @@ export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends
     super.destroy();
   }
 
-  /** The neighbour that comes on screen when the card at that position goes. */
+  /** The card to show when the one at this position is removed. */
   protected pickNext(position: number): Component | undefined {
     return this.getAt(position === 0 ? 1 : position - 1);
   }

@@ -9,7 +9,10 @@ export interface TitleBarOptions extends ContainerOptions {
   titleAlign?: "left" | "center" | "right";
 }
 
-/** A heading with buttons: docked to the left or right they stand there, and the heading in the middle; others follow it. */
+/**
+ * A heading with buttons. Those that are docked to the left or right stand there, with the heading between them; others follow
+ * the heading.
+ */
 export interface TitleBar<Options extends TitleBarOptions = TitleBarOptions>
   extends Accessors<Omit<TitleBarOptions, keyof ContainerOptions>> {
   readonly settings: Options;
@@ -44,7 +47,7 @@ export class TitleBar<Options extends TitleBarOptions = TitleBarOptions> extends
     else this.#sides.right.prepend(item.element);
   }
 
-  /** Both take the same room, so that the heading stands in the middle. */
+  /** Gives both sides the same room, so that the heading stands in the middle. */
   #createSides(): Record<"left" | "right", HTMLElement> {
     const [left, right] = ["left", "right"].map((side) => {
       const element = Object.assign(document.createElement("div"), { className: "x-bar-side" });
@@ -61,7 +64,7 @@ export class TitleBar<Options extends TitleBarOptions = TitleBarOptions> extends
     this.#title.hidden = title === undefined || title === null;
   }
 
-  /** A button may say where it stands by `align`, too. */
+  /** A button may also name its side with `align`. */
   protected override place(item: Component, index: number): void {
     const { align } = item as { align?: Edge };
     if (align) item.setDocked(align);

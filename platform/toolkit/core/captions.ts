@@ -3,8 +3,8 @@ import { escapeMarkup } from "#lib/utils";
 let arePlain = false;
 
 /**
- * From now on every caption of the page, whether of a button, a title or a message, is the plain text that it stands for:
- * names of records can't become markup anywhere. `html` stays what it is.
+ * Makes the page escape all captions from now on, of buttons, titles and messages alike, so that the name of a record can't
+ * become markup anywhere. The option `html` still takes markup.
  */
 export function takeCaptionsAsText(): void {
   arePlain = true;

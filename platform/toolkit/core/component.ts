@@ -11,15 +11,15 @@ import { classesIn } from "./style-classes.ts";
 export type Length = number | string;
 export type Edge = "top" | "right" | "bottom" | "left";
 
-/** Something that a component runs with, made together with it. */
+/** Adds something to a component, and is created together with it. */
 export interface Plugin {
   id?: string;
   init(host: Component): void;
-  /** Called when the component ends. */
+  /** Called when the component is destroyed. */
   destroy?(): void;
 }
 
-/** A plug-in, or what one is made of: the settings of the type `type`. */
+/** A plug-in, or the settings to create one of the type `type`. */
 export type PluginSettings = Plugin | { type: string; id?: string; [setting: string]: unknown };
 
 export interface ComponentOptions extends FloatingOptions {
@@ -28,7 +28,7 @@ export interface ComponentOptions extends FloatingOptions {
   itemId?: string;
   cls?: string | string[];
   baseCls?: string;
-  /** The look, by name. */
+  /** The name of a look: the element gets the class `ui-` with this name. */
   ui?: string;
   style?: string | Partial<CSSStyleDeclaration>;
   /** Markup: whoever gives it has escaped what comes from records. */
@@ -41,18 +41,18 @@ export interface ComponentOptions extends FloatingOptions {
   minHeight?: Length;
   maxWidth?: Length;
   maxHeight?: Length;
-  /** The share of the space that neighbours leave. */
+  /** The component's share of the space that its neighbours leave free. */
   flex?: number;
   margin?: Length;
   padding?: Length;
   docked?: Edge;
   tooltip?: string;
-  /** What a screen reader calls the component, where no text on the screen does. */
+  /** The name that a screen reader says, if no text on the screen names the component. */
   ariaLabel?: string;
   listeners?: Listeners;
-  /** They start before the options that a class adds to these. */
+  /** Plug-ins start before the options are set that a derived class adds. */
   plugins?: PluginSettings[];
-  /** Options for wide and for narrow screens, set again when the screen turns. */
+  /** Options for wide and for narrow screens. They are set again when the screen turns. */
   responsiveConfig?: Partial<Record<ScreenClass, object>>;
   /** Style classes while the component is disabled. */
   disabledCls?: string;
@@ -103,9 +103,9 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     plugins: undefined,
   };
 
-  /** The whole component on the page. */
+  /** The element of the component. */
   readonly element: HTMLElement = this.createElement();
-  /** Ends with the component: whatever listens to elements with it is gone then. */
+  /** Aborts when the component is destroyed. Listeners that are added to elements with this signal are removed then. */
   readonly lifetime: AbortSignal;
   parent?: Container;
   isDestroyed = false;
@@ -124,7 +124,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     return document.createElement("div");
   }
 
-  /** Where the component's content stands. */
+  /** The element that holds the component's content. */
   get innerElement(): HTMLElement {
     return this.element;
   }
@@ -164,7 +164,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     return this.getPlugins().find((plugin) => plugin.id === id) as T | undefined;
   }
 
-  /** The type is the class, whatever else the settings carry. */
+  /** `xtype` only names the class, and doesn't become a member. */
   protected override takeMember(name: string, value: unknown): void {
     if (name !== "xtype") super.takeMember(name, value);
   }
@@ -178,7 +178,10 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     return this.holder;
   }
 
-  /** What the component stands in: its parent, or whatever else has it among its elements, such as the grid of a cell. */
+  /**
+   * The component around this one: its parent, or the one whose element contains it, as a grid contains the component of a
+   * cell.
+   */
   get holder(): Component | undefined {
     if (this.parent) return this.parent as unknown as Component;
     const around = this.element.parentElement?.closest<HTMLElement>(".x-component");
@@ -194,14 +197,14 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     return this.element;
   }
 
-  /** "painted" comes each time the component appears on screen, "resize" with every other size after that. */
+  /** "painted" is fired each time the component appears on the screen, and "resize" when its size changes while it is there. */
   override on(...args: Parameters<Observable["on"]>): this {
     super.on(...args);
     if (!this.#observer && (args[0] === "painted" || args[0] === "resize")) this.#observeSize();
     return this;
   }
 
-  /** Whether it is on screen, since its latest "painted". */
+  /** Whether the component is on the screen, and "painted" has been fired for it. */
   protected get isPainted(): boolean {
     return this.#isPainted;
   }
@@ -304,7 +307,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     this.element.title = tooltip;
   }
 
-  /** What has the role that a name belongs to. */
+  /** The element that has the component's role, and so gets its name for screen readers. */
   protected get namedElement(): HTMLElement {
     return this.element;
   }
@@ -323,7 +326,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     this.blockInput(disabled);
   }
 
-  /** Keeps fingers and keyboard out. */
+  /** Makes the component ignore touches and keys. */
   protected blockInput(isBlocked: boolean): void {
     this.element.inert = isBlocked;
   }
@@ -358,7 +361,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     return this;
   }
 
-  /** Tells nobody: what has not been on screen yet doesn't leave it. */
+  /** Shows or hides the component without events, for one that hasn't been on the screen yet. */
   keepHidden(isHidden: boolean): void {
     this.keepOption("hidden", isHidden);
     this.element.hidden = isHidden;
@@ -369,13 +372,13 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     return this;
   }
 
-  /** Shows the component beside another one; see `align` for the words. */
+  /** Shows the component beside another one; `Floating.stand` explains the alignment. */
   showBy(target: Component | HTMLElement, alignment?: string): this {
     this.floating.stand(target instanceof Component ? target.element : target, alignment);
     return this.show();
   }
 
-  /** Floating components stand over the screen, wherever they were added. */
+  /** Whether the component stands above the screen, wherever it was added. */
   isFloating(): boolean {
     const { left, top, centered } = { left: this.getLeft(), top: this.getTop(), centered: this.getCentered() };
     return left !== undefined || top !== undefined || centered === true || this.#floating?.isPlaced === true;
@@ -391,7 +394,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     return this.#floating;
   }
 
-  /** Covers the component until it is unmasked, so that nobody works with what is about to change. */
+  /** Covers the component until the mask is set to false, so that nobody works with data that is about to change. */
   setMasked(mask: Mask): void {
     if (!this.isDestroyed) this.writeOption("masked", mask);
   }
@@ -413,14 +416,14 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     }
   }
 
-  /** Finds the nearest parent of a class. */
+  /** Finds the nearest component around this one that belongs to a class. */
   up<T extends Component>(wanted: abstract new (...args: never[]) => T): T | undefined {
     let holder = this.holder;
     while (holder && !(holder instanceof wanted)) holder = holder.holder;
     return holder as T | undefined;
   }
 
-  /** Ends the component with all that it holds. Whatever is asked of it later does nothing. */
+  /** Destroys the component with everything in it. Later calls do nothing. */
   destroy(): void {
     if (this.#floating?.isOpen) this.hide();
     if (this.isDestroyed || this.parent?.holdsBack(this as unknown as Component)) return;
@@ -443,7 +446,7 @@ function lengthText(length: Length | null): string {
   return typeof length === "number" || /^\d+$/.test(length) ? `${length}px` : length;
 }
 
-/** One length for all sides, or one for each, as CSS orders them. */
+/** Takes one length for all sides, or one for each in the order of CSS. */
 function sidesText(sides: Length): string {
   return String(sides).split(" ").map(lengthText).join(" ");
 }

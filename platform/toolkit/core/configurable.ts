@@ -25,11 +25,11 @@ export class Configurable<Options extends object = object> extends Observable {
   static readonly options: object = {};
 
   readonly #values: Record<string, unknown> = {};
-  /** What is still to be set while the object is being made. */
+  /** The options that are still to be set while the object is being created. */
   #pending: Record<string, unknown> = {};
   #isComplete = false;
 
-  /** Whatever a screen gives, also what no option declares: that becomes a member. */
+  /** `settings` is what a screen gives. Settings that no option declares become members. */
   constructor(readonly settings: Options = {} as Options) {
     super();
   }
@@ -43,14 +43,14 @@ export class Configurable<Options extends object = object> extends Observable {
     return created as InstanceType<Class>;
   }
 
-  /** Classes that were written without `class` have done it by now. */
+  /** Does its work once: the constructor of a class that was written without `class` may have called it already. */
   [complete](): void {
     if (this.#isComplete) return;
     this.#isComplete = true;
     this.construct();
   }
 
-  /** What this object begins with: the class's defaults, and over them what the screen gives. */
+  /** The settings that the object is created with. A class may change what the screen gives. */
   protected prepare(settings: Options): Options {
     return settings;
   }
@@ -65,7 +65,7 @@ export class Configurable<Options extends object = object> extends Observable {
       const value = settings[name] === undefined ? copied(declared[name]) : settings[name];
       if (value !== undefined) this.#pending[name] = value;
     }
-    // a value is corrected by what the other options say, and so comes last
+    // other options decide how a value is corrected, so it is set last
     const { value, ...others } = this.#pending;
     this.#pending = others;
     for (const name of Object.keys(others)) this.#settle(name);
@@ -80,20 +80,20 @@ export class Configurable<Options extends object = object> extends Observable {
     this.writeOption(name, value);
   }
 
-  /** The object is complete; bindings to itself are made here. */
+  /** Called when the object is complete. Classes add their listeners here. */
   protected initialize(): void {}
 
   protected takeMember(name: string, value: unknown): void {
     (this as Record<string, unknown>)[name] = value;
   }
 
-  /** An option that is asked for while the object is being made is set then, whatever its turn. */
+  /** Reads an option. If the object is still being created and the option hasn't been set yet, this sets it first. */
   readOption(name: string): unknown {
     this.#settle(name);
     return this.#values[name];
   }
 
-  /** Keeps a value that is shown already: no hook takes part. */
+  /** Stores a value that the widget already shows, without calling the hooks. */
   protected keepOption(name: string, value: unknown): void {
     this.#values[name] = value;
   }
@@ -128,7 +128,7 @@ export class Configurable<Options extends object = object> extends Observable {
     >;
     const applied = apply ? apply.call(this, value, old) : value;
     this.#values[name] = applied;
-    // a field shows its value anew each time it is told to be read-only
+    // a field has to show its value again each time it is set to read-only
     if (applied !== old || name === "readOnly") update?.call(this, applied, old);
   }
 }
@@ -160,7 +160,7 @@ function addAccessors(declaring: typeof Configurable): void {
   }
 }
 
-/** Gives a class `getX` and `setX` also for members that it keeps itself, so that others ask for them as for options. */
+/** Gives a class `getX` and `setX` for members that it keeps itself, so that others can use them like options. */
 export function offerAsOptions<Offered extends Configurable>(
   declaring: { prototype: Offered },
   ...members: (keyof Offered & string)[]
@@ -189,14 +189,17 @@ function capitalized(name: string): string {
 
 const bodies = new WeakMap<object, [name: string, value: unknown][]>();
 
-/** What a screen gives, and before it what a class says in its body that was written without `class`. */
+/** The settings that a screen gives, on top of those in the body of a class that was written without `class`. */
 export function withBodyOf<Settings extends object>(declaring: AnyClass, settings: Settings): Settings {
   const body = bodyOf(declaring);
   if (body.length === 0) return settings;
   return { ...Object.fromEntries(body.map(([name, value]) => [name, copied(value)])), ...settings };
 }
 
-/** Only such classes have members that can be listed. One without a value just says that there is one. */
+/**
+ * The settings in the body of a class and of its base classes. Only classes that were written without `class` have any. A
+ * member without a value merely declares a name.
+ */
 function bodyOf(declaring: AnyClass): [name: string, value: unknown][] {
   let body = bodies.get(declaring);
   if (!body) {
@@ -210,7 +213,7 @@ function bodyOf(declaring: AnyClass): [name: string, value: unknown][] {
   return body;
 }
 
-/** Each object has lists of its own. */
+/** Copies lists and plain objects, so that no two widgets share a default. */
 function copied(value: unknown): unknown {
   if (Array.isArray(value)) return [...value];
   return Object.getPrototypeOf(value ?? "") === Object.prototype ? { ...(value as object) } : value;

@@ -4,7 +4,7 @@ import { arrange, type Layout, layoutOf } from "./layout.ts";
 import { create } from "./registry.ts";
 import { Scroller } from "./scroller.ts";
 
-/** A component, or what one is made of: the settings of the type `xtype`. */
+/** A component, or the settings to create one of the type `xtype`. */
 export type Item = AnyComponent | ItemSettings;
 
 export type ItemSettings = ComponentOptions & { xtype?: string; [setting: string]: unknown };
@@ -12,9 +12,9 @@ export type ItemSettings = ComponentOptions & { xtype?: string; [setting: string
 export interface ContainerOptions extends ComponentOptions {
   items?: Item | Item[];
   layout?: Layout | Layout["type"];
-  /** The type of items that name none. */
+  /** The type of items that don't name one. */
   defaultType?: string;
-  /** Settings that every item begins with. */
+  /** Settings for all items, which their own settings override. */
   defaults?: ItemSettings;
   scrollable?: boolean | "vertical" | "horizontal" | "both" | null;
 }
@@ -69,7 +69,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     this.writeOption("scrollable", scrollable);
   }
 
-  /** Nothing where the container does not scroll. */
+  /** Undefined if the container doesn't scroll. */
   getScrollable(): Scroller | undefined {
     return this.#scroller;
   }
@@ -92,7 +92,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     return this.insert<T>(this.getInnerItems().length, items);
   }
 
-  /** Past the end means at the end. */
+  /** A position past the end means the end. */
   insert<T extends AnyComponent = AnyComponent>(index: number, items: Item | Item[]): T {
     let added: AnyComponent | undefined;
     let position = index;
@@ -103,7 +103,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     return added as T;
   }
 
-  /** Makes a component of the settings; ready ones stay as they are. */
+  /** Creates a component from settings. An existing component is returned as it is. */
   protected createItem(item: Item): AnyComponent {
     if (item instanceof Component) return item as AnyComponent;
     const { xtype = this.getDefaultType() ?? "klor.container", ...settings } = { ...this.getDefaults(), ...item };
@@ -118,7 +118,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
       this.#items.push(item);
       this.dock(item, edge);
     } else {
-      const isLast = index >= this.#items.length; // long lists grow at their end
+      const isLast = index >= this.#items.length; // spares long lists a search for the neighbour
       const neighbour = isLast ? undefined : this.getInnerItems()[index];
       this.#items.splice(neighbour ? this.#items.indexOf(neighbour) : this.#items.length, 0, item);
       if (!item.isFloating()) this.#inner.insertBefore(item.element, neighbour?.element ?? null);
@@ -149,10 +149,10 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     return row;
   }
 
-  /** Takes an item out and, unless told otherwise, ends it. */
+  /** Removes an item and, unless told otherwise, destroys it. */
   remove(item: AnyComponent, destroy = true): AnyComponent {
     if (this.#items.includes(item)) this.beforeItemLeaves(item);
-    const index = this.#items.indexOf(item); // an item may end itself when it hears that it goes
+    const index = this.#items.indexOf(item); // an item may destroy itself when it hears that it is being removed
     if (index >= 0) {
       if (item === this.#activeItem) this.#activeItem = undefined;
       this.#items.splice(index, 1);
@@ -218,7 +218,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     return this.#activeItem as T | undefined;
   }
 
-  /** Brings another card on screen. The two cards hear of it once the running call is over. */
+  /** Shows another card. Both cards hear of it only after the current call has ended. */
   setActiveItem(card: AnyComponent | number): void {
     const next = typeof card === "number" ? this.getAt(card) : card;
     const old = this.#activeItem;
@@ -228,7 +228,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     setTimeout(() => this.switchCards(next, old));
   }
 
-  /** Hides the old card and shows the new one, each of which is told just before. */
+  /** Hides the old card and shows the new one. */
   protected switchCards(next: AnyComponent, old?: AnyComponent): void {
     if (old && !old.isDestroyed) old.hide();
     if (next.isDestroyed || this.#activeItem !== next) return;
@@ -236,17 +236,20 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     this.fire("activeitemchange", this, next, old);
   }
 
-  /** Whether an item that is to end stays until another one has taken its place. */
+  /** Whether an item that is being destroyed has to stay until another one has taken its place. */
   holdsBack(_item: AnyComponent): boolean {
     return false;
   }
 
-  /** A card on screen is told that it goes, also when another one is to come in its place or it goes for good. */
+  /** Hides a card before it is removed or destroyed, so that it hears that it leaves the screen. */
   beforeItemLeaves(item: AnyComponent): void {
     if (this.#isCards && !item.getDocked() && !item.isHidden()) item.hide();
   }
 
-  /** The first card is there from the beginning; one that comes into an empty container follows with all events. */
+  /**
+   * Shows the first of the cards that a container is created with at once. The first card that is added to an empty container
+   * is shown a moment later, with all events.
+   */
   #addCard(item: AnyComponent): void {
     const isFirst = !this.#activeItem && this.settings.items !== undefined && this.getInnerItems().length === 1;
     if (isFirst) {
@@ -262,7 +265,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
   }
 
   override destroy(): void {
-    // the focus goes back to where it came from only while one of the items has it
+    // hides the container while one of its items still has the focus, which then returns to where it came from
     if (this.isFloating() && this.floating.isOpen) this.hide();
     if (this.isDestroyed) return;
     for (const item of [...this.#items]) item.destroy();

@@ -1,29 +1,35 @@
 import { swallowClick } from "./gestures.ts";
 
-/** Of the second tap from the first, in milliseconds and pixels. */
+/** Two taps can be a double tap only within this time and distance, in milliseconds and pixels. */
 const FARTHEST = { time: 300, distance: 40 };
-/** Whoever aims at what has newly appeared in a title bar hits another spot than before, if only by these pixels. */
+/**
+ * Pixels. Somebody who aims at a button that has just appeared in a title bar hits another spot than before, at least this far
+ * away.
+ */
 const SAME_SPOT = 8;
-/** Nobody taps twice on purpose in less: a finger has trembled. */
+/** Milliseconds. Two taps in less time come from a finger that trembles, and never on purpose. */
 const TREMOR = 120;
 /** What comes and goes under a finger: dialogs, menus and screens. */
 const LAYERS = ".x-floating, [data-layout='card'] > .x-component";
-/** One tap opens what a row stands for, or ticks it. Controls hear each tap, also those within a row, and those that roll under it. */
+/**
+ * A row takes a double tap for one tap, since one tap opens or ticks it. Controls count each tap, also those within a row, and
+ * so do the rolling values of a picker.
+ */
 const ROW = ".x-row";
 const CONTROLS = "button, input, textarea, select, a, .x-expander:not([data-state='leaf']), .x-picker-values";
 
 /**
- * Who taps twice out of habit means what was there first, and means it once. When that tap has opened or closed a dialog or a
- * screen, or has moved what was tapped, the second does nothing to what now lies under the finger, unless that is marked as
- * "x-second-tap": it lies there for whoever taps twice.
+ * Ignores the second tap of people who double-tap out of habit. They mean what they have hit first, and mean it once. If the
+ * first tap has opened or closed a dialog or a screen, or has moved what was tapped, the second one does nothing to what now
+ * lies under the finger, unless that has the class "x-second-tap", which is for people who tap twice.
  */
 export function missDoubleTaps(signal: AbortSignal): void {
   let last: ({ touch: PointerEvent } & Place) | undefined;
   const onTouch = (touch: PointerEvent) => {
-    if (!touch.isTrusted) return; // scripts have no habits
+    if (!touch.isTrusted) return; // only people tap out of habit
     const here = placeOf(touch.target as Element);
     const isMissed = last !== undefined && isUnmeant(touch, last.touch, spread(last, here));
-    last = { ...(isMissed ? last! : here), touch }; // a third one is no better
+    last = { ...(isMissed ? last! : here), touch }; // a third tap is compared with the first one, too
     if (!isMissed) return;
     touch.stopImmediatePropagation();
     touch.preventDefault();
@@ -31,16 +37,16 @@ export function missDoubleTaps(signal: AbortSignal): void {
   };
   window.addEventListener("pointerdown", onTouch, { signal, capture: true });
   const onKey = () => {
-    last = undefined; // who has typed in between means each tap
+    last = undefined; // somebody who has pressed a key in between means both taps
   };
   window.addEventListener("keydown", onKey, { signal, capture: true });
 }
 
 interface Place {
   layer: Element | null;
-  /** The control or row that was tapped, else what lies there. */
+  /** The control or row that was tapped, else the element itself. */
   thing: Element;
-  /** Where it lay then. */
+  /** How far from the top of the screen it was at that time. */
   top: number;
 }
 
@@ -54,8 +60,9 @@ function topOf(thing: Element): number {
 }
 
 /**
- * How far apart two taps may lie of which the second isn't meant. A title bar stays where it is, but its buttons change with the
- * screen: "Save" gives way to "New". One that is only drawn anew is still the same for people: who goes back two screens taps twice.
+ * The distance within which a second tap is ignored; 0 if it counts. A title bar stays in place, but its buttons change with
+ * the screen: "New" takes the place of "Save". A button that was only drawn again is still the same for people, who tap "back"
+ * twice to go back two screens.
  */
 function spread(before: Place, now: Place): number {
   if (before.layer !== now.layer) return FARTHEST.distance;
@@ -64,12 +71,12 @@ function spread(before: Place, now: Place): number {
   return before.thing.matches("button") && signOf(before) !== signOf(now) ? SAME_SPOT : 0;
 }
 
-/** What people know a button by. The way back names another screen each time, and keeps its icon. */
+/** What people recognise a button by. The back button names another screen each time, but keeps its icon. */
 function signOf({ thing }: Place): string | undefined {
   return thing.querySelector("[class*='icon-']")?.className || thing.ariaLabel || thing.textContent.trim();
 }
 
-/** A slider goes to where it is touched, before there is a click. */
+/** Keeps a slider from moving to where it is touched, which it does before there is a click. */
 function holdSlider(start: TouchEvent): void {
   if ((start.target as Element).matches("input[type=range]")) start.preventDefault();
 }

@@ -2,7 +2,7 @@ import type { Component, Edge, Length } from "./component.ts";
 import { swallowClick } from "./gestures.ts";
 
 export interface FloatingOptions {
-  /** Either makes the component float there, over everything else. */
+  /** With either of them, the component floats at that place, above everything else. */
   left?: Length;
   top?: Length;
   /** Floats in the middle of the screen. */
@@ -35,20 +35,20 @@ interface Anchor {
   alignment: string;
 }
 
-/** What is kept free between a floating component and the edge of the screen. */
+/** Pixels that are kept free between a floating component and the edge of the screen. */
 const EDGE = 8;
 const SHARE: Record<string, number> = { t: 0, l: 0, c: 0.5, b: 1, r: 1 };
 
 /**
- * Keeps a component above the screen, in the browser's own top layer: there it needs no place among the others, keeps the
- * keyboard to itself when it is modal, and goes away with the Escape key.
+ * Shows a component above the screen, in the browser's top layer. The browser keeps the focus inside a modal component and lets
+ * the Escape key close it.
  */
 export class Floating {
   /** The edge of the screen that the component lies along, in place of a position. */
   side?: Edge;
   #layer?: HTMLElement;
   #anchor?: Anchor;
-  /** What the component makes no sense without: it goes when that leaves the screen. Mostly what it was added to. */
+  /** The component is hidden when this element leaves the screen. Without one, the parent's element counts. */
   owner?: HTMLElement;
   #lifetime?: AbortController;
   #focused?: HTMLElement;
@@ -64,14 +64,14 @@ export class Floating {
     return this.#layer !== undefined;
   }
 
-  /** What stands above the screen, with the component in it. */
+  /** The element in the top layer that holds the component. */
   get layer(): HTMLElement | undefined {
     return this.#layer;
   }
 
   /**
-   * Stands beside an element from now on. "tl-bl" puts the component's top left corner on the target's bottom left one:
-   * t, c, b and l, c, r. A "?" at the end keeps it on the screen.
+   * Places the component beside an element from now on. "tl-bl" puts the component's top left corner on the target's bottom
+   * left one; the letters are t, c, b and l, c, r. A "?" at the end keeps the component on the screen.
    */
   stand(target: HTMLElement, alignment = "tc-bc?"): void {
     this.#anchor = { target, alignment };
@@ -94,7 +94,7 @@ export class Floating {
     const { signal } = this.#lifetime;
 
     if (layer instanceof HTMLDialogElement) {
-      // who refuses the Escape key can't do so twice in a row: then the browser closes the layer, whatever it is told
+      // a page can refuse the Escape key only once in a row: the second time, the browser closes the dialog all the same
       layer.addEventListener("cancel", (event) => event.cancelable && this.#leave("escape", event), { signal });
       layer.addEventListener("close", (event) => this.#leaveForced(event, layer), { signal });
       layer.addEventListener("click", (event) => event.target === layer && this.#leave("masktap", event), { signal });
@@ -116,7 +116,7 @@ export class Floating {
     const { component } = this;
     if (!component.isTransient) return;
     const leave = () => {
-      this.#tell("open"); // the key takes it off the list, but it may ask first, and stay
+      this.#tell("open"); // the console has taken the component off its list, but this one may ask a question first, and stay
       this.#leave("escape");
     };
     const state = { state: component, type, handler: leave, scope: component };
@@ -132,7 +132,7 @@ export class Floating {
     signal.addEventListener("abort", () => observer.disconnect());
   }
 
-  /** Comes above dialogs that have been opened since. */
+  /** Moves the component above dialogs that were opened after it. */
   rise(): void {
     if (this.#layer?.popover && this.#layer.parentElement !== homeOfPopovers()) raise(this.#layer);
   }
@@ -142,7 +142,7 @@ export class Floating {
     this.#lifetime?.abort();
     this.#layer = undefined;
     const { activeElement } = document;
-    // a button that is disabled once it is pressed loses the keyboard, though nobody has left the dialog
+    // a button that is disabled when it is pressed loses the focus, which was in the dialog all the same
     const hadFocus = layer?.contains(activeElement) || (layer?.matches("dialog") && activeElement === document.body);
     layer?.remove();
     for (const guest of layer?.querySelectorAll<HTMLElement>(":scope > .x-floating") ?? []) raise(guest);
@@ -150,7 +150,10 @@ export class Floating {
     if (layer) this.#tell("close");
   }
 
-  /** The component decides what leaving means; without a word from it, a tap beside it hides it if it may. */
+  /**
+   * Asks the component's listeners first, which may leave in another way. If none refuses, the component is hidden where
+   * `hideOnMaskTap` is set.
+   */
   #leave(how: "escape" | "masktap", event?: Event): void {
     event?.preventDefault();
     const { component } = this;
@@ -162,17 +165,17 @@ export class Floating {
     this.#leave("escape", event);
   }
 
-  /** What lies below would go in its place. */
+  /** Only the topmost component reacts to the Escape key. */
   #leaveByKey(event: KeyboardEvent): void {
     const isOnTop = this.#layer?.parentElement === homeOfPopovers() && !event.defaultPrevented;
     if (event.key === "Escape" && isOnTop && this.component.getHideOnMaskTap()) this.#leave("escape", event);
   }
 
-  /** The tap closes the component and does nothing else, whatever it hits. */
+  /** A tap beside the component closes it, and does nothing to what it hits. */
   #leaveByTapElsewhere(event: Event): void {
     const touched = event.target as Element;
     const isInside = this.#layer?.contains(touched) || this.#anchor?.target.contains(touched);
-    // what has been opened from the component, such as a question, is no place beside it
+    // a question that was opened from the component doesn't count as beside it
     const layer = touched.closest(".x-floating");
     const isAbove = layer !== null && !layer.contains(this.#layer!);
     if (isInside || isAbove || !this.component.getHideOnMaskTap()) return;
@@ -182,7 +185,7 @@ export class Floating {
     this.component.hide();
   }
 
-  /** The layer covers the screen; the component stands in its middle unless something else is asked. */
+  /** Positions the component within the layer, which covers the screen and centres what has no position. */
   #place(): void {
     const { component } = this;
     if (!this.#layer || this.side || (component.getCentered() && !this.#anchor)) return;
@@ -196,10 +199,13 @@ export class Floating {
 
 const TAB_STOPS = "a[href], button, input, textarea, iframe, [tabindex]";
 
-/** Leads the tab key from the end of a dialog to its beginning, and back: between them stand all the browser's own buttons. */
+/**
+ * Makes the tab key lead from the last control of a dialog to the first one, and back. By itself it would pass all the
+ * browser's own buttons in between.
+ */
 function goRound(event: KeyboardEvent, dialog: HTMLElement): void {
   if (event.key !== "Tab" || event.defaultPrevented) return;
-  // of several radio buttons, the key comes to the chosen one only
+  // the tab key stops only at the chosen one of several radio buttons
   const isPassed = (element: HTMLElement) =>
     element.matches(":disabled") ||
     (element.matches("[type=radio]:not(:checked)") &&
@@ -211,10 +217,10 @@ function goRound(event: KeyboardEvent, dialog: HTMLElement): void {
   if (!end || document.activeElement !== end) return;
   event.preventDefault();
   beginning!.focus();
-  if (beginning instanceof HTMLInputElement) beginning.select(); // as the key does elsewhere
+  if (beginning instanceof HTMLInputElement) beginning.select(); // as the tab key does elsewhere
 }
 
-/** A modal dialog lets nobody touch what stands outside of it. */
+/** Where popovers have to stand: nothing outside of a modal dialog can be touched. */
 function homeOfPopovers(): HTMLElement {
   return [...document.querySelectorAll<HTMLElement>("dialog:modal")].at(-1) ?? document.body;
 }

@@ -1,17 +1,17 @@
-/** What a finger, a pen or a mouse does, told alike for all three. Each gesture gets the touch that began it. */
+/** Gestures of a finger, a pen or a mouse, all reported alike. Each callback gets the event that began the touch. */
 
 export type Direction = "left" | "right" | "up" | "down";
 
 export interface Gestures {
-  /** Lifted where it began, also after a long press: the browser's own "click" leaves that one out on some devices. */
+  /** The finger was lifted where it began. Also comes after a long press, for which some devices send no "click". */
   tap?(event: PointerEvent): void;
   swipe?(direction: Direction, event: PointerEvent): void;
-  /** Held still for a while. What follows is a drag, also where the finger would scroll otherwise. */
+  /** The finger was held still for a while. When it moves then, it drags, even where it would otherwise scroll. */
   longpress?(event: PointerEvent): void;
-  /** False refuses the drag. The move says in which direction it begins. */
+  /** Return false to refuse the drag. The move tells in which direction it begins. */
   dragstart?(event: PointerEvent, move: Move): unknown;
   drag?(move: Move, event: PointerEvent): void;
-  /** Comes after every drag, also when the system took the finger away: "pointercancel" is the event's type then. */
+  /** Comes after every drag. If the system has interrupted it, the event's type is "pointercancel". */
   dragend?(move: Move, event: PointerEvent): void;
 }
 
@@ -23,10 +23,10 @@ export interface Move {
 
 const LONG_PRESS = 800;
 const SWIPE = { distance: 60, duration: 600 };
-/** Less than this is an unsteady hand. */
+/** Pixels. An unsteady hand moves less than this. */
 const THRESHOLD = 8;
 
-/** Fingers go on scrolling up and down; for drags in these directions the element needs its own `touch-action`. */
+/** Fingers can still scroll up and down. For drags in these directions, the element needs its own `touch-action`. */
 export function listenToGestures(element: HTMLElement, gestures: Gestures, signal: AbortSignal): void {
   if (gestures.swipe || gestures.drag) element.style.touchAction ||= "pan-y";
   let isHeld = false;
@@ -39,7 +39,7 @@ export function listenToGestures(element: HTMLElement, gestures: Gestures, signa
     if (start.isPrimary && start.button === 0) follow(element, gestures, start, hold, signal);
   };
   element.addEventListener("pointerdown", begin, { signal });
-  // where text is selected, browsers would carry that away and take the mouse from us
+  // browsers would drag selected text instead, and report no more moves of the mouse
   if (gestures.drag) element.addEventListener("dragstart", (event) => event.preventDefault(), { signal });
   if (gestures.longpress) missMenu(element, signal);
   if (gestures.longpress && gestures.drag) {
@@ -48,34 +48,37 @@ export function listenToGestures(element: HTMLElement, gestures: Gestures, signa
   }
 }
 
-/** The latest touch was on something that a long one opens. */
+/** Whether the latest touch was on an element that listens to long presses. */
 let isForUs = false;
 const beginTouch = () => {
   isForUs = false;
 };
 const onMenu = (menu: Event) => isForUs && menu.preventDefault();
 
-/** Browsers have a menu of their own for a long touch. Some open it when the finger is lifted, over what has come up by then. */
+/**
+ * Keeps the browser from opening its own menu after a long touch. Some browsers open it only when the finger is lifted, above
+ * whatever has appeared by then.
+ */
 function missMenu(element: HTMLElement, signal: AbortSignal): void {
   const onTouch = ({ pointerType }: PointerEvent) => {
     isForUs ||= pointerType !== "mouse";
   };
   element.addEventListener("pointerdown", onTouch, { signal });
-  // the window takes them once, however many elements come and go
+  // always the same functions, so that the window has each of them only once
   window.addEventListener("pointerdown", beginTouch, { capture: true });
   window.addEventListener("contextmenu", onMenu, { capture: true });
 }
 
 /**
- * Keeps the click from everybody with which the touch under way ends, or from everybody but one element. Answers until when: the
- * next touch.
+ * Swallows the click with which the current touch ends, or lets only one element have it. The returned signal aborts with the
+ * next touch, when clicks count again.
  */
 export function swallowClick(owner?: HTMLElement): AbortSignal {
   const touch = new AbortController();
   const swallow = (click: MouseEvent) => {
     if (click.detail === 0 || owner?.contains(click.target as Node)) return;
     click.stopPropagation();
-    click.preventDefault(); // ticks and links need nobody who listens
+    click.preventDefault(); // check boxes and links act without a listener
   };
   window.addEventListener("click", swallow, { capture: true, signal: touch.signal });
   window.addEventListener("pointerdown", () => touch.abort(), { capture: true, once: true });

@@ -1,4 +1,7 @@
-/** Where somebody has scrolled to: the first field or button in sight, how far below the edge it begins, and how wide all was. */
+/**
+ * Where somebody has scrolled to: the first field or button in sight, its distance from the upper edge, and the width of the
+ * page at that time.
+ */
 interface Place {
   mark: Element;
   distance: number;
@@ -6,13 +9,13 @@ interface Place {
 }
 
 /**
- * Whoever types or reads goes on seeing the same when the device is turned, or when its keyboard takes half of the screen.
- * A page that is covered meanwhile has kept its place once it is shown again.
+ * Keeps the same part of a page in sight when the device is turned, or when its keyboard takes half of the screen. A page that
+ * is covered meanwhile is back in its place when it is shown again.
  */
 export function keepPlace(screen: Element, signal: AbortSignal): void {
   const places = new WeakMap<Element, Place>();
-  let typed: Element | undefined; // as long as nobody scrolls away from it
-  let size = sizeOf(screen); // for which all has been put into its place
+  let typed: Element | undefined; // the field that is being edited, until somebody scrolls away from it
+  let size = sizeOf(screen); // the size to which all pages have been adjusted
   const sizes = new ResizeObserver((changed) => {
     size = sizeOf(screen);
     for (const { target } of changed) bringBack(target, places.get(target));
@@ -27,7 +30,7 @@ export function keepPlace(screen: Element, signal: AbortSignal): void {
   document.addEventListener("focusin", noteTyping, { signal });
   const noteScrolling = ({ target }: Event) => {
     if (!(target instanceof Element)) return;
-    if (sizeOf(screen) !== size) return; // where it stands in a screen that has just changed is nobody's choice
+    if (sizeOf(screen) !== size) return; // a screen that has just changed scrolls by itself
     const field = typedField();
     if (field && target.contains(field)) typed = isWhole(field, target) ? field : undefined;
     const place = placeIn(target);
@@ -47,14 +50,14 @@ function sizeOf({ clientWidth, clientHeight }: Element): string {
   return `${clientWidth} ${clientHeight}`;
 }
 
-/** Pages scroll by whole pixels: of a field that was brought to an edge, a part of one may be cut off. */
+/** Allows for one pixel, since pages scroll by whole pixels only. */
 function isWhole(field: Element, scroller: Element): boolean {
   const { top, bottom } = field.getBoundingClientRect();
   const edges = scroller.getBoundingClientRect();
   return top > edges.top - 1 && bottom < edges.bottom + 1;
 }
 
-/** None at the top of a page: it stays there. */
+/** Undefined at the top of a page, which then stays there. */
 function placeIn(scroller: Element): Place | undefined {
   if (scroller.scrollTop === 0) return undefined;
   const edge = scroller.getBoundingClientRect().top;
@@ -63,7 +66,7 @@ function placeIn(scroller: Element): Place | undefined {
   return mark && { mark, distance: distanceOf(mark, scroller), width: scroller.clientWidth };
 }
 
-/** As long as it is as wide, everything stands where it stood. */
+/** Does nothing if the width is the same as before, since nothing has moved then. */
 function bringBack(scroller: Element, place?: Place): void {
   if (!place?.mark.checkVisibility() || place.width === scroller.clientWidth) return;
   scroller.scrollTop += distanceOf(place.mark, scroller) - place.distance;

@@ -4,11 +4,11 @@ type Packing = "start" | "center" | "end" | "justify";
 /** How a container arranges what it holds. */
 export interface Layout {
   type: "hbox" | "vbox" | "fit" | "card" | "default";
-  /** Across the direction of a box. */
+  /** Alignment across the direction of a box. */
   align?: Alignment;
-  /** Along it. */
+  /** Distribution along the direction of a box. */
   pack?: Packing;
-  /** How a card comes on screen. */
+  /** How a new card appears. */
   animation?: "fade" | "slide" | false;
 }
 

@@ -1,7 +1,7 @@
 import type { Component } from "./component.ts";
 import { findClass, namesOf } from "./registry.ts";
 
-/** All components that exist, by id. The newest of an id is the one that is found. */
+/** All components that exist, by id. If several have the same id, the newest is found. */
 const living = new Map<string, Component[]>();
 const counters = new Map<string, number>();
 
@@ -17,7 +17,7 @@ export function forget(component: object, id: string): void {
   else living.delete(id);
 }
 
-/** An id of its own for a component that was given none: its type and a running number. */
+/** Makes an id for a component that was given none, from its type and a running number. */
 export function giveId(component: object): string {
   const { className, typeName } = namesOf(component.constructor);
   const prefix = `x-${(typeName ?? className).toLowerCase()}-`.replace(/\./g, "-");

@@ -5,7 +5,10 @@ type Steps = Record<string, number>;
 const DOWN: Steps = { ArrowDown: 1, ArrowUp: -1 };
 export const SIDEWAYS: Steps = { ArrowRight: 1, ArrowLeft: -1 };
 
-/** Leads from one button of a menu to the next, and round at its ends. First letters lead to where they stand: some menus are long. */
+/**
+ * Lets the arrow keys move through the buttons of a menu, and around at its ends. Typing the first letters of a button leads to
+ * it, since some menus are long.
+ */
 export function moveByKeys(menu: HTMLElement, signal: AbortSignal, steps = DOWN): void {
   const typeAhead = new TypeAhead();
   const move = (event: KeyboardEvent) => {
@@ -24,7 +27,10 @@ export function moveByKeys(menu: HTMLElement, signal: AbortSignal, steps = DOWN)
   menu.addEventListener("keydown", move, { signal });
 }
 
-/** Has the tab key pass many buttons in one step: it comes to the one that was used last, and the arrows lead to the others. */
+/**
+ * Makes a group of buttons a single stop of the tab key, which leads to the button that was used last. The arrow keys lead to
+ * the others.
+ */
 export function joinTabStops(group: HTMLElement, signal: AbortSignal, steps = DOWN): void {
   moveByKeys(group, signal, steps);
   const follow = ({ target }: FocusEvent) => target instanceof HTMLButtonElement && stopTabAt(group, target);

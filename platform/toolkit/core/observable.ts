@@ -1,16 +1,22 @@
 import { BaseObject, reportFailure } from "#lib/api";
 
-/** Called with what the event carries; the component that fires mostly comes first. Answering false refuses an action. */
+/**
+ * Called with the arguments of the event, of which the first is mostly the component that fires it. Return false to refuse an
+ * action.
+ */
 export type Listener = (...args: never[]) => unknown;
 
 export interface ListenerOptions {
-  /** Hears one event only. */
+  /** Is removed after its first event. */
   single?: boolean;
-  /** Milliseconds after the last event of a burst; only that one is heard. */
+  /** Reports only the last event of a burst, so many milliseconds after it. */
   buffer?: number;
-  /** Comes before what the event carries. */
+  /** Arguments that come before those of the event. */
   args?: unknown[];
-  /** "before" the default step of an action, which the listener may refuse, or "after" everybody else. */
+  /**
+   * "before" calls the listener before the default step of an action, which it may refuse, and "after" calls it after all
+   * others.
+   */
   order?: "before" | "after";
   /** Belongs to the component itself and stays when its foreign listeners are removed. */
   own?: boolean;
@@ -56,12 +62,12 @@ export class Observable extends BaseObject {
     }
   }
 
-  /** False when a listener has refused. */
+  /** Returns false if a listener has refused. */
   fire(event: string, ...args: unknown[]): boolean {
     return this.fireAction(event, args);
   }
 
-  /** Asks the listeners that come before, takes the step unless one refuses, and then tells all others. */
+  /** Calls the listeners that come before, takes the step unless one of them refuses, and then calls all others. */
   fireAction(event: string, args: unknown[], step?: () => unknown): boolean {
     if (this.#isSuspended) return step?.() !== false;
     const bindings = this.#of(event);
@@ -80,12 +86,12 @@ export class Observable extends BaseObject {
     }
   }
 
-  /** From now on the events also reach everything that this object stands in, up to the top. */
+  /** From now on, these events are also fired for everything around this object, up to the top. */
   enableBubble(...events: string[]): void {
     for (const event of events) this.#bubbling.add(event);
   }
 
-  /** Nobody is told what happens to this object meanwhile. */
+  /** Fires no events of this object while the given work runs. */
   quietly(work: () => void): void {
     const wasSuspended = this.#isSuspended;
     this.#isSuspended = true;
@@ -109,7 +115,7 @@ export class Observable extends BaseObject {
     return this.#bindings.get(event) ?? [];
   }
 
-  /** The failure of one keeps the event from nobody, and stops nothing of what it tells about. */
+  /** Reports an error of a listener. The other listeners are still called, and the action goes on. */
   #call(event: string, binding: Binding, args: unknown[]): unknown {
     const { listener, context, buffer } = binding;
     const call = () => {

@@ -7,8 +7,8 @@ const types = new Map<string, Creatable>();
 const names = new WeakMap<object, { className: string; typeName?: string }>();
 
 /**
- * Makes a class known by its full name and, if it has one, by its type name. A later class takes a type name over; by their
- * full names all stay reachable. The class also stands on its package.
+ * Registers a class under its full name, also on its package, and under a type name if it has one. A later class may take over
+ * a type name; by their full names, both can still be created.
  */
 export function define(className: string, typeName: string | undefined, declared: object): void {
   const creatable = declared as Creatable;
@@ -23,7 +23,7 @@ export function findClass(name: string): Creatable | undefined {
   return types.get(name.replace(/^widget\./, "")) ?? findOnPackage(name);
 }
 
-/** Modules of others only put theirs there, be it in the place of ours. */
+/** Modules that are written as plain scripts only put their classes on a package, sometimes in place of ours. */
 function findOnPackage(className: string): Creatable | undefined {
   const found = KLOR.getClass(className, true) as Creatable | undefined;
   if (!(found?.prototype instanceof Configurable)) return undefined;
@@ -31,7 +31,7 @@ function findOnPackage(className: string): Creatable | undefined {
   return found;
 }
 
-/** Whether a name is one that `KLOR.create` leaves to the toolkit. */
+/** Whether the toolkit can create a widget by this name. */
 export function isKnown(name: string): boolean {
   return findClass(name) !== undefined;
 }

@@ -1,10 +1,10 @@
-/** Between two keys of somebody who is typing, in milliseconds. */
+/** Milliseconds. Somebody who is typing pauses for less between two keys. */
 const PAUSE = 1000;
 
 /**
- * A question may come up in the middle of a word. The keys that follow are meant for the text: the next space must not press the
- * button that has the keyboard now. Nor must a key that is still held, which has perhaps brought the question. Arrows press
- * nothing: one that has opened a list goes on through it.
+ * Ignores keys that were meant for a text. When a question comes up in the middle of a word, the next space must not press the
+ * button that has the focus by then. Neither must a key that is still held, which may have opened the question. Arrow keys
+ * press nothing, and may move on through a list that they have opened.
  */
 export function missStrayKeys(signal: AbortSignal): void {
   let last: { layer: Element | null; time: number; isTyped: boolean } | undefined;
@@ -21,20 +21,20 @@ export function missStrayKeys(signal: AbortSignal): void {
     }
   };
   const onTouch = () => {
-    last = undefined; // what opens now is wanted
+    last = undefined; // whatever opens after a touch is wanted
   };
   window.addEventListener("keydown", onKey, { signal, capture: true });
   window.addEventListener("pointerdown", onTouch, { signal, capture: true });
 }
 
-/** What Safari and Windows say of a key that goes to the language's own keyboard. */
+/** The code that Safari and Windows report for keys that an input method takes. */
 const LANGUAGE_KEY = 229;
 
-/** Japanese and Chinese words are chosen from a list with the arrows, Enter and Escape. These are meant for nothing else then. */
+/** Keeps the page from reacting to arrow keys, Enter and Escape while they choose a Japanese or Chinese word from a list. */
 export function missWordKeys(signal: AbortSignal): void {
   let isChoosing = false;
   const onKey = (event: KeyboardEvent) => {
-    // the word is over before the key is up again
+    // the word is complete before the key is released
     if (event.type === "keydown") isChoosing = event.isComposing || event.keyCode === LANGUAGE_KEY;
     if (isChoosing && /^(Enter|Escape|Arrow)/.test(event.key)) event.stopImmediatePropagation();
   };

@@ -6,7 +6,10 @@ export class TypeAhead {
   #typed = "";
   #last = 0;
 
-  /** Answers the position in `choices`, looking on from `current`. A blank counts where a choice has one there; else it presses. */
+  /**
+   * Returns the position of the next match in `choices` after `current`. A blank counts as a letter only if a choice has one at
+   * that place; otherwise it is left to press something.
+   */
   find({ key, timeStamp }: KeyboardEvent, choices: string[], current: number): number | undefined {
     const begun = timeStamp - this.#last < PAUSE ? this.#typed : "";
     const typed = begun + key.toLowerCase();
@@ -23,8 +26,8 @@ export class TypeAhead {
 }
 
 /**
- * Has what is typed anywhere else in `place` written into its search, in place of the last term: a scanner types wherever the
- * keyboard is, and its Enter key would choose from what the code before has found.
+ * Sends what is typed anywhere else in `place` to its search field, where it replaces the last term. A scanner types wherever
+ * the focus is, and its Enter key would otherwise choose from the results for the previous code.
  */
 export function searchByTyping(place: HTMLElement, search: HTMLInputElement, signal: AbortSignal): void {
   const lead = (event: KeyboardEvent) => {
@@ -33,7 +36,7 @@ export function searchByTyping(place: HTMLElement, search: HTMLInputElement, sig
     search.focus();
     search.select();
   };
-  // a key that opens a dialog goes down outside of it
+  // the "keydown" of a key that opens a dialog comes outside of it, and only its "keypress" inside
   for (const type of ["keydown", "keypress"] as const) place.addEventListener(type, lead, { signal });
 }
 

@@ -34,14 +34,14 @@ export class Viewport extends Container {
     this.#menus.set(side, menu);
   }
 
-  /** Hides the menu of a side and lets the side be free. One that is still coming goes at once. */
+  /** Hides the menu of a side and detaches it. A menu that is still sliding in disappears at once. */
   removeMenu(side: Edge, animate = false): void {
     const menu = this.#menus.get(side);
     this.hideMenu(side, animate && !this.#moving.has(menu!));
     this.#menus.delete(side);
   }
 
-  /** Also one that is on its way out: the tap that has closed it counts only a moment later. */
+  /** Also finds a menu that is sliding out: the tap that has closed it may still be on its way. */
   getMenu(side: Edge): Component | undefined {
     return this.#menus.get(side) ?? [...this.#moving.keys()].find(({ floating }) => floating.side === side);
   }
@@ -61,7 +61,7 @@ export class Viewport extends Container {
     else this.#slide(menu, ["none", OUTSIDE[side]]).then((isThere) => isThere && menu.hide());
   }
 
-  /** What slides out is gone at once: a press of a key is meant for what lies below. */
+  /** Hides menus at once that are still sliding out, since the next key is meant for the screen below. */
   settle(): void {
     for (const menu of this.#moving.keys()) {
       if (this.#menus.get(menu.floating.side!) === menu) continue;
@@ -70,7 +70,7 @@ export class Viewport extends Container {
     }
   }
 
-  /** Answers whether the menu has got there: it may be shown again on its way out, and then stays. */
+  /** Returns false if the menu has started another motion meanwhile, as when it is shown again while it slides out. */
   async #slide(menu: Component, transform: string[]): Promise<boolean> {
     const motion = menu.element.animate({ transform }, { duration: SLIDE, easing: "ease-out", fill: "forwards" });
     this.#moving.set(menu, motion);

@@ -2,13 +2,13 @@ import { Configurable } from "../core/configurable.ts";
 
 export type Row = Record<string, unknown>;
 
-/** What a record type says of one of its fields. */
+/** How a class of records describes one of its fields. */
 export interface ModelField {
   name: string;
   type?: "auto" | "string" | "int" | "number" | "boolean" | "date" | (string & {});
   /** Stands for a value that is missing. */
   defaultValue?: unknown;
-  /** Makes the value, and sees the whole row. */
+  /** Computes the value; it gets the whole row, too. */
   convert?(value: unknown, row: Row): unknown;
   label?: string;
   hidden?: boolean;
@@ -26,7 +26,10 @@ const CONVERSIONS: Record<string, (value: unknown) => unknown> = {
   date: (value) => (value === null || value === undefined || value === "" ? null : dateOf(value)),
 };
 
-/** A day is the same everywhere; by itself it would be midnight in London, and the day before in New York. */
+/**
+ * Reads a text without a time as a day on the device's clock. A plain `Date` would take it for midnight in London, which is
+ * still the day before in New York.
+ */
 function dateOf(value: unknown): Date {
   return new Date((/^\d{4}-\d\d-\d\d$/.test(String(value)) ? `${value}T00:00` : value) as string);
 }
@@ -37,10 +40,10 @@ function dateOf(value: unknown): Date {
  */
 export class Model extends Configurable<Row> {
   static readonly fields: readonly (ModelField | string)[] = [];
-  /** Where a class of plain members lists them. */
+  /** Classes that are written without `class` list their fields here. */
   declare readonly fields?: typeof Model.fields;
 
-  /** An application whose records get other ids says here which one counts by now. */
+  /** Returns the current id for an earlier one. Set by applications whose records get new ids. */
   static currentIdOf = (id: string): string => id;
 
   /** Unique in the page, and no part of the data. */
@@ -48,7 +51,7 @@ export class Model extends Configurable<Row> {
   data: Row = {};
   /** The values as they were given. */
   raw: Row = {};
-  /** What the last `commit` left, by field, for those that have changed since. */
+  /** The values at the last `commit`, of the fields that have changed since. */
   modified: Row = {};
   #changes?: Set<string>;
 
@@ -74,13 +77,13 @@ export class Model extends Configurable<Row> {
     return this.data[name];
   }
 
-  /** By this a record is known again that was read anew. */
+  /** Tells that two objects are the same record, read twice. */
   get identity(): unknown {
     const id = this.get("Id") ?? this.get("id");
     return typeof id === "string" ? Model.currentIdOf(id) : id;
   }
 
-  /** By what lists are sorted. */
+  /** The value by which lists sort the record. */
   sortValueOf(name: string): unknown {
     return this.get(name);
   }
@@ -100,7 +103,7 @@ export class Model extends Configurable<Row> {
     if (isOwnEdit) this.endEdit();
   }
 
-  /** Several changes are told as one. */
+  /** Reports all changes up to `endEdit` as one. */
   beginEdit(): void {
     this.#changes ??= new Set();
   }
@@ -111,7 +114,7 @@ export class Model extends Configurable<Row> {
     if (changes.length > 0) this.fire("change", this, changes);
   }
 
-  /** What the record holds now is no longer a change. */
+  /** Accepts the current values, so that nothing counts as changed. */
   commit(): void {
     this.modified = {};
     this.fire("change", this, []);

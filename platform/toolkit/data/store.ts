@@ -9,7 +9,7 @@ export interface Sorter {
 
 type Compare = (a: Model, b: Model) => number;
 
-/** Keeps records together that belong together. */
+/** Puts the records of a list into groups. */
 export interface Grouper {
   /** What the group is called. */
   groupFn(record: Model): string;
@@ -21,26 +21,26 @@ export interface StoreOptions {
   storeId?: string;
   /** The class of the records, or its name. */
   model?: typeof Model | string;
-  /** In the place of a class: the fields alone. */
+  /** The fields alone, instead of a class. */
   fields?: (ModelField | string)[];
   data?: (Model | Row)[];
   sorters?: (Sorter | Compare)[];
   grouper?: Grouper;
-  /** In the place of a grouper: the field whose value names the group. */
+  /** The field whose value names the group, instead of a grouper. */
   groupField?: string;
 }
 
 const stores = new Map<string, Store>();
 
-/** The store that last took this id. */
+/** Finds the latest store with this id. */
 export function findStore(storeId: string): Store | undefined {
   return stores.get(storeId);
 }
 
 /**
- * Records in their order, for the views that show them. A view hears "refresh" (store) when the list is another one, and
- * "update" (store, record, names of fields) when one record has changed. "add" and "remove" (store, records) come when the
- * views show them already.
+ * Records in their order, for the views that show them. Fires "refresh" (store) when the list has changed, and "update" (store,
+ * record, names of fields) when one record has. "add" and "remove" (store, records) are fired after the views have drawn the
+ * change.
  */
 export interface Store extends Accessors<Omit<StoreOptions, "data">> {}
 export class Store extends Configurable<StoreOptions> {
@@ -54,11 +54,11 @@ export class Store extends Configurable<StoreOptions> {
     data: undefined,
   };
 
-  /** Whether anybody has said what the store holds, be it nothing. */
+  /** Whether the store has been given its records, even if there were none. */
   isLoaded = false;
-  /** Rows become records when somebody asks for them: of thousands, a list shows a few. */
+  /** Rows become records only when somebody reads them, since a list shows only a few of thousands. */
   #all: (Model | Row)[] = [];
-  /** What passes the filter, in order; the same list as `#all` while there is neither filter nor order. */
+  /** The records that pass the filter, in order. Without a filter and an order, this is the same list as `#all`. */
   #shown: (Model | Row)[] = this.#all;
   #filter?: (record: Model) => boolean;
   #ownModel?: typeof Model;
@@ -148,7 +148,7 @@ export class Store extends Configurable<StoreOptions> {
     return this.#shown.indexOf(record);
   }
 
-  /** Until the callback answers false. */
+  /** Calls back for each record until the callback returns false. */
   each(callback: (record: Model, index: number) => unknown): void {
     this.getRange().every((record, index) => callback(record, index) !== false);
   }
@@ -172,7 +172,7 @@ export class Store extends Configurable<StoreOptions> {
     return this.getRange().findIndex((record, index) => index >= start && test(record));
   }
 
-  /** Shows only what passes. */
+  /** Shows only the records that pass the test. */
   filterBy(test: (record: Model) => boolean): void {
     this.#filter = test;
     this.#refresh();
@@ -202,14 +202,14 @@ export class Store extends Configurable<StoreOptions> {
     this.#refresh();
   }
 
-  /** Every view draws its changed records again. */
+  /** Makes every view draw the changed records again. */
   commitChanges(): void {
     for (const record of this.#all) {
       if (record instanceof Model && Object.keys(record.modified).length > 0) record.commit();
     }
   }
 
-  /** Lets go of the records, and of everybody who listens. */
+  /** Drops all records and listeners. */
   destroy(): void {
     this.#release(this.#all);
     this.forgetListeners();
@@ -217,7 +217,7 @@ export class Store extends Configurable<StoreOptions> {
     if (storeId && stores.get(storeId) === this) stores.delete(storeId);
   }
 
-  /** The records in the order in which they came, also those that a filter holds back. */
+  /** All records in the order in which they were added, also those that the filter hides. */
   getAll(): Model[] {
     return [...this.#records()];
   }
@@ -286,10 +286,10 @@ function compareBy({ property, direction }: Sorter, a: Model, b: Model): number 
   return direction === "DESC" ? -order : order;
 }
 
-/** Puts "Ärzte" where a person looks for it, whether written large or small. */
+/** Sorts as people expect: "Ärzte" among the words with A, in capitals or not. */
 const alphabet = new Intl.Collator(undefined, { sensitivity: "accent" });
 
-/** The order of two values; texts stand as in a dictionary. */
+/** Compares two values, texts as in a dictionary. */
 export function compareValues(first: unknown, second: unknown): number {
   if (typeof first === "string" && typeof second === "string") return alphabet.compare(first, second);
   return first! < second! ? -1 : first! > second! ? 1 : 0;

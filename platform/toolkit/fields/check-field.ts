@@ -7,7 +7,7 @@ export interface CheckFieldOptions extends FieldOptions {
   useReadOnlyLabel?: boolean;
 }
 
-/** A box with its label. Its value is what it stands for in a group. */
+/** A check box with its label. `value` is what the box stands for in a group; `checked` tells whether it is ticked. */
 export interface CheckField<Options extends CheckFieldOptions = CheckFieldOptions>
   extends Accessors<Pick<CheckFieldOptions, "checked" | "useReadOnlyLabel">> {
   readonly settings: Options;
@@ -95,7 +95,7 @@ export class CheckField<Options extends CheckFieldOptions = CheckFieldOptions> e
   }
 }
 
-/** One of several boxes of a name, of which one is checked. */
+/** A radio button: of all with the same name, one is checked. */
 export class RadioField<Options extends CheckFieldOptions = CheckFieldOptions> extends CheckField<Options> {
   static override readonly options: CheckFieldOptions & Record<string, unknown> = {};
 
@@ -108,12 +108,15 @@ export class RadioField<Options extends CheckFieldOptions = CheckFieldOptions> e
     this.on("added", () => this.updateName(this.getName()!), undefined, { own: true });
   }
 
-  /** The browser knows one group of a name in a page; two screens may each have one. */
+  /**
+   * Adds the parent's id to the name. For the browser, all radio buttons of a name in the page are one group, but two screens
+   * may each have one.
+   */
   protected override updateName(name: string): void {
     this.box.name = `${this.parent?.getId() ?? ""} ${name}`;
   }
 
-  /** What the checked one of the group stands for. */
+  /** The value of the group's checked button. */
   getGroupValue(): unknown {
     const checked = [this as RadioField, ...this.#others()].find((each) => each.isChecked());
     return checked ? checked.getValue() : null;
@@ -123,7 +126,7 @@ export class RadioField<Options extends CheckFieldOptions = CheckFieldOptions> e
     for (const each of [this as RadioField, ...this.#others()]) each.setChecked(each.getValue() === value);
   }
 
-  /** These are matters of the whole group. */
+  /** Screen readers hear these states of the whole group. */
   protected override tell(): void {}
 
   protected override updateChecked(isChecked: boolean, old?: boolean): void {

@@ -40,7 +40,7 @@ export class FieldSet<Options extends FieldSetOptions = FieldSetOptions> extends
     this.#hint.hidden = !text;
   }
 
-  /** The step by which each item comes into the set. */
+  /** Adds an item to the set. Derived classes prepare it here. */
   protected doAdd(item: Component, index: number): void {
     super.place(item, index);
   }

@@ -68,7 +68,7 @@ const LABEL: ReadOnlyLabel & ThisType<HTMLElement> = {
 export interface Field<Options extends FieldOptions = FieldOptions>
   extends Accessors<Omit<FieldOptions, keyof ComponentOptions | "value" | "emptyReadonlyTag">> {
   readonly settings: Options;
-  /** Called on a tap on the read-only text, where a class has such a method. */
+  /** Called on a tap on the read-only text, if the class has this method. */
   onreadonlytap?(): void;
 }
 export abstract class Field<Options extends FieldOptions = FieldOptions> extends Component<Options> {
@@ -92,7 +92,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
   __readOnlyLabel?: HTMLElement & ReadOnlyLabel;
   #readOnlyMarkup?: string;
 
-  /** The row of the input and what belongs to it. */
+  /** The row that holds the input and everything beside it. */
   protected readonly bodyElement = Object.assign(document.createElement("div"), { className: "x-field-body" });
   protected readonly labelElement = Object.assign(document.createElement("label"), {
     className: "x-field-label",
@@ -100,7 +100,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
   });
   readonly inputElement: HTMLElement = this.createInput();
   protected originalValue: unknown;
-  /** Whether the field stands, and its changes are news. */
+  /** False while the field is being created, when changes are not reported. */
   protected isReady = false;
 
   protected abstract createInput(): HTMLElement;
@@ -126,7 +126,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
     this.labelElement.id = `${id}-label`;
   }
 
-  /** What takes the keyboard. */
+  /** The element that gets the focus. */
   get focusElement(): HTMLElement {
     return this.inputElement;
   }
@@ -165,7 +165,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
     this.tell("ariaRequired", isRequired);
   }
 
-  /** Lets a screen reader know. */
+  /** Tells screen readers of a state. */
   protected tell(state: "ariaRequired" | "ariaReadOnly", isOn: boolean): void {
     this.focusElement[state] = isOn ? "true" : null;
   }
@@ -178,12 +178,12 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
     this.writeOption("value", value);
   }
 
-  /** Shows what a record holds. Where that is not the value itself, a class says what it is. */
+  /** Shows a stored value. Classes override it if they store something other than the field's value. */
   showStored(value: unknown): void {
     this.setValue(value);
   }
 
-  /** What a record shall hold of the field. */
+  /** The value to store in a record. */
   getStored(): unknown {
     return this.getValue();
   }
@@ -275,7 +275,10 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
     else label.removeCls("klor-empty-editor");
   }
 
-  /** Somebody may be choosing words to copy, or pressing a link, when a sync brings the same value again. */
+  /**
+   * Leaves an unchanged text alone: when a sync brings the same value again, somebody may be selecting words or pressing a
+   * link.
+   */
   protected fillReadOnlyLabel(markup: string): void {
     if (markup !== this.#readOnlyMarkup) this.__readOnlyLabel!.setHtml(markup);
     this.#readOnlyMarkup = markup;
@@ -286,7 +289,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
     return isEmptyText(text) ? this.emptyReadonlyTag : text;
   }
 
-  /** How a value reads. */
+  /** The text that a value is shown as. */
   getReadOnlyValue(value: unknown): unknown {
     return value;
   }

@@ -2,7 +2,7 @@ import { numberFormat } from "./number-format.ts";
 
 const UNITS = ["KB", "MB", "GB", "TB"];
 
-/** The size of a file as people read it. */
+/** Writes the size of a file for people. */
 export function bytesToSize(bytes: number | string | undefined): string {
   let size = Number(bytes);
   if (!size) return "n/a";

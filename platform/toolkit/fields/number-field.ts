@@ -131,7 +131,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     if (!direction || event.defaultPrevented || this.getReadOnly()) return;
     event.preventDefault();
     this.count(direction);
-    this.input.dispatchEvent(new Event("input", { bubbles: true })); // as after typing: pages write it down
+    this.input.dispatchEvent(new Event("input", { bubbles: true })); // as after typing, so that pages store it
   }
 
   /** Adds so many steps, within the limits. */

@@ -1,7 +1,7 @@
-/** How numbers read on every screen. Set from the device's formats. */
+/** How all screens write numbers. Set from the device's formats. */
 export const numberFormat = { group: ",", decimal: "." };
 
-/** Takes over how the device writes numbers, if it has said so. A blank between thousands must not break an amount in two. */
+/** Adopts the device's signs for numbers, if it has named them. A blank between thousands becomes one at which no line breaks. */
 export function adoptNumberFormat({
   DecimalSeparator: decimal,
   ThousandSeparator: group,
@@ -11,7 +11,7 @@ export function adoptNumberFormat({
   numberFormat.group = String(group ?? "").replace(/\s/, "\u00a0");
 }
 
-/** Empty for what is no number. */
+/** Writes a number for people. Returns an empty text for what is no number. */
 export function formatNumber(value: unknown, decimals: number): string {
   if (value === "" || value === null || value === undefined || Number.isNaN(Number(value))) return "";
   const rounded = Number(value).toFixed(decimals);
@@ -42,8 +42,8 @@ export function inOwnSigns(number: string): string {
 }
 
 /**
- * A number as somebody writes it, with a point before its decimals and no other sign. People keep to the signs of their own
- * language on any device: one that can't group thousands begins the decimals.
+ * Reads a number as people write it, and returns it with a point before its decimals and no other sign. On any device, people
+ * keep to the signs of their own language: a sign that can't group thousands begins the decimals.
  */
 export function readNumber(written: string, precision?: number | null): string {
   const text = inLatinDigits(written).replace(/e(?![-+]?\d)|[^-+\d.,e]/gi, "");
@@ -60,7 +60,7 @@ export function readNumber(written: string, precision?: number | null): string {
     if (!isGrouped || !canBeGrouped(first)) return readNumber(before + decimals, precision);
     return isAgain ? whole + decimals : `${whole}.${decimals}`;
   }
-  // where three decimals fit, a German 1.234 may be either
+  // in a field for three decimals or more, a German 1.234 may mean either
   const isGroup = (precision ?? 3) < 3 ? /^\d{3}/.test(decimals) : sign === "," && /^\d{3}$/.test(decimals);
   return mayGroup && isGroup && canBeGrouped(first) ? whole + decimals : `${whole}.${decimals}`;
 }

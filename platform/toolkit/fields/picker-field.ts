@@ -1,9 +1,9 @@
 import { TextField, type TextFieldOptions } from "./text-field.ts";
 
-/** What the keyboard opens a picker with. */
+/** The keys that open a picker. */
 const OPENING = ["Enter", " ", "ArrowDown"];
 
-/** A field that is filled by choosing. A tap opens what there is to choose from; no keyboard comes up. */
+/** A field whose value is chosen. A tap opens a picker, and no keyboard. */
 export abstract class PickerField<Options extends TextFieldOptions = TextFieldOptions> extends TextField<Options> {
   static override readonly options: TextFieldOptions & Record<string, unknown> = { clearIcon: false };
 
@@ -44,7 +44,7 @@ export abstract class PickerField<Options extends TextFieldOptions = TextFieldOp
     return OPENING.includes(key);
   }
 
-  /** A tap, or a key that opens. */
+  /** Called on a tap, and on a key that opens the picker. */
   onFocus(event: Event): void {
     this.fire("focus", this, event);
     if (!this.getReadOnly() && !this.getDisabled()) this.showPicker();
@@ -52,7 +52,7 @@ export abstract class PickerField<Options extends TextFieldOptions = TextFieldOp
 
   abstract showPicker(): void;
 
-  /** What there is to choose from is open. */
+  /** Whether the picker is open. */
   get isChoosing(): boolean {
     return this.input.ariaExpanded === "true";
   }

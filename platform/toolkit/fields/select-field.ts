@@ -63,7 +63,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     this.onStoreDataChanged(store);
   }
 
-  /** Shows what the value is called in the new records. */
+  /** Shows the value again, which may have another text in the new records. */
   onStoreDataChanged(_store: Store): void {
     this.showValue(this.getValue());
     this.updateReadOnlyValue();
@@ -131,7 +131,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
       flex: 1,
     });
     list.on("itemtap", (_list, _index, _element, record) => this.onListTap(record as Model), undefined, { own: true });
-    const listening = { signal: this.lifetime, capture: true }; // before a blank chooses the row that it is typed in
+    const listening = { signal: this.lifetime, capture: true }; // comes first: a blank that is typed would choose the row
     list.element.addEventListener("keydown", (event) => this.#chooseByKey(event), listening);
     return list;
   }
@@ -187,7 +187,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     if (!this.getStore()?.getCount()) return;
     const overlay = this.getTabletPicker();
     this.markChoice();
-    overlay.element.style.setProperty("--rows", String(this.#list!.getStore()!.getCount())); // it is as high as they are
+    overlay.element.style.setProperty("--rows", String(this.#list!.getStore()!.getCount())); // the list is as high as its rows
     overlay.showBy(this.inputElement, "tl-bl?");
     const record = this.getRecord();
     this.#list?.focusRow(record ? this.getStore()!.indexOf(record) : 0);

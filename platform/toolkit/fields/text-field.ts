@@ -23,7 +23,7 @@ export interface TextFieldOptions extends FieldOptions {
   isBarCodeAppendEnabled?: boolean;
 }
 
-/** Has room in every field. */
+/** A text of so many letters has room in every field. */
 const SHORT = 15;
 
 type Icon = "x-clear-icon" | "klor-barcode-icon";
@@ -47,12 +47,12 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     barcodeHandler: undefined,
   };
 
-  /** A field that failed its check is focused; one that opens something is only brought into view. */
+  /** Whether a field with an error also gets the focus when it is brought into view. Fields that would open a picker don't. */
   scrollableIntoViewByFocus = true;
   isBarCodeAppendEnabled = false;
   #saved: { value: unknown } | undefined;
   #startValue: unknown;
-  /** The value of which everybody has heard. */
+  /** The value that was reported last. */
   #told: unknown;
   #whole?: HTMLTextAreaElement;
 
@@ -60,7 +60,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     const row = document.createElement("div");
     row.className = "x-input";
     const input = this.createInputElement();
-    // a browser knows the technician's own address and offers it for the customer's; "off" doesn't keep it from that
+    // "off" wouldn't keep browsers from offering the technician's own address for the customer's
     input.setAttribute("autocomplete", "none");
     row.append(input, Object.assign(document.createElement("div"), { className: "x-input-mask", hidden: true }));
     row.append(iconButton("x-clear-icon", texts.clear), iconButton("klor-barcode-icon", texts.scan));
@@ -91,7 +91,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     input.addEventListener("change", () => this.reportTyped(), { signal });
     input.addEventListener("keyup", (event) => this.#handleKey(event), { signal });
     this.icon("x-clear-icon").addEventListener("click", (event) => this.onClearIconTap(event), { signal });
-    // whoever types, leaves with Tab and types on must not empty what stands there
+    // the tab key passes the buttons: somebody who types, presses Tab and types on must not clear the text
     for (const button of this.inputElement.querySelectorAll("button")) button.tabIndex = -1;
     if (input.readOnly) input.addEventListener("keydown", (event) => this.#clearByKey(event), { signal });
     super.initialize();
@@ -106,14 +106,17 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     this.fire("focus", this);
   }
 
-  /** A browser reports nothing when somebody types back what was there before the page has changed it. */
+  /**
+   * Reports a change that the browser misses: it fires no "change" when somebody types back what stood there before the page
+   * has changed it.
+   */
   #handleBlur(event: FocusEvent): void {
     if (this.getValue() !== this.#told) this.reportTyped();
     this.fire("blur", this, event);
     this.fire("inputblur", this);
   }
 
-  /** Words that are pasted, spoken or completed come without a key. */
+  /** Takes the text on "input", and not on keys, since words are also pasted, spoken or completed. */
   #handleInput(): void {
     this.takeTyped();
     if (this.getChangeOnKey()) this.onChange(this as unknown as Field, this.getValue());
@@ -124,7 +127,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     if (event.key === "Enter") this.fire("action", this, event);
   }
 
-  /** What is typed is the value at once: nothing is lost when the field is never left. */
+  /** Takes what is typed as the value at once, so that nothing is lost if the field is never left. */
   protected takeTyped(): void {
     this.keepOption("value", this.input.value);
     this.showClearIcon();
@@ -140,7 +143,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     this.#showWhole();
   }
 
-  /** An input has one line only, along which nobody can move while it is disabled. */
+  /** Shows a long text on several lines while the field is disabled: nobody can scroll along a disabled input. */
   #showWhole(): void {
     const { input } = this;
     const isCut = this.getDisabled() && input.value.length > SHORT && input.type === "text";
@@ -183,7 +186,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     return this.readOption("maxLength") as number | null | undefined;
   }
 
-  /** No value leaves the limit as it is, null and 0 lift it. */
+  /** `undefined` keeps the limit; null and 0 remove it. */
   setMaxLength(maxLength?: number | null): void {
     if (maxLength !== undefined) this.writeOption("maxLength", maxLength);
   }
@@ -214,10 +217,10 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   /** The first tap clears, a second one brings back what was there. A listener before "clearicontap" can refuse. */
   protected onClearIconTap(event: Event): void {
     this.fireAction("clearicontap", [this, this.input, event], () => this.doClearIconTapWrap());
-    this.element.dispatchEvent(new Event("change", { bubbles: true })); // as after typing: pages watch for unsaved work
+    this.element.dispatchEvent(new Event("change", { bubbles: true })); // as after typing, so that pages notice it
   }
 
-  /** What is only chosen is cleared by the keys that clear a text, and comes back by the one that brings a text back. */
+  /** Makes Delete, Backspace and Ctrl+Z work as in a text, for fields whose value is only chosen. */
   #clearByKey(event: KeyboardEvent): void {
     const { key, ctrlKey, metaKey } = event;
     const isClearing = (key === "Delete" || key === "Backspace") && this.input.value !== "";
@@ -261,14 +264,14 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     this.icon("x-clear-icon").ariaLabel = texts.undo;
   }
 
-  /** The offer to undo ends. */
+  /** Ends the offer to undo. */
   hideUndoIcon(): void {
     this.#saved = undefined;
     this.removeCls("klor-field-show-undo");
     this.icon("x-clear-icon").ariaLabel = texts.clear;
   }
 
-  /** Offers to clear where there is something to clear. */
+  /** Shows the button to clear the field if there is something to clear or to bring back. */
   showClearIcon(): void {
     const hasText = this.input.value !== "";
     if (hasText && this.#saved) this.hideUndoIcon();
@@ -307,7 +310,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     };
     this.addCls("klor-field-scannable");
     icon.addEventListener("click", () => this.scanBarcode?.(), { signal: this.lifetime });
-    // it stays for the finger or the key that goes from the text to it
+    // the button stays when the focus moves from the text to it
     const leave = ({ relatedTarget }: FocusEvent) => {
       if (!this.element.contains(relatedTarget as Node | null)) this.hideBarcode?.();
     };
@@ -321,7 +324,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     const appends = this.isBarCodeAppendEnabled && typeof current === "string" && current !== "";
     const value = appends ? `${current}\n${scanned}` : scanned;
     this.setValue(value);
-    this.element.dispatchEvent(new Event("input", { bubbles: true })); // as after typing: pages write it down
+    this.element.dispatchEvent(new Event("input", { bubbles: true })); // as after typing, so that pages store it
     this.getBarcodeHandler()?.(this, value);
   }
 }

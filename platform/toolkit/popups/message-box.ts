@@ -55,7 +55,7 @@ export class MessageBox<Options extends MessageBoxOptions = MessageBoxOptions> e
     if (input) {
       const Input = input.multiLine ? TextAreaField : TextField;
       this.#input = Input.create({ value: input.value ?? "", clearIcon: false });
-      this.#input.input.autofocus = true; // else a long message would have the keyboard, to be scrolled
+      this.#input.input.autofocus = true; // else a long message would get the focus, since it scrolls
       this.#input.input.ariaLabel = text.textContent || (title ?? "");
       this.add(this.#input);
     }
@@ -92,7 +92,7 @@ export class MessageBox<Options extends MessageBoxOptions = MessageBoxOptions> e
   }
 }
 
-/** What the Enter key stands for. */
+/** The button that the Enter key presses. */
 function mainButtonOf(bar: Toolbar): Component | undefined {
   const buttons = bar.getInnerItems();
   return buttons.find(({ element }) => element.classList.contains("x-main-button")) ?? buttons[0];

@@ -12,7 +12,7 @@ export interface PickerOptions extends PanelOptions {
   cancelButton?: boolean | string | ButtonOptions;
 }
 
-/** Something to choose from, over the screen. Done fires "change" (picker, value), Cancel fires "cancel" (picker). */
+/** A dialog to choose something. Done fires "change" (picker, value), Cancel fires "cancel" (picker). */
 export interface Picker<Options extends PickerOptions = PickerOptions>
   extends Accessors<Omit<PickerOptions, keyof PanelOptions>> {
   readonly settings: Options;
@@ -45,7 +45,7 @@ export class Picker<Options extends PickerOptions = PickerOptions> extends Sheet
     return this.#toolbar;
   }
 
-  /** A bar of the caller's own takes the place of the buttons. */
+  /** Replaces the buttons with a bar of the caller's own. */
   setToolbar(toolbar: Item | null): void {
     this.#toolbar?.destroy();
     this.#toolbar = toolbar ? this.add<Container>(toolbar) : undefined;
@@ -67,7 +67,7 @@ export class Picker<Options extends PickerOptions = PickerOptions> extends Sheet
   }
 }
 
-/** A setting for a button in its three forms. */
+/** Creates a button from a setting, which has three forms. */
 export function buttonOf(
   setting: boolean | string | ButtonOptions | undefined,
   caption: string,

@@ -1,6 +1,6 @@
 import { Panel, type PanelOptions } from "../controls/panel.ts";
 
-/** A panel over the screen, which nothing else can be used beside. */
+/** A modal panel above the screen. */
 export class Sheet<Options extends PanelOptions = PanelOptions> extends Panel<Options> {
   static override readonly options: PanelOptions & Record<string, unknown> = { centered: true, modal: true };
 

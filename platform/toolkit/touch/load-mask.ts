@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { type Component, texts } from "#toolkit/toolkit";
 
-/** A mask over a component, for screens that show and hide it by themselves. */
+/** A mask over a component, which screens show and hide themselves. */
 export class LoadMask extends BaseObject {
   readonly #parent: Component;
   #zIndex = "";

@@ -13,7 +13,7 @@ interface Failure {
   message?: string | { message?: string; msgDetail?: string }[];
 }
 
-/** Notices, messages and the waiting mask, for everybody who has no screen of their own. */
+/** Notices, messages and the waiting mask, for code that doesn't belong to a screen. */
 export class NotificationManager extends BaseObject {
   /** The component that was masked last. */
   __lastTarget?: Component;
@@ -22,7 +22,7 @@ export class NotificationManager extends BaseObject {
     KLOR.Msg.toast({ text, duration, messageType });
   }
 
-  /** Shows the first thing that an error says. It may come from a server, and is text. */
+  /** Shows the first message of an error. It may come from a server, and is taken as text, not as markup. */
   errorMessage(error?: Failure, title?: string): void {
     if (!error) return;
     const [first] = Array.isArray(error.message) ? error.message : [{ message: error.message }];

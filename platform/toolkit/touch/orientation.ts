@@ -3,7 +3,7 @@ interface Device {
   isTablet?: boolean;
 }
 
-/** For what needs the width of the screen. Laptops can't be turned. */
+/** Turns the screen for what needs its width. Does nothing on laptops. */
 export function holdLandscape(): Promise<void> {
   return turn("LANDSCAPE");
 }
@@ -16,7 +16,7 @@ export function releaseOrientation(): Promise<void> {
   return turn((globalThis as Device).isTablet ? "BOTH" : "PORTRAIT");
 }
 
-/** A device that doesn't turn keeps nobody from their work. */
+/** Resolves also if the device can't turn its screen. */
 function turn(orientation: string): Promise<void> {
   const { KLORPlugin } = globalThis as Device;
   return new Promise((go) => (KLORPlugin?.setOrientation ? KLORPlugin.setOrientation(orientation, go, go) : go()));

@@ -2,12 +2,12 @@ import { BaseObject, type Event, type ModuleActivator } from "#lib/api";
 import { type CreateHelper, KLOR } from "#lib/utils";
 import { create, isKnown } from "../core/registry.ts";
 
-/** The languages that the toolkit speaks beside English. */
+/** The languages in which the toolkit has texts, besides English. */
 const LANGUAGES = ["zh_CN", "zh_TW", "de", "nl_NL", "pt_BR", "fr", "ja", "es", "it", "ko"];
 
 /**
- * Has the toolkit speak the language of whoever signs in, and the browser read the page aloud and hyphenate it in that one.
- * The words lie in the module's resources.
+ * Loads the toolkit's texts in the language of the person who signs in. They lie in the module's resources. The browser also
+ * learns the language, in which it reads the page aloud and hyphenates it.
  */
 export function followLanguage(module: ModuleActivator): void {
   KLOR.getClient().bind("GLOBAL.HANDLE_USER_INFO", ({ data }: Event<{ Language?: string } | undefined>) => {
@@ -23,7 +23,7 @@ export function followLanguage(module: ModuleActivator): void {
   });
 }
 
-/** Lets `KLOR.create` make widgets, by class name or by type name. */
+/** Lets `KLOR.create` create widgets, by class name or by type name. */
 export class UIElementsCreationHelper extends BaseObject implements CreateHelper {
   canCreate(name: string): boolean {
     return isKnown(name);

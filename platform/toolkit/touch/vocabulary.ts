@@ -7,12 +7,12 @@ import { NotificationManager } from "./notifications.ts";
 
 const offered: [name: string, typeName: string, widget: object][] = [];
 
-/** Keeps a widget that tablets and phones have in common. */
+/** Notes a widget that tablets and phones share, until `speakAs` registers it. */
 export function offer(name: string, typeName: string, widget: object): void {
   offered.push([name, typeName, widget]);
 }
 
-/** Names all that tablets and phones have in common after the module that a page loads. */
+/** Registers everything that tablets and phones share, under names of the module that the page loads. */
 export function speakAs(module: string): void {
   for (const [name, typeName, widget] of offered) define(`${module}.${name}`, typeName, widget);
   KLOR.Package(`${module}.data`).Class("CacheService", CacheService);

@@ -18,7 +18,7 @@ export class CellWidgets {
     return widget.component;
   }
 
-  /** Ends those that are no longer among these rows. */
+  /** Destroys the components that are in none of these rows. */
   keepWithin(rows?: HTMLElement): void {
     for (const [record, row] of this.#rows) {
       for (const [column, { component }] of row) {
@@ -31,7 +31,7 @@ export class CellWidgets {
   }
 }
 
-/** A field takes the record's value, unless somebody is changing it there, and writes changes back. */
+/** The component in one cell. A field shows the record's value, unless somebody is editing it, and writes changes back. */
 class CellWidget {
   readonly component: Component;
   #shown?: { value: unknown };

@@ -1,10 +1,13 @@
-/** By what changes its size. */
+/** The rows of each element whose size is observed. */
 const rowsOf = new WeakMap<Element, HTMLElement>();
 
-/** All that have changed are measured before any of them is touched: in turns, each would have the page laid out anew. */
+/**
+ * One observer for all, which measures everything before it changes anything. Otherwise the browser would lay out the page for
+ * each of them.
+ */
 let observer: ResizeObserver | undefined;
 
-/** A finger that goes sideways moves what is wider than the screen; where nothing is, it swipes a row. */
+/** Lets a finger scroll sideways if the rows are wider than the screen. If they aren't, it swipes a row. */
 export function letFingerPan(rows: HTMLElement, frame: HTMLElement, until: AbortSignal): void {
   observer ??= new ResizeObserver((changes) => {
     const changed = new Set(changes.map(({ target }) => rowsOf.get(target)!));

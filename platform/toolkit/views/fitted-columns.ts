@@ -1,28 +1,28 @@
-/** What stands in a column. */
+/** The texts of a column. */
 export interface ColumnTexts {
   heading: string;
   values: string[];
 }
 
 interface Room {
-  /** What the longest text takes in one line. */
+  /** The width of the longest text on one line. */
   line: number;
-  /** What all take in the two lines that a row has room for. */
+  /** The width at which all texts fit on the two lines of a row. */
   twoLines: number;
 }
 
-/** Dates, amounts and single words stay in one piece. */
+/** Pixels. Narrower texts, such as dates, amounts and single words, stay on one line. */
 const SHORT = 120;
 /** A tablet has four columns and scrolls to no others: a longer text loses its end there. */
 const LONG = "18vw";
-/** Has room for a name's eighty letters, in two lines. Only descriptions are longer. */
+/** Pixels. This has room for the eighty letters of a name, on two lines. Only descriptions are longer. */
 const LONGEST = 400;
-/** The widest text is one of those with the most letters. To measure hundreds would keep the technician waiting. */
+/** Only so many of the longest texts are measured, since measuring hundreds would keep the technician waiting. */
 const CANDIDATES = 8;
-/** Headings take their second line before any value does. */
+/** Makes headings wrap before any value does. */
 const HEADINGS_FIRST = 10_000;
 
-/** Gives each column of a grid the room that its texts need, as `--column-0`, and the least that it can do with, as `--least-0`. */
+/** Sets the width that the texts of each column need, as `--column-0`, and the least that they can do with, as `--least-0`. */
 export function fitColumns(grid: HTMLElement, columns: ColumnTexts[]): void {
   const ruler = Object.assign(document.createElement("div"), { className: "x-ruler" });
   const rulers = columns.map(({ heading, values }) => [rulerOf([heading], "x-cell-heading"), rulerOf(values)] as const);
@@ -39,7 +39,10 @@ export function fitColumns(grid: HTMLElement, columns: ColumnTexts[]): void {
   }
 }
 
-/** The texts in one line each, and broken wherever they can be. */
+/**
+ * Makes two elements to measure the longest texts: one with each text on a line, and one with lines broken wherever they can
+ * be.
+ */
 function rulerOf(texts: string[], cls = ""): HTMLElement[] {
   const longest = [...new Set(texts)].sort((one, other) => other.length - one.length).slice(0, CANDIDATES);
   const textContent = longest.join("\n");

@@ -25,12 +25,12 @@ export interface Column {
   hidden?: boolean;
   sortable?: boolean;
   align?: "left" | "center" | "right";
-  /** How far from the edge the column stays in sight while the others are scrolled to the side. */
+  /** Keeps the column in sight, so far from the edge, while the others scroll sideways. */
   heldAt?: Length;
   cls?: string;
   /** What a cell shows: a text, a template or an element. Texts never become markup. */
   renderer?(value: unknown, record: Model, dataIndex: string | undefined, column: Column): unknown;
-  /** Makes each cell a component, which gets its `record`. A field shows the record's value and writes it back. */
+  /** Shows a component in each cell, which gets the `record`. A field shows the record's value and writes it back. */
   widget?: ItemSettings;
   [member: string]: unknown;
 }
@@ -41,21 +41,21 @@ export interface GridOptions extends RecordViewOptions {
   hideHeaders?: boolean;
   /** Grows with its rows instead of scrolling. */
   autoHeight?: boolean;
-  /** Gives columns without a width the room that their texts need. Only where all rows are drawn. */
+  /** Makes columns without a width as wide as their texts. Only for grids that draw all rows. */
   fitsTexts?: boolean;
   /** Whether a tap on a heading sorts. */
   sortable?: boolean;
-  /** How the records came, where the store leaves them in their order. */
+  /** The order in which the records have come, if the store doesn't sort them itself. */
   order?: Sorter;
   /** Begins each row with a check mark that shows whether it is chosen. */
   checkColumn?: boolean;
-  /** What the box above the check marks is called that chooses all records, or none. Without a name there is no such box. */
+  /** The name of the box above the check marks, which chooses all records or none. Without a name, there is no such box. */
   checkAllLabel?: string;
 }
 
 type Widths = Pick<Column, "width" | "minWidth" | "maxWidth" | "align" | "heldAt"> & { flex?: number | string };
 
-/** Below this nobody can read a column. The grid scrolls sideways instead. */
+/** Pixels. Nobody can read a narrower column, so the grid scrolls sideways instead. */
 const LEAST_WIDTH = 80;
 
 /** Records in columns. A tap on a heading sorts the store by it. */
@@ -79,7 +79,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
   #titleBar?: TitleBar;
   readonly #widgets = new CellWidgets();
   #checkAll?: HTMLInputElement;
-  /** The texts for which the columns are as wide as they are, and how high their lines are. */
+  /** The texts, and the height of their lines, to which the columns were last fitted. */
   #fitted?: string;
 
   protected updateTitle(title: string): void {
@@ -107,11 +107,12 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     super.drawRows();
     this.#widgets.keepWithin(this.bodyElement);
     this.#showWhetherAll();
-    // it puts texts onto the page to measure them, so others measure first; out of sight it waits for "painted"
+    // fits the columns after all others have measured, since it puts texts onto the page; a grid that is out of sight waits for
+    // "painted"
     if (this.getFitsTexts() && this.isPainted) measureSoon(this, () => () => this.#fitColumns());
   }
 
-  /** Out of sight nothing can be measured. */
+  /** Does nothing while the grid is out of sight, where nothing can be measured. */
   #fitColumns(): void {
     if (!this.element.checkVisibility()) return;
     const rows = [...this.bodyElement.querySelectorAll<HTMLElement>(":scope > [data-index]")];
@@ -178,7 +179,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     return (this.getColumns() ?? []).filter((column) => !column.hidden);
   }
 
-  /** How wide a column is. One that fits its texts follows these without being drawn anew. */
+  /** The width of a column. If it fits its texts, it follows them without being drawn again. */
   #widthsOf(column: Column, index: number): Widths {
     if (!this.getFitsTexts() || column.width !== undefined || column.widget) return column;
     const { align, heldAt } = column;
@@ -232,7 +233,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
   #heading(column: Column, widths: Widths): HTMLElement {
     const heading = document.createElement("div");
     heading.className = `x-cell ${heldClass(column)}`;
-    heading.setAttribute("role", column.text ? "columnheader" : "gridcell"); // nothing to read out is no heading
+    heading.setAttribute("role", column.text ? "columnheader" : "gridcell"); // for a screen reader, an empty cell is no heading
     heading.style.cssText = styleOf(widths);
     const isSortable = this.getSortable() && column.sortable !== false && column.dataIndex !== undefined;
     const label = document.createElement(isSortable ? "button" : "span");
@@ -251,7 +252,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     return first.direction === "DESC" ? "descending" : "ascending";
   }
 
-  /** The headings stay: the keyboard may be on one. */
+  /** Shows the order in the existing headings, since one of them may have the focus. */
   #showOrder(): void {
     const headings = this.viewElement.querySelectorAll(":scope > .x-grid-header > :not(.x-cell-check)");
     for (const [index, column] of this.getVisibleColumns().entries()) {
@@ -289,7 +290,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
 
 const CHECK_WIDTH = 56;
 
-/** The row itself is what is tapped, and says whether it is selected. */
+/** Draws only the picture of a box: the row itself is tapped, and tells screen readers whether it is selected. */
 function drawCheck(isSelected: boolean): TemplateResult {
   return html`<div class="x-cell x-cell-sign x-cell-check" role="presentation" style="flex: 0 0 ${CHECK_WIDTH}px">
     <input type="checkbox" class="x-check" tabindex="-1" aria-hidden="true" .checked=${isSelected} />

@@ -1,6 +1,6 @@
 const LETTERS = [..."ABCDEFGHIJKLMNOPQRSTUVWXYZ"];
 
-/** The alphabet at the edge of a list. It tells the letter under a finger, also of one that slides along it. */
+/** The alphabet at the edge of a list. It reports the letter under a finger, also while the finger slides. */
 export function createIndexBar(onLetter: (letter: string) => void, signal: AbortSignal): HTMLElement {
   const bar = Object.assign(document.createElement("div"), { className: "x-index-bar" });
   bar.ariaHidden = "true"; // a shortcut for the eye; the keyboard and screen readers have the rows

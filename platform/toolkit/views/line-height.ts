@@ -11,14 +11,14 @@ export function lineHeight(): number {
       ariaHidden: "true",
     });
     Object.assign(line.style, { position: "fixed", visibility: "hidden" });
-    document.body.append(line); // to stay: each new one would have the whole page laid out
+    document.body.append(line); // the element stays, since the browser would lay out the whole page for each new one
     height = line.getBoundingClientRect().height;
     new ResizeObserver(noteChange).observe(line);
   }
   return height;
 }
 
-/** Calls back when people change their letters, as they may at any time. */
+/** Calls back when people change the size of letters on their device, which they may do at any time. */
 export function followLineHeight(onChange: () => void, signal: AbortSignal): void {
   changes.addEventListener("change", onChange, { signal });
 }

@@ -67,8 +67,8 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
   }
 
   /**
-   * What a technician has typed into a row would be lost if it went with scrolling. And a heading stays in sight as long as
-   * rows of its group are, which takes them all.
+   * Draws all rows if they are components, because what a technician has typed into one would be lost by scrolling. Groups need
+   * all rows, too: a heading stays in sight together with the rows of its group.
    */
   protected override drawsAllRows(): boolean {
     return this.getUseComponents() === true || this.getGrouped() === true;
@@ -80,14 +80,14 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
     if (this.#indexBar) this.element.append(this.#indexBar);
   }
 
-  /** Where no row begins with the letter, to what comes after it. */
+  /** Scrolls to the first row with the letter, or else to what comes after it. */
   #showLetter(letter: string): void {
     const store = this.getStore();
     const place = store?.findBy((record) => compareValues(this.#indexedTextOf(record), letter) >= 0) ?? -1;
     this.showRow(place < 0 ? (store?.getCount() ?? 0) - 1 : place, "start");
   }
 
-  /** What the order of the rows goes by. */
+  /** The text by which the rows are sorted. */
   #indexedTextOf(record: Model): string {
     const store = this.getStore()!;
     const [sorter] = store.getSorters() ?? [];
@@ -140,7 +140,7 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
     }
   }
 
-  /** False from a listener keeps the row unselected. */
+  /** Fires "disclose". If a listener returns false, the row isn't selected. */
   #disclose(event: MouseEvent): void {
     if (!(event.target as HTMLElement).closest(".x-disclosure")) return;
     const row = this.rowOf(event.target);

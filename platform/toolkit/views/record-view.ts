@@ -15,20 +15,20 @@ export interface RecordViewOptions extends ComponentOptions {
   store?: Store;
   /** Plain records, in the place of a store. */
   data?: (Model | Row)[];
-  /** In pixels; none lets the content decide. */
+  /** In pixels. With null, the content decides. */
   itemHeight?: number | null;
   itemCls?: string;
   striped?: boolean;
   /** Markup shown when there are no rows. */
   emptyText?: string;
-  /** Shows no such text before the first records have come. */
+  /** Shows no `emptyText` before the first records have come. */
   deferEmptyText?: boolean;
   disableSelection?: boolean;
   mode?: "SINGLE" | "SIMPLE" | "MULTI";
   scrollToTopOnRefresh?: boolean;
   /** How many rows are drawn beside those in view. */
   bufferSize?: number;
-  /** False lets headings go with the rows below them. */
+  /** False makes headings scroll with their rows. */
   pinHeaders?: boolean;
 }
 
@@ -37,19 +37,19 @@ export interface RecordView<Options extends RecordViewOptions = RecordViewOption
   readonly settings: Options;
 }
 
-/** How high a line of text is designed, to know how many a row has room for. */
+/** The designed height of a line, in pixels. It tells how many lines a row has room for. */
 const LINE = 24;
 
 interface DrawnRow {
   index: number;
-  /** From the top of all rows, where only those in view are drawn. */
+  /** Pixels from the top of all rows, if only those in view are drawn. */
   start?: number;
 }
 
 /**
- * Shows the records of a store, one row each, and draws only those in view. A tap is told as "itemtap" (view, index, row
- * element, record, event) before anything is selected; a listener that stops the event keeps the selection as it is. Each
- * change of the selection fires "selectionchange" (view, records that were chosen or left).
+ * Shows the records of a store, one row each, and draws only those in view. A tap fires "itemtap" (view, index, row element,
+ * record, event) before it selects the row; a listener that stops the event prevents the selection. Each change of the
+ * selection fires "selectionchange" (view, records that were selected or deselected).
  */
 export abstract class RecordView<Options extends RecordViewOptions = RecordViewOptions> extends Component<Options> {
   static override readonly options: RecordViewOptions & Record<string, unknown> = {
@@ -67,23 +67,23 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     store: undefined,
   };
 
-  /** What scrolls, and in it what is as high as all rows together. */
+  /** The element that scrolls. In it lies `bodyElement`, which is as high as all rows together. */
   readonly viewElement = Object.assign(document.createElement("div"), { className: "x-rows-view" });
   protected readonly bodyElement = Object.assign(document.createElement("div"), { className: "x-rows" });
   #window?: RowWindow;
   #scroller?: Scroller;
   #selected: Model[] = [];
   #rowToFocus?: number;
-  /** Where a finger was put down last. */
+  /** The record on which a finger was last put down. */
   #pressed?: Model;
-  /** Where the keyboard was last. */
+  /** The row that had the focus last, and its record. */
   #focusedRow?: number;
   #focused?: Model;
-  /** As it was given, for letters of the usual size. */
+  /** The height of a row that the screen has set, for letters of the usual size. */
   #designedHeight: number | null = null;
   /** How many lines of text a row of a given height has room for. */
   #lines = 1;
-  /** Before that nothing says how many rows are in view. */
+  /** Whether the view can draw: before it is complete, it doesn't know how many rows are in view. */
   #isReady = false;
   #isDrawing = false;
   #isDue = false;
@@ -122,7 +122,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     return this.bodyElement;
   }
 
-  /** Rows grow with the letters that people set on their device: else their texts run into each other. */
+  /** Makes rows grow with the size of letters that people set on their device. Otherwise their texts would overlap. */
   protected applyItemHeight(height: number | null): number | null {
     this.#designedHeight = height;
     if (!height) return height;
@@ -140,7 +140,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.element.classList.toggle("x-free-headings", !arePinned);
   }
 
-  /** Comes before the view listens to its rows itself. */
+  /** Called before the view adds its own listeners to the rows. */
   protected initializeRows(): void {}
 
   /** A view that doesn't scroll is as high as its rows and draws them all. */
@@ -158,14 +158,14 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     return false;
   }
 
-  /** What covers the first row: rows that are brought into sight stay clear of it. */
+  /** The height of what covers the first row. Rows that are scrolled into sight stay clear of it. */
   protected get headroom(): number {
     return 0;
   }
 
   protected abstract drawRow(record: Model, index: number): TemplateResult;
 
-  /** What stands above a row. */
+  /** Draws what stands above a row. */
   protected drawHeading(_record: Model, _index: number): TemplateResult | undefined {
     return undefined;
   }
@@ -186,7 +186,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.refresh();
   }
 
-  /** Draws everything anew, from the top unless told otherwise. */
+  /** Draws all rows again, and scrolls to the top unless `scrollToTopOnRefresh` is off. */
   refresh(): void {
     if (this.isDestroyed || !this.#isReady) return;
     const count = this.getStore()?.getCount() ?? 0;
@@ -199,7 +199,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.fire("refresh", this);
   }
 
-  /** Other records may have come above the one that has the keyboard, which stays with it. */
+  /** Draws the rows and keeps the focus on its record, even if others have come above it. */
   #drawAroundKeyboard(): void {
     const row = this.#focused ? this.#placeOf(this.#focused) : -1;
     const hasMoved = row >= 0 && row !== this.#focusedRow;
@@ -209,7 +209,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     else this.draw();
   }
 
-  /** The record may have been read anew. */
+  /** The position of a record, also if it has been read again meanwhile. */
   #placeOf(record: Model): number {
     const store = this.getStore();
     const place = store?.indexOf(record) ?? -1;
@@ -223,7 +223,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     return row !== null && row === document.activeElement;
   }
 
-  /** Also where it is on a sign within a row. */
+  /** Whether the focus is in the list: on a row, or on a control within one. */
   get #holdsKeyboard(): boolean {
     return this.bodyElement.contains(document.activeElement);
   }
@@ -232,12 +232,15 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     return this.bodyElement.querySelector(`[data-index="${index}"]`);
   }
 
-  /** Whether a selected record can stay so. */
+  /** Whether a selected record is still there, and can stay selected. */
   protected isPresent(record: Model): boolean {
     return (this.getStore()?.indexOf(record) ?? -1) >= 0;
   }
 
-  /** A field that leaves the screen with its row may change the record while rows are being drawn; then once more. */
+  /**
+   * Draws the rows. A field that leaves the screen with its row may change its record during this; then the rows are drawn once
+   * more.
+   */
   draw(): void {
     this.#isDue = true;
     if (this.#isDrawing) return;
@@ -261,7 +264,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
       : Array.from({ length: count }, (_, index) => ({ index }));
     const height = this.getItemHeight();
     this.bodyElement.style.setProperty("--lines", String(this.#lines));
-    // without rows, there is room for the text that says so
+    // without rows, the height is that of the text that says so
     this.bodyElement.style.height = this.#window && count > 0 ? `${this.#window.height}px` : "";
     this.bodyElement.dataset["drawn"] = this.#window ? "window" : "all";
     const emptyText = count === 0 && (store.isLoaded || !this.getDeferEmptyText()) ? this.getEmptyText() : "";
@@ -280,14 +283,17 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
       for (const row of this.bodyElement.children) this.#window.measure(row as HTMLElement);
     }
     this.#keepTabStops();
-    // the elements of rows out of sight serve others, and the last row may have gone with the sign that removes it
+    // elements of rows that are out of sight are used for others, and the last row may have been removed by a control within it
     if ((hadKeyboard && !this.#hasKeyboard) || (heldKeyboard && !this.#holdsKeyboard)) {
       this.#rowAt(Math.min(this.#focusedRow ?? 0, count - 1))?.focus({ preventScroll: true });
     }
     if (this.#rowToFocus !== undefined) this.#focusDrawnRow();
   }
 
-  /** The tab key comes to one row and the signs in it, and then leaves the list: the arrow keys lead to other rows. */
+  /**
+   * Makes the tab key stop only at one row and the controls in it, and then leave the list. The arrow keys lead to the other
+   * rows.
+   */
   #keepTabStops(): void {
     for (const sign of this.bodyElement.querySelectorAll<HTMLElement>("button.x-tap-sign")) {
       sign.tabIndex = sign.closest<HTMLElement>(".x-row")!.tabIndex;
@@ -298,17 +304,17 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     return html`<p class="x-empty-text" role=${this.rowRole} .innerHTML=${captionMarkup(markup)}></p>`;
   }
 
-  /** Keeps a text within its row, where that has a given height. */
+  /** Keeps a text within its row if all rows have the same height. */
   protected withinLines(text: unknown): unknown {
     return this.getItemHeight() ? html`<div class="x-lines">${text}</div>` : text;
   }
 
-  /** The tab key comes to the row where it was last, else to the selected one, else to the first in view. */
+  /** The row at which the tab key stops: the one that had the focus last, else the selected one, else the first in view. */
   #tabStopIn(rows: DrawnRow[]): number | undefined {
     const isLast = ({ index }: DrawnRow) => index === this.#focusedRow;
     const last = rows.find(isLast) ?? rows.find(({ index }) => this.#isSelectedAt(index));
     if (last || rows[0]?.start === undefined) return (last ?? rows[0])?.index;
-    const top = this.viewElement.scrollTop; // to ask for it has the page laid out
+    const top = this.viewElement.scrollTop; // reading this makes the browser lay out the page
     return (rows.find(({ start }) => start! >= top) ?? rows[0]).index;
   }
 
@@ -364,12 +370,15 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   }
 
   #refuseOthers(event: MouseEvent): void {
-    if (event.detail === 0 || this.#isMeant(this.rowOf(event.target)?.record)) return; // keys click, too
+    if (event.detail === 0 || this.#isMeant(this.rowOf(event.target)?.record)) return; // a click by key has no touch before it
     event.stopImmediatePropagation();
     event.preventDefault();
   }
 
-  /** New records may come under a finger before it is lifted. Nobody has chosen the one that stands there then. */
+  /**
+   * Whether a touch ends on the record on which it began. New records may come under a finger before it is lifted, and nobody
+   * has chosen those.
+   */
   #isMeant(touched?: Model): boolean {
     const [pressed, other] = [this.#pressed?.identity, touched?.identity];
     return !pressed || !other || pressed === other;
@@ -391,7 +400,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   #swipe(direction: string, event: PointerEvent): void {
     const row = this.rowOf(event.target);
     if (!row || !this.#isMeant(row.record)) return;
-    swallowClick(); // a mouse that swipes also clicks
+    swallowClick(); // a mouse also sends a click after a swipe
     this.fire("itemswipe", this, row.index, row.element, row.record, Object.assign(event, { direction }));
   }
 
@@ -414,14 +423,14 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.showRow(index);
   }
 
-  /** Brings a row into sight, and leaves the keyboard where it is. */
+  /** Scrolls a row into sight, and leaves the focus where it is. */
   protected showRow(index: number, align?: "start" | "center"): void {
     this.#window?.scrollToRow(index, align);
     this.draw();
     if (!this.#window && align) this.#rowAt(index)?.scrollIntoView({ block: align });
   }
 
-  /** A view that has just appeared draws its rows a moment later. */
+  /** Gives a row the focus once it is drawn. A view that has just appeared draws its rows a moment later. */
   #focusDrawnRow(): void {
     const row = this.#rowAt(this.#rowToFocus);
     if (!row) return;
@@ -429,7 +438,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     row.focus({ preventScroll: true });
   }
 
-  /** The step that a tap leads to. */
+  /** Selects the record of a tapped row, or deselects it where several can be selected. */
   protected doItemSelect(record: Model): void {
     if (this.getMode() !== "SINGLE" && this.isSelected(record)) this.deselect(record);
     else this.select(record, this.getMode() !== "SINGLE");

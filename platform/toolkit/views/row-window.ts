@@ -14,7 +14,7 @@ export interface RowWindowOptions {
   headroom: number;
 }
 
-/** What of a long list has to be drawn: the rows in view, and a few around them. */
+/** Decides which rows of a long list are drawn: those in view, and a few around them. */
 export class RowWindow {
   readonly #virtualizer: Virtualizer<HTMLElement, HTMLElement>;
   readonly #unmount: () => void;
@@ -60,13 +60,13 @@ export class RowWindow {
     return this.#virtualizer.getTotalSize();
   }
 
-  /** A view that has just appeared has its rows at once, and not a moment later. */
+  /** Scrolls to a row. A view that has just appeared is measured first, so that it has its rows at once. */
   scrollToRow(index: number, align?: "start" | "center"): void {
     this.#measure?.();
     this.#virtualizer.scrollToIndex(index, { align });
   }
 
-  /** Rows whose height follows their content are measured once drawn. */
+  /** Measures a row whose height depends on its content, after it was drawn. */
   measure(row: HTMLElement): void {
     this.#virtualizer.measureElement(row);
   }

@@ -1,31 +1,34 @@
 import { Model } from "../data/model.ts";
 import { Store } from "../data/store.ts";
 
-/** What a tree shows. Its nodes belong to the screen: the tree reads them, and writes nothing into them. */
+/** A node of a tree. Nodes belong to the screen: the tree reads them, and never changes them. */
 export interface TreeNode {
   id?: unknown;
   text?: string;
-  /** A style class. */
+  /** The style class of the icon. */
   icon?: string;
-  /** Without any, there is nothing to open. */
+  /** A node without children can't be opened. */
   children?: TreeNode[];
-  /** Given, the node has a box to tick. */
+  /** If it is set, the node has a check box. */
   checked?: boolean;
 }
 
-/** A node on the screen, as lists know their records. */
+/** Wraps a node as a record, which is what lists show. */
 export class NodeRecord extends Model {
   get node(): TreeNode {
     return this.raw["node"] as TreeNode;
   }
 }
 
-/** What stays the same when a node comes anew. */
+/** Identifies a node when the screen replaces it by a new one: its id, else the node itself. */
 export function keyOf(node: TreeNode): unknown {
   return node.id ?? node;
 }
 
-/** The nodes that no closed one hides, from top to bottom. Of thousands, those that are drawn become records. */
+/**
+ * The nodes of a tree that aren't hidden in a closed one, from top to bottom. They become records only when they are drawn,
+ * since there may be thousands.
+ */
 export class RowsInSight extends Store {
   nodes: TreeNode[] = [];
   depths: number[] = [];
@@ -53,13 +56,13 @@ export class RowsInSight extends Store {
     return record;
   }
 
-  /** Another node with the same id stands for the record's own. */
+  /** Finds a record also if its node has been replaced by another one with the same id. */
   override indexOf(record: Model): number {
     const key = keyOf((record as NodeRecord).node);
     return this.nodes.findIndex((node) => keyOf(node) === key);
   }
 
-  /** The row of the node that a row's node belongs to. */
+  /** The row of the parent node. */
   indexAbove(index: number): number | undefined {
     const depth = this.depths[index] ?? 0;
     for (let above = index - 1; above >= 0 && depth > 0; above--) if (this.depths[above]! < depth) return above;

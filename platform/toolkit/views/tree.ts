@@ -7,13 +7,13 @@ import { keyOf, type NodeRecord, RowsInSight, type TreeNode } from "./tree-rows.
 export interface TreeOptions extends RecordViewOptions {
   /** The topmost nodes. */
   root?: TreeNode[];
-  /** The class of the row that stays in sight above all others: the node that the first of them belongs to. */
+  /** Keeps the parent of the first visible node in sight above all rows, with this style class. */
   aboveCls?: string;
 }
 
 /**
- * Nodes that open and close. What is open stays so for other nodes with the same ids. Fires "select" (tree, record),
- * "checkchange" (node, flag), "afteritemexpand" and "afteritemcollapse" (node).
+ * A tree of nodes that open and close. When nodes are replaced by others with the same ids, the open ones stay open. Fires
+ * "select" (tree, record), "checkchange" (node, flag), "afteritemexpand" and "afteritemcollapse" (node).
  */
 export interface Tree<Options extends TreeOptions = TreeOptions>
   extends Accessors<Omit<TreeOptions, keyof RecordViewOptions | "root">> {
@@ -38,12 +38,12 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
     super.initialize();
     if (!this.getAboveCls()) return;
     this.#above.className = this.getAboveCls()!;
-    this.#above.ariaHidden = "true"; // the row itself says it all
+    this.#above.ariaHidden = "true"; // screen readers have the row itself
     this.#above.addEventListener("click", (event) => this.#tapAbove(event), { signal: this.lifetime });
     this.viewElement.prepend(this.#above);
   }
 
-  /** Other nodes come in the place of these, and nothing is selected. */
+  /** Replaces all nodes. Nothing is selected then. */
   setRootNode(nodes: TreeNode[]): void {
     this.deselectAll(true);
     this.#root = nodes;
@@ -54,7 +54,7 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
     this.setRootNode(nodes);
   }
 
-  /** After the nodes have changed. */
+  /** Shows the nodes again after they have changed. */
   showNodes(): void {
     const nodes: TreeNode[] = [];
     const depths: number[] = [];
@@ -69,12 +69,12 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
     this.#rows.show(nodes, depths);
   }
 
-  /** What is shown below a node; without one, at the top. */
+  /** The children that are shown below a node; without a node, the topmost nodes. */
   protected childrenOf(node?: TreeNode): TreeNode[] {
     return node ? (node.children ?? []) : this.#root;
   }
 
-  /** What is open stays so when its nodes have got other ids. */
+  /** Keeps nodes open that have got new ids. */
   renewIds(newIdOf: (id: string) => string): void {
     for (const id of [...this.#open]) {
       const newId = typeof id === "string" ? newIdOf(id) : id;
@@ -127,7 +127,7 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
     return undefined;
   }
 
-  /** Marks a node as the selected one where it stands, even in a closed one, and tells nobody. */
+  /** Selects a node without events and without scrolling, even if it is hidden in a closed one. */
   markNode(node: TreeNode): void {
     this.select(this.#rows.recordOf(node), false, true);
   }
@@ -141,7 +141,7 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
     return "treeitem";
   }
 
-  /** Room at the top that rows brought into sight leave free. */
+  /** Rows that are scrolled into sight stay clear of the parent's row at the top. */
   protected override get headroom(): number {
     return this.getAboveCls() ? (this.getItemHeight() ?? 0) : 0;
   }
@@ -159,7 +159,7 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
     const { node } = row.record as NodeRecord;
     if (target.closest(".x-tree-check")) this.fire("checkchange", node, (target as HTMLInputElement).checked);
     else if (this.childrenOf(node).length > 0) this.#toggle(node);
-    else return; // the place before a leaf belongs to its row
+    else return; // a leaf has no arrow, so a tap there is meant for the row
     event.stopPropagation();
   }
 
@@ -210,7 +210,7 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
     this.describeRow(row, node);
   }
 
-  /** What else a row says about its node. */
+  /** Lets derived classes mark a row with more about its node. */
   protected describeRow(_row: HTMLElement, _node: TreeNode): void {}
 
   #drawAbove(): void {
@@ -221,7 +221,7 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
     if (row) this.#describe(row, index!);
   }
 
-  /** What the first row below it belongs to, once that has left the screen. */
+  /** The row of the parent of the first visible node, if that parent is out of sight. */
   #indexOfAbove(): number | undefined {
     const height = this.getItemHeight();
     const top = this.viewElement.scrollTop;

@@ -17,7 +17,7 @@ export interface AccordionOptions extends ContainerOptions {
   innerXtype?: string;
 }
 
-/** A heading over a panel that it opens and closes. What is added comes into that panel. */
+/** A heading that opens and closes the panel below it. Added items come into that panel. */
 export class KLORAccordionPanel extends KLORContainer<AccordionOptions> {
   static override readonly options: AccordionOptions & Record<string, unknown> = {
     baseCls: "klor-accordion",
@@ -111,7 +111,7 @@ export class KLORAccordionPanel extends KLORContainer<AccordionOptions> {
     this.writeOption("expanded", isExpanded);
   }
 
-  /** What opens at the edge of the screen is wanted in sight. */
+  /** Scrolls the panel into sight if it opens at the edge of the screen. */
   #tapHeader(): void {
     this.toggleExpanded();
     if (this.getExpanded()) this.element.scrollIntoView({ block: "nearest" });

@@ -37,7 +37,7 @@ export interface IconButtonOptions extends ButtonOptions {
 /** A button that is a sign. Give it an `ariaLabel` for those who can't see it. */
 export class KLORIconButton<Options extends IconButtonOptions = IconButtonOptions> extends KLORButton<Options> {
   static override readonly options: IconButtonOptions & Record<string, unknown> = { ui: "klor-icon" };
-  /** What a class brings along. */
+  /** The icon that a derived class brings along. */
   protected static readonly iconName: string | undefined = undefined;
   protected static readonly transparent: boolean = false;
 

@@ -10,7 +10,7 @@ declare module "#lib/utils" {
 export interface CarouselOptions extends ContainerOptions {
   /** Milliseconds that each card stays. */
   interval?: number;
-  /** The same, for screens that give it in a block of its own. */
+  /** The same, for screens that nest it. */
   config?: { interval?: number };
 }
 

@@ -11,7 +11,7 @@ interface MenuSettings {
 
 export interface DropDownOptions extends ButtonOptions, MenuSettings {}
 
-/** Opens a small menu beside itself. An entry that does something closes the menu. */
+/** A button that opens a small menu beside itself. Choosing an entry closes the menu. */
 export interface DropDownButton<Options extends DropDownOptions = DropDownOptions> extends Accessors<MenuSettings> {
   readonly settings: Options;
 }
@@ -41,7 +41,7 @@ export class DropDownButton<Options extends DropDownOptions = DropDownOptions> e
     this.#menu?.add(items);
   }
 
-  /** What lies below the button is not tapped. Only a tap opens the menu, not the button's own notice of it. */
+  /** Opens the menu, and keeps the tap from the elements around the button. Does nothing when it is called without a DOM event. */
   override onTap(event: Event): boolean {
     if (!(event instanceof Event)) return false;
     event.stopPropagation();
@@ -74,7 +74,7 @@ export function createMenu(items: Item[] = [], cls = ""): KLORPanel {
   return menu;
 }
 
-/** Shows a menu where it belongs, and gives the keyboard its first entry. A second tap there closes it. */
+/** Shows a menu beside its button, with the focus on the first entry. A second tap closes it. */
 export function openMenu(menu: KLORPanel, target: HTMLElement, position?: string): void {
   if (!menu.isHidden()) {
     menu.hide();

@@ -18,7 +18,7 @@ export interface MenuButtonOptions extends IconButtonOptions {
   menuItems?: Item[];
 }
 
-/** Opens a menu; without entries there is nothing to press. */
+/** A button that opens a menu. Without entries it is disabled. */
 export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOptions> extends KLORIconButton<Options> {
   static override readonly options: MenuButtonOptions & Record<string, unknown> = {
     ui: "klor-menu",
@@ -30,7 +30,7 @@ export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOption
 
   /** Entries that a class always has. */
   readonly items: Item[] = [];
-  /** Comes with the first entries. */
+  /** Created with the first entries. */
   __menu?: KLORMenu;
 
   protected override initialize(): void {
@@ -49,7 +49,7 @@ export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOption
     if (this.__menu) this.__menu.setItems(entries);
     else if (entries.length > 0) this.__menu = this.#createMenu(entries);
     this.setDisabled(entries.length === 0);
-    if (entries.length === 0) this.__menu?.closeMenu(); // another screen has come, which an empty menu would cover
+    if (entries.length === 0) this.__menu?.closeMenu(); // the screen has changed, and an open menu would cover the new one
     return entries;
   }
 

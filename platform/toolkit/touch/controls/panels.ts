@@ -82,7 +82,7 @@ export class KLORToolbar extends Toolbar {
 
 export interface LoadMaskOptions extends ComponentOptions, MaskOptions {}
 
-/** Says that something is on its way. Components put it over themselves with `setMasked`. */
+/** Shows that something is loading. `setMasked` covers a component with it. */
 export class KLORLoadMask extends Component<LoadMaskOptions> {
   protected override createElement(): HTMLElement {
     return createMask(this.settings);

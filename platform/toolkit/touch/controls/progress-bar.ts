@@ -41,7 +41,7 @@ export class Progressbar extends Component<ProgressbarOptions> {
     this.element.classList.toggle("klor-progress-busy", isBusy);
   }
 
-  /** In percent; more than all counts as all. */
+  /** Takes percent; more than 100 count as 100. */
   updateProgress(percentage: number): void {
     const share = Math.min(percentage, 100);
     this.#bar.style.width = `${share}%`;

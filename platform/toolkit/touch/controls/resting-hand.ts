@@ -1,12 +1,12 @@
 import type SignaturePad from "signature_pad";
 import type { PointGroup } from "signature_pad";
 
-/** What moves less, in pixels, rests on the glass. */
+/** Pixels. A touch that moves less than this is a hand that rests on the glass. */
 const REST = 12;
 
 /**
- * Lets somebody sign who lays the hand on the glass first. The pad follows one touch only, the one that came first: from a hand
- * that rests it goes on to the finger that moves. The strokes without the hand's blot have to be drawn anew.
+ * Lets people sign who lay their hand on the glass first. The pad follows only the first touch, so this hands over from a
+ * resting hand to the finger that moves. The pad is then drawn again without the blot that the hand has left.
  */
 export function leavePenToFinger(
   pad: SignaturePad,

@@ -11,16 +11,19 @@ declare module "#lib/utils" {
 }
 
 export interface SignatureOptions extends ContainerOptions {
-  /** Stands faintly all over the background, and in the picture. */
+  /** Is printed faintly all over the background, also in the picture. */
   waterMarkText?: string;
 }
 
 /** Free space at each side, so that a hand can take hold of the page. */
 const SIDE = 21;
 const LINE = 25;
-/** The height for which the pen and the watermark are made. Larger pads are drawn smaller in the end. */
+/**
+ * Pen and watermark are designed for a pad of this height. They grow with a larger pad, whose picture is scaled down in the
+ * end.
+ */
 const USUAL_HEIGHT = 160;
-/** The height of the picture from an upright pad, by its width: about that of the places for signatures in reports. */
+/** The picture from an upright pad is so many times as high as wide, like the places for signatures in reports. */
 const STRIP = 0.5;
 
 /** Where a customer signs. The pad is new each time it comes on screen. */
@@ -35,7 +38,7 @@ export class Signature extends KLORContainer<SignatureOptions> {
   #pad?: SignaturePad;
   #canvas = document.createElement("canvas");
   #scale = 1;
-  /** What had been drawn when the device was turned, and on how large a pad. */
+  /** The strokes before the device was turned, and the size of the pad that they were drawn on. */
   #drawn?: { strokes: PointGroup[]; width: number; height: number };
 
   protected override initialize(): void {
@@ -44,7 +47,7 @@ export class Signature extends KLORContainer<SignatureOptions> {
     this.on("resize", this.#turn, this, { own: true });
   }
 
-  /** The device was turned: what is drawn stays, as large as it fits, and all of the pad can be signed on. */
+  /** Makes a new pad when the device is turned, and draws the signature on it as large as it fits. */
   #turn(): void {
     if (!this.#pad) return;
     const strokes = this.#pad.toData();
@@ -97,7 +100,7 @@ export class Signature extends KLORContainer<SignatureOptions> {
     this.#pad!.fromData(strokes, { clear: false });
   }
 
-  /** As fine as the screen. */
+  /** Gives the canvas the resolution of the screen. */
   #createCanvas(width: number, height: number): HTMLCanvasElement {
     const canvas = document.createElement("canvas");
     Object.assign(canvas, { width: width * devicePixelRatio, height: height * devicePixelRatio });
@@ -128,13 +131,13 @@ export class Signature extends KLORContainer<SignatureOptions> {
     context.restore();
   }
 
-  /** A PNG picture as a data address; nothing while nobody has signed. */
+  /** Returns a PNG picture as a data URL, or undefined if nobody has signed. */
   getSignature(): string | undefined {
     if (!this.#pad || this.#pad.isEmpty()) return undefined;
     return this.#height > this.#width ? this.#cutStrip() : this.#pad.toDataURL();
   }
 
-  /** The part of an upright pad on which somebody has signed. The whole of it would be tiny in a report. */
+  /** Cuts the signature out of an upright pad, since the whole pad would be tiny in a report. */
   #cutStrip(): string {
     const ys = this.#pad!.toData().flatMap(({ points }) => points.map(({ y }) => y));
     const [first, last] = [Math.min(...ys) - LINE, Math.max(...ys) + LINE];

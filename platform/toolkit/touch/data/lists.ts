@@ -18,11 +18,11 @@ export class KLORStore extends Store {}
 export class KLORModel extends Model {}
 
 export interface KLORListOptions extends ListOptions {
-  /** Scrolls with what is around it, and not by itself. */
+  /** Makes the list scroll with the page around it, and not by itself. */
   disableContainerScrollable?: boolean;
-  /** For lists that lead elsewhere: a row stays selected for a moment only. */
+  /** Selects a row only for a moment, for lists that lead to other screens. */
   navOnSelect?: boolean;
-  /** False makes each row a component, as `useComponents` does. */
+  /** False has the same effect as `useComponents`. */
   useSimpleItems?: boolean;
 }
 
@@ -72,7 +72,10 @@ export interface ComponentItemOptions extends ContainerOptions {
   record?: Model;
 }
 
-/** A row that is a component. A class derived from it says its items, and shows its record in `updateRecord`, now and after each change. */
+/**
+ * A row that is a component. Derived classes define its items, and show the record in `updateRecord`, which is called again
+ * after each change.
+ */
 export class KLORComponentListItem extends Container<ComponentItemOptions> {
   static override readonly options: ComponentItemOptions & Record<string, unknown> = {
     ui: "klor-default",

@@ -25,7 +25,7 @@ export class KLORDateTimePicker extends MomentPicker {
   #slider?: SliderField;
   #date?: Component;
   #time?: Component;
-  /** As chosen, also on a day whose spring skips that hour. */
+  /** The time that was chosen, even if the clock skips it on the chosen day. */
   #chosen = { hours: 0, minutes: 0 };
 
   protected override take(value: unknown): void {
@@ -45,7 +45,10 @@ export class KLORDateTimePicker extends MomentPicker {
     this.#showClock();
   }
 
-  /** Without their telling it back. The calendar stays as it is, since the tap that ends the typing may be meant for one of its days. */
+  /**
+   * Shows the time, without events from its fields. The calendar is not drawn again, since the tap that ends the typing may be
+   * meant for one of its days.
+   */
   #showClock(): void {
     const [hours, minutes] = [this.local.getHours(), this.local.getMinutes()];
     this.#title?.setText(this.__formatDateForDayTitle(this.local));
@@ -142,7 +145,7 @@ export class KLORDateTimePicker extends MomentPicker {
     return !this.getDateOnly() && (this.getHoursField().getIsInvalid() || this.getMinutesField().getIsInvalid());
   }
 
-  /** While the other field is empty, the number waits for it. */
+  /** Takes a number that was typed. While the other field is empty, the time waits for it. */
   #takeTyped(field: KLORPaddedNumberField): void {
     if (field.getIsInvalid()) return;
     const typed = Number(field.getValue());
@@ -175,7 +178,7 @@ export class KLORDateTimePicker extends MomentPicker {
   }
 
   override onDoneButtonTap(): void {
-    for (const field of [this.#hours, this.#minutes]) field?.blur(); // a tap beside a resting hand leaves the keyboard there
+    for (const field of [this.#hours, this.#minutes]) field?.blur(); // a tap beside a resting hand doesn't move the focus away
     if (this.#isTimeInvalid) KLOR.Msg.alert({ text: translateWords(INVALID) });
     else super.onDoneButtonTap();
   }

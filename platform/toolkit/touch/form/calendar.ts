@@ -26,7 +26,10 @@ const PREVIOUS = 0;
 const NEXT = 9;
 const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 };
 
-/** A month of days to choose from; its name leads to all others. A tap fires "change" (calendar, previous date, new date). */
+/**
+ * The days of a month to choose from. The month's name leads to all other months. A tap on a day fires "change" (calendar,
+ * previous date, new date).
+ */
 export interface KLORCalendarPanel extends Accessors<Pick<CalendarOptions, "weekstart" | "minDate" | "maxDate">> {}
 export class KLORCalendarPanel extends Component<CalendarOptions> {
   static override readonly options: CalendarOptions & Record<string, unknown> = {
@@ -145,7 +148,7 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
     return first instanceof Date && second instanceof Date && textOf(first) === textOf(second);
   }
 
-  /** Marks a day. One of a neighbouring month also brings that month, unless the month has just been changed. */
+  /** Marks a day. If it belongs to a neighbouring month, that month is shown, unless the month has just been changed. */
   setSelected(date: Date, isMonthChange = false): void {
     this.removeSelectedCell();
     const cell = this.element.querySelector(`td[datetime="${textOf(date)}"]`);
@@ -160,7 +163,7 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
     }
     const first = this.element.querySelector("td.selected") ?? this.element.querySelector("td.day:not(.prevmonth)");
     first?.setAttribute("tabindex", "0");
-    first?.setAttribute("autofocus", ""); // where the keyboard begins in a picker
+    first?.setAttribute("autofocus", ""); // gets the focus when a picker opens
     this.setToday();
   }
 

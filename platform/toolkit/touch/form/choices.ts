@@ -31,7 +31,7 @@ export class KLORCheckboxField<Options extends CheckFieldOptions = CheckFieldOpt
     return align === "top" || align === "bottom" ? "left" : align;
   }
 
-  /** How a screen hands over a value, and takes it back. */
+  /** Takes a value from a screen; `getValueHandler` returns it. */
   setValueHandler(value: unknown): void {
     this.emptyReadonlyTag = this.__emptyReadonlyTag;
     this.showStored(value);
@@ -56,7 +56,7 @@ export interface KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSet
   readonly settings: Options;
 }
 
-/** Gives the fields that come into it the place of their labels, and says whether they can be edited. */
+/** Decides for all its fields where their labels stand, and whether they can be edited. */
 export class KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSetOptions> extends FieldSet<Options> {
   static override readonly options: KLORFieldSetOptions & Record<string, unknown> = {
     width: "100%",
@@ -85,10 +85,10 @@ export class KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSetOpti
 }
 
 export interface ChoiceGroupOptions extends KLORFieldSetOptions {
-  /** What the members share; a group without one gets a name of its own. */
+  /** The name that all boxes share. A group without one gets a name of its own. */
   name?: string;
   value?: unknown;
-  /** Between the values of a text. */
+  /** Separates the values in a text. */
   delimiter?: string;
   required?: boolean;
 }
@@ -100,7 +100,7 @@ export interface KLORCheckboxGroup
   extends Accessors<Pick<ChoiceGroupOptions, "required">>,
     Accessors<Required<Pick<ChoiceGroupOptions, "name" | "delimiter">>> {}
 
-/** Boxes that are answered together. The value is the list of what the checked ones stand for. */
+/** A group of check boxes. Its value is the list of the checked boxes' values. */
 export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
   static override readonly options: ChoiceGroupOptions & Record<string, unknown> = {
     cls: "klor-checkbox-group",
@@ -131,12 +131,12 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
     return ["check", "uncheck"];
   }
 
-  /** The boxes are one field. */
+  /** Makes all boxes read-only, or none. */
   protected updateReadOnly(isReadOnly: boolean | null): void {
     if (typeof isReadOnly === "boolean") for (const member of this.members) member.setReadOnly(isReadOnly);
   }
 
-  /** What a screen reader takes for the field. */
+  /** The element that stands for the field to a screen reader. */
   get focusElement(): HTMLElement {
     return this.element;
   }
@@ -153,7 +153,7 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
     return this.checkedValues;
   }
 
-  /** A list of values, or a text of them. */
+  /** Takes a list of values, or a text with delimiters between them. */
   setValue(value: unknown): void {
     const values = (Array.isArray(value) ? value : String(value || "").split(this.getDelimiter())).filter(
       (each) => each !== "",
@@ -189,7 +189,7 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
   }
 }
 
-/** Boxes of which one is the answer. */
+/** A group of radio buttons. Its value is that of the checked one. */
 export class KLORRadioGroup extends KLORCheckboxGroup {
   static override readonly options: ChoiceGroupOptions & Record<string, unknown> = { defaultType: "klor.field.radio" };
 

@@ -19,15 +19,15 @@ export interface DateTimeFieldOptions extends TextFieldOptions, PickerSettings {
   /** What `getValue` answers: "string" for the text that is stored, "date" for a date. */
   returnType?: string;
   dateOnly?: boolean;
-  /** How the value reads, and is typed. */
+  /** The format in which the value is shown and typed. */
   format?: string;
 }
 
 const MINUTE = 60_000;
 
 /**
- * A moment, shown on the user's clock and stored in UTC. With `dateOnly` a day, which is the same everywhere. It can be typed as
- * it reads: a click leads into the text, and the sign beside it, like a finger, to the picker.
+ * A date and time, shown on the user's clock and stored in UTC. With `dateOnly` it is a day, which is the same everywhere. It
+ * can also be typed: a click of a mouse leads into the text. A finger, or a click on the icon beside it, opens the picker.
  */
 export interface KLORDateTimeField extends Accessors<Pick<DateTimeFieldOptions, "returnType" | "dateOnly">> {}
 export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
@@ -39,9 +39,12 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
     dateOnly: false,
   };
 
-  /** What stood here before somebody began to type, until the field is left with a date in it. */
+  /** The value before somebody began to type. It is kept until the field is left with a date in it. */
   #typedOver?: { date?: Date };
-  /** As it is stored. The device may cross into another zone, where the midnight that began it falls on the day before. */
+  /**
+   * A day in the format in which it is stored. Kept as a `Date`, its midnight would fall on the day before once the device has
+   * crossed into another time zone.
+   */
   #day?: string;
   #picker?: MomentPicker;
 
@@ -70,7 +73,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
     this.input.addEventListener("blur", () => this.#tidy(), { signal: this.lifetime });
   }
 
-  /** In a text that is being typed a blank is a blank. */
+  /** While somebody is typing, blank and Enter don't open the picker. */
   protected override isOpening(key: string): boolean {
     return key === "ArrowDown" || (!this.#typedOver && super.isOpening(key));
   }
@@ -79,12 +82,12 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
     if ((event as PointerEvent).pointerType !== "mouse") super.onFocus(event);
   }
 
-  /** Nothing takes the place of what is being typed. */
+  /** Also true while somebody is typing, so that nothing replaces the text. */
   override get isChoosing(): boolean {
     return super.isChoosing || this.#typedOver !== undefined;
   }
 
-  /** As long as the text is no date, there is none. */
+  /** The field has no value as long as the text is no date. */
   protected override takeTyped(): void {
     this.#typedOver ??= { date: this.#date };
     const typed = DatetimeUtil.readTyped(inLatinDigits(this.input.value), this.getFormat(), this.#typedOver.date);
@@ -107,13 +110,13 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
     return this.#typedOver !== undefined && this.#date === undefined && this.input.value.trim() !== "";
   }
 
-  /** Also what was typed and is no date goes, though the value stays the same. */
+  /** Also clears a text that is no date, even if the value stays the same. */
   override setValue(value: unknown): void {
     super.setValue(value);
     if (this.#typedOver) this.showValue();
   }
 
-  /** What a page keeps, also while its technician is away: the date, or what is typed so far and is none yet. */
+  /** What a page stores of unsaved input: the date, or the text so far if it is no date yet. */
   getValueHandler(): unknown {
     return this.getIsInvalid() ? this.input.value : this.getValue();
   }
@@ -152,7 +155,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
     return this.#day ?? DatetimeUtil.getFormattedUTCDatetime(date, DatetimeUtil.getSaveFormat("datetime"));
   }
 
-  /** The value as it reads. */
+  /** The value as text for people. */
   getFormattedValue(): string {
     const date = this.#date;
     if (!date) return "";
@@ -172,7 +175,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
 
   showPicker(): void {
     const picker = this.getPicker();
-    picker.setValue(this.#date); // not what somebody has left it at
+    picker.setValue(this.#date); // the picker may still show what somebody has chosen and then cancelled
     picker.floating.owner = this.element;
     picker.show();
   }

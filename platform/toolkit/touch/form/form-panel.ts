@@ -33,7 +33,7 @@ const EDITORS: Record<string, string> = {
   date: "klor.field.date",
 };
 
-/** One burst of keys and the change at its end lead to one look at the editors. */
+/** Milliseconds. After a burst of keys and the change at its end, the editors are compared only once. */
 const LOOK_AFTER = 50;
 
 /** Edits one record, with an editor for each of its visible fields. Fires "isdirty" (form, flag) and "commited" (form). */
@@ -101,7 +101,7 @@ export class KLORFormPanel extends KLORContainer<FormOptions> {
     return this.isDirty;
   }
 
-  /** Who hears of it still finds the flag as it was. */
+  /** Fires the event before it sets the flag, so listeners still see the old one. */
   setIsDirty(isDirty: boolean): void {
     this.fire("isdirty", this, isDirty);
     this.isDirty = isDirty;
@@ -111,7 +111,7 @@ export class KLORFormPanel extends KLORContainer<FormOptions> {
     KLOR.array.forEach(this.editors, callback, context);
   }
 
-  /** The record, with what the editors hold. */
+  /** Returns the record with the values of the editors. */
   getData(): Model {
     for (const editor of this.editors) this.#record.set(editor.getName()!, editor.getStored());
     return this.#record;

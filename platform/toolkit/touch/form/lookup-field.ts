@@ -48,7 +48,7 @@ export class KLORLookupField extends KLORTextField<LookupOptions> {
     return this.readOption("fullValue") as Reference | undefined;
   }
 
-  /** Takes a reference, or a plain text that is both id and name. */
+  /** Takes a reference, or a text that is both its id and its name. */
   setValueHandler(value: unknown): void {
     this.emptyReadonlyTag = this.__emptyReadonlyTag;
     const isReference = value !== null && typeof value === "object";

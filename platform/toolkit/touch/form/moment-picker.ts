@@ -9,7 +9,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** What a field hands on to the picker that it opens. Each face takes what it has a use for. */
+/** The settings that a field passes on to its picker. The pickers of tablets and phones each use some of them. */
 export const PICKER_SETTINGS = [
   "minuteInterval",
   "yearFrom",
@@ -31,10 +31,10 @@ export interface MomentPickerOptions extends PickerOptions {
   /** Decides between 12 and 24 hours, and in which order a phone shows day, month and year. */
   format?: string;
   minuteInterval?: number;
-  /** The years that can be chosen. */
+  /** The first and the last year that can be chosen. */
   yearFrom?: number;
   yearTo?: number;
-  /** Where the parts roll by themselves: whether they have headings, and which. */
+  /** On phones, where day, hour and minutes roll side by side: whether they have headings, and which. */
   useTitles?: boolean;
   dateText?: string;
   dayText?: string;
@@ -46,11 +46,14 @@ export interface MomentPickerOptions extends PickerOptions {
   /** How many days before and after today can be rolled to. */
   rangeBefore?: number;
   rangeAfter?: number;
-  /** Says it in the place of the format. */
+  /** Decides between 12 and 24 hours in place of the format. */
   useAmPm?: boolean;
 }
 
-/** Chooses a moment, or a day, on the user's clock. Each face shows it in its own way, as "klor.datetimepicker". */
+/**
+ * A picker for a date and time, or for a day, on the user's clock. Tablets and phones each have their own, under the same name
+ * "klor.datetimepicker".
+ */
 export interface MomentPicker extends Accessors<Pick<MomentPickerOptions, "dateOnly" | "useAmPm">> {}
 export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
   static override readonly options: MomentPickerOptions & Record<string, unknown> = {
@@ -61,7 +64,7 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
 
   /** What the picker was given. */
   #moment: unknown;
-  /** The time that the user's clock shows, as the device's clock would show it. */
+  /** A date whose time on the device's clock is what the user's clock shows. */
   protected local!: Date;
 
   protected override takeMember(name: string, value: unknown): void {
@@ -72,7 +75,7 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
     return (this.readOption("format") as string | undefined) ?? DatetimeUtil.getDefaultDatetimeFormat();
   }
 
-  /** Without a value the picker begins now, or on the user's today. */
+  /** Starts with a value. Without one, the picker starts with the present time, or with the user's today. */
   protected take(value: unknown): void {
     this.#moment = value || (this.getDateOnly() ? userNow() : new Date());
     this.local = this.#toLocal(this.#moment);
@@ -90,7 +93,7 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
     return this.local.getTime() !== this.#toLocal(this.#moment).getTime();
   }
 
-  /** Where nothing was changed, the very moment that was given: in autumn a clock shows the same time twice. */
+  /** Returns exactly the given moment if nothing was changed: when clocks go back in autumn, they show the same time twice. */
   override getValue(): Date {
     if (this.getDateOnly()) return new Date(this.local);
     const given = DatetimeUtil.parseGMTDate(this.#moment as Date);
@@ -107,6 +110,6 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
     return useAmPm === undefined ? DatetimeUtil.isFormat24HourTime(this.getFormat()) === 24 : !useAmPm;
   }
 
-  /** Brings all parts to the time. */
+  /** Shows `local` in all parts of the picker. */
   protected abstract showTime(): void;
 }

@@ -8,21 +8,21 @@ export interface MonthChoiceOptions extends PanelOptions {
 }
 
 const COLUMNS = 6;
-/** Four rows. Most are past: machines are older than plans are long. */
+/** Four rows. Most years are in the past, since the ages of machines reach further than plans. */
 const YEARS = 24;
 const YEARS_BEFORE = 18;
 
 const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -COLUMNS, ArrowDown: COLUMNS };
 const PAGES: Record<string, number> = { PageUp: -1, PageDown: 1 };
 
-/** How many months a key turns a calendar. */
+/** By how many months a key turns a calendar. */
 export function monthsBy({ key, shiftKey }: KeyboardEvent): number {
   return (PAGES[key] ?? 0) * (shiftKey ? 12 : 1);
 }
 
 /**
- * All years, and the months of one, over a calendar that goes from month to month by itself. Fires "change" (choice, first day)
- * with each year that is tapped, and with a month, which also closes it.
+ * Opens over a calendar and leads to any year and month. Fires "change" (choice, first day) for each year that is tapped, and
+ * for a month, which also closes it.
  */
 export class MonthChoice extends KLORPanel<MonthChoiceOptions> {
   static override readonly options: PanelOptions & Record<string, unknown> = {
@@ -35,7 +35,7 @@ export class MonthChoice extends KLORPanel<MonthChoiceOptions> {
   #month = this.settings.value.getMonth();
   #firstYear = this.#year - YEARS_BEFORE;
 
-  /** Opens it over a calendar, which follows what is chosen. The keyboard goes back to the calendar with `leave`. */
+  /** Opens it over a calendar. `follow` shows the chosen month there, and `leave` returns the focus. */
   static open(over: HTMLElement, value: Date, follow: (month: Date) => void, leave?: () => void): void {
     const choice = MonthChoice.create({ value });
     choice.on("change", (_choice, month: Date) => follow(month));

@@ -24,7 +24,7 @@ declare module "#lib/utils" {
 type ButtonSetting = boolean | string | ButtonOptions;
 
 export interface MultiPicklistOptions extends SelectFieldOptions {
-  /** Between the codes of a text, and between the labels on screen. */
+  /** Separates the codes in a text, and the labels on the screen. */
   delimiter?: string;
   /** "SINGLE" takes one record and closes. */
   mode?: "MULTI" | "SINGLE";
@@ -55,7 +55,7 @@ export class KLORMultiPicklistField<
     return this.getValueFromRecords(value);
   }
 
-  /** The codes of the records in a value, each once and in order; codes stay as they come. */
+  /** Returns the codes of the records in a value, each one once and sorted. A list of codes is returned as it is. */
   getValueFromRecords(value: unknown): unknown {
     if (!value) return value;
     const elements = this.#elementsOf(value);
@@ -68,7 +68,7 @@ export class KLORMultiPicklistField<
     return typeof value === "string" && this.getDelimiter() ? value.split(this.getDelimiter()) : [value];
   }
 
-  /** What the records whose `source` is in the value hold in `target`. */
+  /** Finds the records whose field `source` is in the value, and returns their values of `target`. */
   convertValue(value: unknown, source: string, target: string): unknown[] {
     return this.#elementsOf(value).flatMap((each) => {
       const position = this.getStore()?.findBy((record) => String(record.get(source)) === String(each)) ?? -1;
@@ -133,7 +133,10 @@ export class KLORMultiPicklistField<
     if (this.getMode() === "SINGLE") super.onListTap(record);
   }
 
-  /** What is not on offer any more has a row too as long as the field holds it: else it would go with the next choice. */
+  /**
+   * Adds rows for values that the field holds but the list no longer offers. Without a row, they would be lost with the next
+   * choice.
+   */
   protected override markChoice(): void {
     const list = this.list!;
     const offered = this.getStore()!;

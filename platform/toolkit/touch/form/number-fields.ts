@@ -15,7 +15,7 @@ export class KLORNumberField<Options extends NumberFieldOptions = NumberFieldOpt
   static override readonly options: NumberFieldOptions & Record<string, unknown> = { enableBarcode: true };
 }
 
-/** Keeps all decimals, unless it is told how many there are. */
+/** Keeps all decimals unless `precision` is set. */
 export class KLORDoubleField extends KLORNumberField {
   static override readonly options: NumberFieldOptions & Record<string, unknown> = { precision: null };
 }

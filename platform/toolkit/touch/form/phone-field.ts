@@ -10,12 +10,12 @@ declare module "#lib/utils" {
   }
 }
 
-/** What counts until the office has named another one. */
+/** The pattern as long as the office hasn't set another one. */
 const AMERICAN = "({0}{1}{2}) {3}{4}{5}-{6}{7}{8}{9}";
 
 /**
- * A telephone number in the country's notation, where it fits into that. Who edits it sees it as it was given, which is also
- * what `getValueHandler` answers and a screen saves and dials.
+ * Shows a telephone number in the notation of the country, if it fits into that. While it is edited, it is shown as it was
+ * entered. `getValueHandler` returns it in that form, too, which is saved and dialled.
  */
 export class KLORPhoneField extends KLORLinkField {
   static override readonly options: TextFieldOptions & Record<string, unknown> = { inputType: "tel", ui: "number" };
@@ -43,7 +43,7 @@ export class KLORPhoneField extends KLORLinkField {
     return shown;
   }
 
-  /** The number as it was entered or loaded, as long as the field holds what it made of it. */
+  /** Returns the number as it was entered or loaded, not as the field shows it. */
   getValueHandler(): unknown {
     const value = this.getValue();
     return value === this.#given.shown && value !== "" ? this.#given.text : value;
@@ -57,7 +57,7 @@ export class KLORPhoneField extends KLORLinkField {
     super.handleFocus();
     const { selectionStart, selectionEnd, value } = this.input;
     this.showValue(this.getValue());
-    if (selectionStart === 0 && selectionEnd === value.length) this.input.select(); // what is typed after Tab takes its place
+    if (selectionStart === 0 && selectionEnd === value.length) this.input.select(); // after Tab, typing replaces it
   }
 
   protected override showValue(value: unknown): void {

@@ -26,7 +26,7 @@ export const NO_VALUE = "noValue";
 export class KLORSelect<Options extends SelectFieldOptions = SelectFieldOptions> extends SelectField<Options> {}
 
 export interface PicklistOptions extends SelectFieldOptions {
-  /** Stands for no choice; for the field's users. */
+  /** The value for "no choice". The field only keeps it for screens. */
   emptyValue?: unknown;
 }
 
@@ -39,19 +39,19 @@ export class KLORPicklistField<Options extends PicklistOptions = PicklistOptions
     emptyValue: "",
   };
 
-  /** How a screen hands over a value: as it is, or as an object that carries it. */
+  /** Takes a value from a screen, either alone or within an object. */
   setValueHandler(value: unknown): void {
     this.emptyReadonlyTag = this.__emptyReadonlyTag;
     this.setValue(value !== null && typeof value === "object" ? (value as { value: unknown }).value : value);
   }
 
-  /** The code that was chosen, and how it reads. */
+  /** Returns the chosen code with its label. */
   getValueHandler(): Reference {
     const [code, label] = ["value", "label"].map((name) => this.getRecord()?.get(name) ?? "");
     return { key: code === NO_VALUE ? "" : code, value: label };
   }
 
-  /** The choice of nothing is no answer, and doesn't look like one. */
+  /** Shows "no choice" as a placeholder, since it is no answer. */
   protected override showValue(value: unknown): void {
     const none = value === NO_VALUE && this.textOf(value);
     if (none) this.setPlaceHolder(String(none));

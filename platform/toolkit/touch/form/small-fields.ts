@@ -41,11 +41,11 @@ export class KLORFileUpload extends FileField {}
 export interface PaddedNumberOptions extends TextFieldOptions {
   minValue?: number;
   maxValue?: number;
-  /** To how many digits zeros fill the number. */
+  /** The number is filled with zeros to so many digits. */
   zeroPadding?: number;
 }
 
-/** A small whole number, such as the minutes of a time. What lies outside its range is not taken. */
+/** A small whole number, such as the minutes of a time. It refuses numbers outside its range. */
 export class KLORPaddedNumberField extends TextField<PaddedNumberOptions> {
   static override readonly options: PaddedNumberOptions & Record<string, unknown> = {
     inputType: "number",
@@ -61,11 +61,11 @@ export class KLORPaddedNumberField extends TextField<PaddedNumberOptions> {
     this.input.addEventListener("beforeinput", (event) => this.#takeDigits(event), { signal: this.lifetime });
   }
 
-  /** A browser in another language than its user drops those of Arabic and Persian keyboards without a word. */
+  /** Converts the digits of Arabic and Persian keyboards, which browsers in other languages silently drop. */
   #takeDigits(event: InputEvent): void {
     const written = event.data ?? "";
     const digits = inLatinDigits(written);
-    if (digits === written || !event.cancelable) return; // some keyboards write a sign twice, the second time for good
+    if (digits === written || !event.cancelable) return; // some keyboards send it again, and can be stopped then
     event.preventDefault();
     document.execCommand("insertText", false, digits);
   }
@@ -84,7 +84,7 @@ export class KLORPaddedNumberField extends TextField<PaddedNumberOptions> {
     return text === "" || text === undefined ? undefined : Number(text);
   }
 
-  /** The value follows when the field is left; until then a number may be half typed. */
+  /** Keeps the old value until the field is left, since the number may be half typed. */
   protected override takeTyped(): void {
     if (this.input.value === "") this.keepOption("value", "");
   }
@@ -94,7 +94,7 @@ export class KLORPaddedNumberField extends TextField<PaddedNumberOptions> {
     this.showValue(this.readOption("value"));
   }
 
-  /** Yes or no, where other fields answer a record of what is wrong. */
+  /** Returns only true or false, unlike other fields. */
   override isValid(): Validity {
     return !this.getIsInvalid() as unknown as Validity;
   }

@@ -12,7 +12,7 @@ declare module "#lib/utils" {
 export class KLORTextAreaField<Options extends TextFieldOptions = TextFieldOptions> extends TextAreaField<Options> {
   static override readonly options: TextFieldOptions & Record<string, unknown> = { enableBarcode: true };
 
-  /** Where no label stands above it, the text has all the height that its field was given. */
+  /** Without a label above it, the text fills the height of its field. */
   protected override updateLabelAlign(align: string): void {
     super.updateLabelAlign(align);
     this.element.classList.toggle("dpx-full-height-textarea", align === "left");
@@ -20,7 +20,7 @@ export class KLORTextAreaField<Options extends TextFieldOptions = TextFieldOptio
 }
 
 export interface ExtendedTextAreaOptions extends TextFieldOptions {
-  /** What a text that doesn't fit ends with, where it can't be edited and where it can. */
+  /** The link behind a text that doesn't fit: `moreLink` if it can only be read, `editLink` if it can be edited. */
   moreLink?: string;
   editLink?: string;
 }
@@ -28,7 +28,7 @@ export interface ExtendedTextAreaOptions extends TextFieldOptions {
 const CONTENT =
   '<div class="klor-editor-link" style="display: none">{{link}}</div><span class="klor-long-text">{{text}}</span>';
 
-/** Shows a long text and leaves the editing to a dialog: a tap fires "onreadonlytap". */
+/** Shows a long text, which is edited in a dialog. A tap fires "onreadonlytap", on which the screen opens that dialog. */
 export interface KLORTextAreaFieldExtended
   extends Accessors<Required<Pick<ExtendedTextAreaOptions, "moreLink" | "editLink">>> {}
 export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAreaOptions> {
@@ -55,12 +55,15 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     this.updateReadonlyUI();
   }
 
-  /** The text stands in the place of the input. */
+  /** The text is shown in place of the input, and gets the focus. */
   override get focusElement(): HTMLElement {
     return this.__readOnlyLabel ?? super.focusElement;
   }
 
-  /** What is typed goes on in the dialog that opens. A key that only opens would press a button there. */
+  /**
+   * Opens the dialog by Enter, by a blank or by typing, which goes on in the dialog. Enter and the blank are stopped here,
+   * since they would press a button there.
+   */
   #openByKey(event: KeyboardEvent): void {
     const isOpening = event.key === "Enter" || event.key === " ";
     const mayWrite = !this.getReadOnly() && !this.getDisabled();

@@ -27,7 +27,7 @@ export class KLORTimeOfDayField extends KLORTextField {
   }
 }
 
-/** Reads as a link. The link itself leads nowhere: a screen listens to "onreadonlytap" and opens what it should. */
+/** Shows its value as a link. The link itself leads nowhere: a screen listens to "onreadonlytap" and opens the right thing. */
 export class KLORLinkField<Options extends TextFieldOptions = TextFieldOptions> extends KLORTextField<Options> {
   static override readonly options: TextFieldOptions & Record<string, unknown> = { autoCapitalize: false };
 
@@ -60,7 +60,7 @@ export class KLORPasswordField extends KLORTextField {
     autoCapitalize: false,
   };
 
-  /** As many dots for every password. */
+  /** Shows the same number of dots for every password. */
   override getReadOnlyValue(value: unknown): string {
     return value ? "••••••••" : "";
   }

@@ -30,7 +30,7 @@ export class KLORCardPanel<Options extends CardPanelOptions = CardPanelOptions> 
   }
 }
 
-/** A screen among others. It is told each time just before it comes and goes. */
+/** One of several screens. It is told just before it is shown or hidden. */
 export class KLORCard<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORVertPanel<Options> {
   protected override initialize(): void {
     super.initialize();

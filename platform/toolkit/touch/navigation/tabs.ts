@@ -35,7 +35,7 @@ export class KLORTabPanel<Options extends TabPanelOptions = TabPanelOptions> ext
     if (!doNotNavigate) this.setActiveItem(created);
   }
 
-  /** Takes the last card away. */
+  /** Removes the last card. */
   pop(): void {
     const last = this.getInnerItems().at(-1);
     if (!last) return;
@@ -45,7 +45,7 @@ export class KLORTabPanel<Options extends TabPanelOptions = TabPanelOptions> ext
   }
 }
 
-/** Cards that only the program changes. One that is taken away stays on screen until the next one comes. */
+/** Cards that only code changes, not the technician. A card that is removed stays on the screen until the next one has come. */
 export class KLORSlidingCardPanel extends KLORTabPanel {
   static override readonly options: TabPanelOptions & Record<string, unknown> = { ui: "klor-hiddentab" };
 

@@ -10,15 +10,15 @@ declare module "#lib/utils" {
 
 export interface DialogConfig extends PanelOptions {
   xtype?: string;
-  /** Decides what a tap beside the dialog and the back key do; without it they close the dialog. */
+  /** Called by a tap beside the dialog and by the back key. Without it, they close the dialog. */
   maskTapHandler?: (dialog: Component) => void;
   [setting: string]: unknown;
 }
 
-/** On a small tablet, names in lists would lose their ends. */
+/** On a small tablet, a narrower dialog would cut off the names in lists. */
 const WIDTH = "max(80%, min(100%, 576px))";
 
-/** A tap that opened the dialog must not close it. */
+/** Milliseconds. The tap that has opened the dialog must not close it. */
 const SETTLED = 250;
 
 type Dialog = KLORSheet & {

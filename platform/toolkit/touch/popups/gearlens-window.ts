@@ -14,20 +14,20 @@ declare module "#lib/utils" {
 export interface GearlensWindowOptions extends PanelOptions {
   /** The page in the window. */
   src?: string;
-  /** What that page is told at its start; it comes and reads it here. */
+  /** The message for that page, which reads it here when it starts. */
   message?: unknown;
   tags?: { back?: string };
 }
 
-/** What the page in the window does for it, once it runs. */
+/** What the window calls in its page, once that runs. */
 export interface GuestApplication extends AbstractApplication {
   /** Closes what is open in the page, as the back key does. */
   goBack(): void;
-  /** Ends when everything that was typed is stored. */
+  /** Resolves when everything that was typed is stored. */
   finish(): Promise<void>;
 }
 
-/** The installed-base explorer, a page of its own, over the whole screen. Only its back button closes it. */
+/** Shows the explorer of machines, a page of its own, over the whole screen. Only its back button closes it. */
 export class GearlensWindow extends KLORSheet<GearlensWindowOptions> {
   static override readonly options: GearlensWindowOptions & Record<string, unknown> = {
     width: "100%",
@@ -66,17 +66,17 @@ export class GearlensWindow extends KLORSheet<GearlensWindowOptions> {
       },
     ]);
     this.#page = this.add(Component.create({ cls: "grv-app-container" }));
-    // the keyboard begins in the page: the Enter key of a scanner would lead back
+    // the page gets the focus: on the back button, the Enter key of a scanner would close the window
     Object.assign(this.#frame, { name: "GearlensWindow", src: this.src, title: "Explorer", autofocus: true });
     this.#frame.addEventListener("load", () => {
       this.#frame.contentWindow?.addEventListener("pointerdown", makeWay, { capture: true });
     });
     this.#page.element.append(this.#frame);
-    // the back key stays with the page in the window: what lies below must not change unseen
+    // the page handles the back key, which must not change the screens below unseen
     this.on("escape", () => this.#guest?.goBack());
   }
 
-  /** Nothing as long as the page loads. */
+  /** Undefined while the page is loading. */
   get #guest(): GuestApplication | undefined {
     const page = this.#frame.contentWindow as (Window & { KLOR?: Klor }) | null;
     return page?.KLOR?.getCurrentApplication?.<GuestApplication>();

@@ -20,7 +20,7 @@ export interface MenuOptions extends PanelOptions {
   autoWidth?: boolean;
 }
 
-/** Room for the frame of an entry, and for its badge. */
+/** Pixels for the frame of an entry, and for its badge. */
 const FRAME = 50;
 
 /** A menu that slides in from a side of the screen, and goes with a tap on one of its buttons or beside it. */
@@ -59,7 +59,7 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
     );
   }
 
-  /** For classes of other modules, which hear by these two that the menu has come and gone. */
+  /** Called when the menu has opened and closed, for classes that are derived from it. */
   onMenuOpen(): void {}
 
   onMenuClose(): void {}
@@ -71,7 +71,7 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
     screen.showMenu(this.getSide());
     if (this.getAutoWidth() && this.getScrollable()) this.#fitWidth();
     if (!this.getStretchY()) this.#fitHeight();
-    // else the keyboard would begin with what scrolls
+    // else the element that scrolls would get the focus
     if (this.getModal()) this.innerElement.querySelector<HTMLElement>("button:enabled")?.focus();
   }
 
@@ -152,7 +152,7 @@ export interface KLORToast extends Accessors<Required<Pick<NoticeOptions, "durat
 export class KLORToast extends KLORInfoDropDown<NoticeOptions> {
   static override readonly options: NoticeOptions & Record<string, unknown> = { scrollable: null, duration: 5000 };
 
-  /** Who goes back while a notice is shown means the screen. */
+  /** Somebody who presses the back key while a notice is shown wants to leave the screen. */
   override get isTransient(): boolean {
     return false;
   }

@@ -49,11 +49,11 @@ export interface MessageOptions {
   items?: Item[];
   /** What the input begins with; also the answer of somebody who leaves by the back key. */
   defaultValue?: string;
-  /** Asks for a text: of several lines, or with false of one. */
+  /** Asks for a text, of several lines if true and of one line if false. */
   multiLine?: boolean;
-  /** Hears of a pressed button before the answer comes. */
+  /** Called when a button is pressed, before the promise resolves. */
   handler?: (buttonId: string, text?: string) => void;
-  /** It also hears, with an empty id, of somebody who leaves by the back key. */
+  /** Also calls the handler, with an empty id, when somebody leaves by the back key. */
   backAnswers?: boolean;
 }
 
@@ -68,9 +68,9 @@ export interface ToastOptions {
   messageType?: string;
 }
 
-/** How screens speak to the technician. Each box answers with the id of the pressed button, and with what was typed. */
+/** How screens speak to the technician. Each box resolves with the id of the pressed button, and with the text that was typed. */
 const Msg = {
-  /** The answers to a question, from left to right. */
+  /** The buttons of a question, from left to right. */
   confirmButtons: ["NO", "YES"],
 
   defaultButtons: {
@@ -118,14 +118,14 @@ const Msg = {
       if (isClosed) return;
       isClosed = true;
       box.hide();
-      // whoever continues finds the box gone
+      // the box has to be gone before anybody goes on
       setTimeout(() => {
         box.destroy();
         outcome.resolve(buttonId, value);
       }, 1);
     };
     const leave = () => {
-      if (box.element.querySelector(".x-pressing")) return; // the finger came first, though its tap counts a moment later
+      if (box.element.querySelector(".x-pressing")) return; // a finger was quicker, though its tap counts a moment later
       try {
         if (options.backAnswers && !isClosed) options.handler?.("");
       } finally {
@@ -153,7 +153,10 @@ const Msg = {
     return outcome.promise();
   },
 
-  /** A short notice that goes by itself, or when the answer is called. A new one takes the place of the last. */
+  /**
+   * Shows a short notice, which disappears by itself. The returned function removes it earlier. A new notice replaces the last
+   * one.
+   */
   toast({ text = "", duration }: ToastOptions): () => void {
     if (!toast || toast.isDestroyed) {
       toast = KLOR.create("klor.toast", { items: [{ xtype: "klor.label", itemId: "message" }] });

@@ -17,7 +17,7 @@ class Module extends ModuleActivator {
     Module.instance = this;
   }
 
-  /** From here on there is a screen to put things on. */
+  /** Creates the viewport, to which other modules add their screens. */
   override beforeInitialize(): void {
     viewport();
   }

@@ -21,7 +21,7 @@ class Module extends ModuleActivator {
     followLanguage(this);
   }
 
-  /** From here on there is a screen to put things on. */
+  /** Creates the viewport, to which other modules add their screens. */
   override beforeInitialize(): void {
     KLOR.registerCreateHelper(new UIElementsCreationHelper());
     viewport();

@@ -17,7 +17,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** What a title bar can fold. Its owner may keep `collapsed` and give it back the next time. */
+/** A component that a title bar can fold. Its owner may store `collapsed` and restore it the next time. */
 export type Collapsible = Component & { collapsible?: boolean; collapsed?: boolean };
 
 export interface CollapsibleTitleBarOptions extends TitleBarOptions {
@@ -26,7 +26,7 @@ export interface CollapsibleTitleBarOptions extends TitleBarOptions {
   boundComponentStateCollapsedCls?: string;
 }
 
-/** A title that opens and closes the component it belongs to. */
+/** A title bar that folds and unfolds the component below it. */
 export interface CollapsibleTitleBar
   extends Accessors<Pick<CollapsibleTitleBarOptions, "boundComp">>,
     Accessors<Required<Omit<CollapsibleTitleBarOptions, "boundComp" | keyof TitleBarOptions>>> {}
@@ -60,7 +60,7 @@ export class CollapsibleTitleBar extends TitleBar<CollapsibleTitleBarOptions> {
     this.setCollapsedState();
   }
 
-  /** Shows the state of the component; a tap changes it first. */
+  /** Shows whether the component is folded, after a tap has changed that. */
   setCollapsedState(isTap = false): void {
     const folded = this.getBoundComp();
     if (!folded) return;
@@ -86,7 +86,7 @@ export interface CollapsibleGridOptions extends GridOptions {
   collapsed?: boolean;
 }
 
-/** A grid that folds up to its title. */
+/** A grid that folds up so that only its title stays. */
 export class CollapsibleGrid<
   Options extends CollapsibleGridOptions = CollapsibleGridOptions,
 > extends KLORGrid<Options> {

@@ -2,13 +2,13 @@ import { html, type TemplateResult } from "lit-html";
 import { type Model, type RecordView, texts } from "#toolkit/toolkit";
 import { KLORButton } from "#toolkit/touch/controls/buttons";
 
-/** A tap on the button has to land before the same touch takes the button away. */
+/** Milliseconds. The touch that taps the button also removes it, but only after the tap. */
 const STAYS = 250;
 const FADE = 150;
 
 /**
- * A swipe to the left over a row puts a button into it, which fires "deleterow" (view, index, row element, record) and goes
- * with the next touch. Nothing happens where nobody listens to that.
+ * Shows a button in a row that is swiped to the left. The button fires "deleterow" (view, index, row element, record), and
+ * disappears with the next touch. Without a listener for "deleterow", a swipe does nothing.
  */
 export class DeletionOffer {
   /** The row that was swiped, and the button in it. */
@@ -22,7 +22,7 @@ export class DeletionOffer {
     view.on("itemswipe", this.#offer, this, { own: true });
   }
 
-  /** The row with the button, if it is the one. */
+  /** Returns the row, with the button in it if this is the swiped one. */
   drawInto(row: TemplateResult, record: Model): TemplateResult {
     return this.#swiped?.record === record ? html`${row}${this.#swiped.button.element}` : row;
   }
@@ -59,7 +59,7 @@ export class DeletionOffer {
     if (this.#swiped?.button === button) this.end();
   }
 
-  /** The rows have been read anew, by a sync that has ended before the tap on the button. */
+  /** Keeps the button with its record when a sync replaces the records before the button is tapped. */
   follow(): void {
     const [store, id] = [this.view.getStore(), this.#swiped?.record.identity];
     const record = id === undefined ? undefined : store?.getRange().find(({ identity }) => identity === id);

@@ -9,8 +9,8 @@ declare module "#lib/utils" {
 }
 
 /**
- * Records in columns. Where somebody listens to "deleterow" (grid, index, row element, record), a swipe to the left over a
- * row offers to delete it.
+ * Records in columns. If there is a listener for "deleterow" (grid, index, row element, record), a swipe to the left over a row
+ * offers to delete it.
  */
 export class KLORGrid<Options extends GridOptions = GridOptions> extends Grid<Options> {
   static override readonly options: GridOptions & Record<string, unknown> = { ui: "klor-default" };

@@ -12,7 +12,7 @@ export interface TutorialPopoverOptions extends PanelOptions {
   containerCls?: string;
 }
 
-/** A hint that points at a part of the screen. A tap beside it takes it away; a key, too, and does what it was meant for. */
+/** A hint that points at a part of the screen. A tap beside it hides it. So does any key, which still does its usual work. */
 export class TutorialPopover extends KLORPanel<TutorialPopoverOptions> {
   static override readonly options: TutorialPopoverOptions & Record<string, unknown> = {
     ui: "klor-default",

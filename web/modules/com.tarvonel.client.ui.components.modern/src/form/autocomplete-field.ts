@@ -18,9 +18,9 @@ export interface AutocompleteOptions extends TextFieldOptions {
   searchFuncContext?: unknown;
 }
 
-/** Typing pauses this long before a search starts. */
+/** Milliseconds. A search starts when typing has paused for so long. */
 const SEARCH = 300;
-/** A tap on a result still lands after the input has lost the keyboard. */
+/** Milliseconds. The results stay for so long after the input has lost the focus, so that they can be tapped. */
 const COLLAPSE = 500;
 
 /** A text that offers what a search finds for it. Picking one fires "selected" with its key and its text. */
@@ -104,7 +104,7 @@ export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
     this.fire("selected", { [this.getKeyField()]: key, [this.getLabelField()]: shownText });
   }
 
-  /** The key of what was picked, else what was typed. */
+  /** Returns the key of the chosen result, else the typed text. */
   override getValue(getShownValue = false): unknown {
     return this.#isSelected && !getShownValue ? this.#key : this.input.value;
   }

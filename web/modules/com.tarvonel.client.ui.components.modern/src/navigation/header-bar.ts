@@ -9,7 +9,7 @@ declare module "#lib/utils" {
 
 export interface HeaderBarOptions extends BoxPanelOptions {
   leftItem?: Item | Item[];
-  /** A text stands for a label with that markup. */
+  /** A text becomes a label with this markup. */
   centerItem?: Item | Item[] | string;
   rightItem?: Item | Item[];
 }

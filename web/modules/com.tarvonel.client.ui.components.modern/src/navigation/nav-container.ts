@@ -26,10 +26,16 @@ export interface NavContainerOptions extends ContainerOptions {
 
 type Section = Item & { title?: string; spacer?: boolean; getTitle?(): string | undefined };
 
-/** Between two scrolls, in milliseconds. Busy devices begin to scroll late, and jerk. */
+/**
+ * Milliseconds. Scroll events with a longer pause between them belong to different scrolls. It is long, since busy devices
+ * start to scroll late, and jerk.
+ */
 const PAUSE = 1000;
 
-/** How far below the upper edge one reads, in pixels: less than the lowest section, so that the first one has its turn. */
+/**
+ * People read so many pixels below the upper edge. This is less than the height of the lowest section, so that the first one is
+ * marked, too.
+ */
 const READING = 48;
 
 /** Long content in sections, with a link to each beside it. */
@@ -69,7 +75,7 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
     super.initialize();
     this.addPanels([this.settings.items ?? []].flat());
     joinTabStops(this.#links.innerElement, this.lifetime);
-    this.#links.innerElement.tabIndex = -1; // its links bring it along
+    this.#links.innerElement.tabIndex = -1; // the links are made together with the sections
     const { innerElement } = this.#content;
     const options = { passive: true, signal: this.lifetime };
     for (const event of ["pointerdown", "wheel", "keydown"]) {
@@ -91,13 +97,13 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
     this.#mark(this.#currentLink());
   }
 
-  /** What scrolls now is the tablet that was turned, and not the technician. */
+  /** Notes that the page scrolls because the tablet was turned, and not because of the technician. */
   #followTurn(): void {
     this.#lastScroll = performance.now();
     this.#markSoon();
   }
 
-  /** After a pause it is no longer the tap on a link that scrolls. */
+  /** Follows a scroll. After a pause, it no longer belongs to the tap on a link. */
   #followScroll(): void {
     const now = performance.now();
     if (now - this.#lastScroll > PAUSE) this.#isChosen = false;
@@ -106,8 +112,8 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
   }
 
   /**
-   * One reads at the upper edge. The last sections can't rise that far: on the last screenful, the place moves down to the
-   * lower edge, so that each has its turn.
+   * Finds the section that is being read, near the upper edge. The last sections can't rise that far, so on the last screenful
+   * this place moves down to the lower edge, and each of them is marked in turn.
    */
   #currentLink(): Component | undefined {
     if (this.#isChosen || this.isDestroyed) return undefined;
@@ -184,7 +190,7 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
 
 function takeKeyboardTo(section: Component, link: Component): void {
   Object.assign(section.element, { tabIndex: -1, role: "group" }).setAttribute("aria-labelledby", link.element.id);
-  beginningOf(section).focus({ preventScroll: true }); // the page is on its way there
+  beginningOf(section).focus({ preventScroll: true }); // the page is already scrolling there
 }
 
 /** A button for a section with a title, a gap for a spacer, nothing for others. */

@@ -12,7 +12,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** Goes back, unless its screen has something else in mind. */
+/** Goes back, unless its screen handles the tap. */
 export class KLORBackButton extends KLORButton {
   protected override initialize(): void {
     super.initialize();

@@ -5,10 +5,10 @@ import { MomentPicker, type MomentPickerOptions } from "#toolkit/touch/form/mome
 import { MonthChoice } from "#toolkit/touch/form/month-choice";
 import { PickerSlot } from "./picker-slot.ts";
 
-/** What rolls by itself: a day, an hour, the minutes. */
+/** One of the rolling slots: a day, an hour, the minutes. */
 interface Part {
   title: string;
-  /** Its share of the width. */
+  /** The slot's share of the width. */
   flex: number;
   values: () => number[];
   textOf?: (value: number) => string;
@@ -20,8 +20,9 @@ interface Part {
 const THIS_YEAR = new Date().getFullYear();
 
 /**
- * A day and a time, or a day alone, from rolling slots. A value that a slot would not offer, such as 10:07 among steps of five
- * minutes, has its place in it too: what nobody moves stays as it was. Done then fires no "change" (picker, date) either.
+ * A picker for a date and time, or for a day, with rolling slots. A slot also has a place for a given value that it wouldn't
+ * offer, such as 10:07 among steps of five minutes: what nobody moves stays as it was. In that case, Done fires no "change"
+ * (picker, date).
  */
 export class KLORDateTimePicker extends MomentPicker {
   static override readonly options: MomentPickerOptions & Record<string, unknown> = { layout: "hbox" };
@@ -29,11 +30,11 @@ export class KLORDateTimePicker extends MomentPicker {
   #slots: [Part, PickerSlot][] = [];
   #isEmpty = false;
   #given!: Date;
-  /** The day that was given, or one of a month that was chosen since: it and its neighbours can be rolled to. */
+  /** The given day, or a day in the month that was chosen since. The slot offers the days around it. */
   #near!: Date;
-  /** The day of the month that was given or chosen, also while a month that doesn't have it rolls by. */
+  /** The day of the month that was given or chosen. It is kept while a shorter month rolls by. */
   #day = 1;
-  /** The time of day that was given or chosen, also while a night that skips it rolls by. */
+  /** The time of day that was given or chosen. It is kept while a day rolls by on which the clock skips it. */
   #time: [hours: number, minutes: number] = [0, 0];
 
   protected override initialize(): void {
@@ -61,7 +62,10 @@ export class KLORDateTimePicker extends MomentPicker {
     return slot;
   }
 
-  /** Without a value the picker begins now: with a step before, work that has just begun would end before its start. */
+  /**
+   * Without a value the picker starts with the exact minute. If it started with the last step of five minutes, work that has
+   * just begun would end before its start.
+   */
   protected override take(value: unknown): void {
     super.take(value);
     this.#isEmpty = !value;
@@ -74,7 +78,7 @@ export class KLORDateTimePicker extends MomentPicker {
     this.#time = isMidnight ? [0, 0] : [this.local.getHours(), this.local.getMinutes()];
   }
 
-  /** All but a slot that is rolling still. */
+  /** Shows the time in all slots but the one that is still rolling. */
   protected showTime(moved?: PickerSlot): void {
     for (const [{ values, read }, slot] of this.#slots) if (slot !== moved) slot.take(values(), read(this.local));
   }
@@ -191,7 +195,7 @@ function range(first: number, last: number, step = 1): number[] {
   return Array.from({ length: Math.floor((last - first) / step) + 1 }, (_, index) => first + index * step);
 }
 
-/** With a value that lies outside come its neighbours. */
+/** Adds a value that isn't in the list, together with its neighbours. */
 function withOwn(values: number[], own: number, neighbours = [own]): number[] {
   return values.includes(own) ? values : [...new Set([...values, ...neighbours])].sort((one, other) => one - other);
 }
@@ -200,7 +204,7 @@ function startOfDay(time: Date): number {
   return new Date(time).setHours(0, 0, 0, 0);
 }
 
-/** Also where the clocks change, each day begins at its own midnight. */
+/** Returns midnights. They are computed from dates, since some days have 23 or 25 hours. */
 function daysAround(time: Date, before: number, after: number): number[] {
   const [year, month, day] = [time.getFullYear(), time.getMonth(), time.getDate()];
   return range(-before, after).map((distance) => new Date(year, month, day + distance).getTime());

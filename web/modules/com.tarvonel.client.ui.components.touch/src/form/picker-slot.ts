@@ -7,11 +7,11 @@ wear(rolling);
 
 export interface PickerSlotOptions extends ComponentOptions {
   title: string;
-  /** Without, only a screen reader says it. */
+  /** Without it, the title is only for screen readers. */
   hasTitle?: boolean;
-  /** How a value reads. */
+  /** The text of a value. */
   textOf: (value: number) => string;
-  /** Where the values are too many to roll past: what a tap on the title does. */
+  /** Called on a tap on the title, for slots with too many values to roll through. */
   goFar?: () => void;
 }
 
@@ -49,7 +49,7 @@ export class PickerSlot extends Component<PickerSlotOptions> {
     const way = Object.assign(document.createElement("button"), name, { type: "button" });
     way.classList.add("goto-month");
     way.addEventListener("click", goFar, { signal: this.lifetime });
-    this.#window.autofocus = true; // else the title would have the keyboard first
+    this.#window.autofocus = true; // else the title would get the focus first
     return way;
   }
 
@@ -67,7 +67,7 @@ export class PickerSlot extends Component<PickerSlotOptions> {
     return [...this.#window.children];
   }
 
-  /** Has these values from now on, and one of them in the middle. Nobody is told. */
+  /** Sets the values and the chosen one, without events. */
   take(values: number[], chosen: number): void {
     const isSame = values.join() === this.#values.join();
     if (isSame && values[this.#position] === chosen) return; // it may be rolling still
@@ -84,7 +84,7 @@ export class PickerSlot extends Component<PickerSlotOptions> {
     return row;
   }
 
-  /** A window that was not on the screen has lost its place. */
+  /** Scrolls to the chosen value again: a slot that was off the screen has lost its scroll position. */
   center(): void {
     this.#window.scrollTop = this.#position * this.#rowHeight;
   }
@@ -108,7 +108,7 @@ export class PickerSlot extends Component<PickerSlotOptions> {
     }
   }
 
-  /** At once: who taps a value and then Done means that value, and none on the way to it. */
+  /** Rolls to a value without animation: somebody who taps a value and then Done must not get one on the way to it. */
   #roll(position: number): void {
     if (!(position in this.#values)) return;
     this.#pick(position);
