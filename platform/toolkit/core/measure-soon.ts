@@ -1,9 +1,14 @@
-/** Answers what makes use of the sizes. */
+import { reportFailure } from "#lib/api";
+
+/** Reads sizes from the page, and returns the function that then changes the page. */
 type Measure = () => () => void;
 
 const waiting = new Map<object, Measure>();
 
-/** Measures before the next frame, all who want to at the same time: one after the other, each would have the whole page laid out. */
+/**
+ * Measures before the next frame, together with everybody else who has asked, and only then lets them change the page. If they took
+ * turns, the browser would lay out the whole page for each of them.
+ */
 export function measureSoon(owner: object, measure: Measure): void {
   if (waiting.size === 0) requestAnimationFrame(measureAll);
   waiting.set(owner, measure);
@@ -12,6 +17,16 @@ export function measureSoon(owner: object, measure: Measure): void {
 function measureAll(): void {
   const all = [...waiting.values()];
   waiting.clear();
-  const measured = all.map((measure) => measure());
-  for (const makeUse of measured) makeUse();
+  const changes = all.map(attempt);
+  for (const change of changes) if (change) attempt(change);
+}
+
+/** An error of one must not keep the others from their turn. */
+function attempt<Result>(step: () => Result): Result | undefined {
+  try {
+    return step();
+  } catch (error) {
+    reportFailure(error);
+    return undefined;
+  }
 }

@@ -3,7 +3,8 @@ import type { Klor } from "#lib/utils";
 import { Component, type PanelOptions } from "#toolkit/toolkit";
 import { releaseOrientation } from "../orientation.ts";
 import { offer } from "../vocabulary.ts";
-import { KLORSheet, makeWay } from "./messages.ts";
+import { KLORSheet } from "./messages.ts";
+import { makeWay } from "./notices.ts";
 
 declare module "#lib/utils" {
   interface Classes {

@@ -8,12 +8,12 @@ import {
   type MessageBoxOptions,
   type PanelOptions,
   Sheet,
-  swallowClick,
   viewport,
 } from "#toolkit/toolkit";
 import type { KLORLabel } from "../controls/panels.ts";
 import { offer } from "../vocabulary.ts";
 import type { KLORToast } from "./menus.ts";
+import { replaceNotice } from "./notices.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -164,55 +164,11 @@ const Msg = {
     const notice = toast;
     notice.down<KLORLabel>("#message")!.setText(text);
     notice.showMenu(duration);
-    return endOfNotice(notice.element, () => notice.hideMenu());
+    return replaceNotice(notice.element, () => notice.hideMenu());
   },
 };
 
 let toast: KLORToast | undefined;
-let latest: { element: HTMLElement; hide(): void } | undefined;
-
-/** Milliseconds: who taps sooner was about to do so anyway, and hasn't read what came. */
-const READING = 2000;
-let shownAt = 0;
-/** Whether the technician has done something since the latest notice came. */
-let isRead = false;
-const noteReading = (input: Event) => {
-  isRead = true;
-  if (input instanceof PointerEvent) makeWay(input);
-};
-
-/** What the notice covers gets the tap, and the notice goes. Nobody means to leave the dialog that it stands above. */
-export function makeWay({ target, clientX: x, clientY: y }: PointerEvent): void {
-  const { left, right, top, bottom } = latest?.element.getBoundingClientRect() ?? new DOMRect();
-  if (x < left || x > right || y < top || y > bottom) return;
-  latest?.hide();
-  if (target instanceof HTMLDialogElement) swallowClick();
-}
-
-/** Takes a notice away before its time, unless another one has its place. It takes that of the last. */
-export function endOfNotice(element: HTMLElement, hide: () => void): () => void {
-  if (latest?.element !== element) latest?.hide();
-  const notice = { element, hide };
-  latest = notice;
-  shownAt = performance.now();
-  isRead = false;
-  for (const input of ["pointerdown", "keydown", "backbutton"]) {
-    window.addEventListener(input, noteReading, { capture: true });
-  }
-  return () => {
-    if (latest === notice) hide();
-  };
-}
-
-/**
- * For a change of screens, and for another save or search: a notice speaks of the one before. "Saved" comes as a screen ends by
- * itself, and stays.
- */
-export function endReadNotice(): void {
-  if (!isRead) return;
-  const notice = latest;
-  setTimeout(() => notice === latest && notice?.hide(), shownAt + READING - performance.now());
-}
 
 KLOR.Msg = Msg;
 

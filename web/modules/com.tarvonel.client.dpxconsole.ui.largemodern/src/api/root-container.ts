@@ -10,7 +10,8 @@ import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/sr
 import type { KLORButtonSet } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { KLORHeaderBar } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { type Component, define, type Item, joinTabStops, SIDEWAYS, stopTabAt } from "#toolkit/toolkit";
-import { endOfNotice, type ToastOptions } from "#toolkit/touch/popups/messages";
+import type { ToastOptions } from "#toolkit/touch/popups/messages";
+import { replaceNotice } from "#toolkit/touch/popups/notices";
 import { TabletSyncFeedback } from "./sync-feedback.ts";
 import { TitleBar } from "./title-bar.ts";
 
@@ -195,7 +196,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     this.#notice.setHtml(text);
     KLOR.timer.job(`${this.getId()}.showToast`, duration || TOAST, () => this.#notice.hide());
     this.#notice.show();
-    return endOfNotice(this.#notice.element, () => this.#notice.hide());
+    return replaceNotice(this.#notice.element, () => this.#notice.hide());
   }
 }
 

@@ -8,7 +8,7 @@ import { translate } from "#toolkit/core/texts";
 import { type Accessors, type Component, type Item, viewport } from "#toolkit/toolkit";
 import type { KLORContextMenuButton } from "#toolkit/touch/controls";
 import { type CardPanelOptions, KLORCardPanel } from "#toolkit/touch/navigation";
-import { endReadNotice } from "#toolkit/touch/popups/messages";
+import { endReadNotice } from "#toolkit/touch/popups/notices";
 import type { AbstractConsoleApp } from "../api.ts";
 import type { Synchronizer } from "../impl/application.ts";
 import type { NavigationState } from "../utils.ts";

@@ -9,7 +9,7 @@ import {
   isVideo,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
-import { fileSign } from "#toolkit/fields/file-sign";
+import { fileIcon } from "#toolkit/fields/file-icon";
 
 /** One file: what it is, its name, how old it is, and whether it has to be fetched. */
 export function drawFile(file: Attachment, store: FileStore): TemplateResult {
@@ -40,7 +40,7 @@ function drawKind(file: Attachment): TemplateResult {
 function signOf({ name, type, isHere }: Attachment): string {
   if (isImage(name)) return "icon-image";
   if (isVideo(name)) return isHere ? "icon-play" : "icon-video";
-  return fileSign(type.toLowerCase());
+  return fileIcon(type.toLowerCase());
 }
 
 function drawStatus({ status }: Attachment, isFaint: boolean): TemplateResult {

@@ -3,7 +3,7 @@ import type { ProductDocument } from "#modules/com.tarvonel.client.offline.sal.m
 import { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { translateSearchWords } from "#toolkit/core/texts";
-import { fileSign } from "#toolkit/fields/file-sign";
+import { fileIcon } from "#toolkit/fields/file-icon";
 import { bytesToSize, define, type GridOptions, type Model } from "#toolkit/toolkit";
 
 /** A document in the list. "downloading" is never stored. */
@@ -68,7 +68,7 @@ function documentOf(record: Model): ListedDocument {
 
 function drawType({ Name, BodyLength }: ListedDocument): TemplateResult {
   return html`<div class="troubleshoot-type">
-    <span class="x-sign ${fileSign(Name)}" aria-hidden="true"></span><span>${bytesToSize(BodyLength)}</span>
+    <span class="x-sign ${fileIcon(Name)}" aria-hidden="true"></span><span>${bytesToSize(BodyLength)}</span>
   </div>`;
 }
 

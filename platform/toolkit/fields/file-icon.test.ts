@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { fileSign } from "./file-sign.ts";
+import { fileIcon } from "./file-icon.ts";
 
 it.each([
   ["Plan.v2.docx", "icon-file-doc"],
@@ -8,6 +8,6 @@ it.each([
   ["PUMP.PDF", "icon-file"],
   ["my pdf file", "icon-file-pdf"],
   ["", "icon-file"],
-])("%s gets the sign %s", (name, sign) => {
-  expect(fileSign(name)).toBe(sign);
+])("%s gets the icon %s", (name, icon) => {
+  expect(fileIcon(name)).toBe(icon);
 });

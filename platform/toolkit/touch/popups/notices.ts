@@ -1,0 +1,51 @@
+import { swallowClick } from "#toolkit/toolkit";
+
+interface Notice {
+  element: HTMLElement;
+  hide(): void;
+  shownAt: number;
+  /** Whether the technician has done something since the notice appeared. */
+  isRead: boolean;
+}
+
+/** Milliseconds. Somebody who taps sooner was about to do so anyway, and hasn't read the notice. */
+const READING = 2000;
+
+/** The notice that is shown, or was shown last. */
+let latest: Notice | undefined;
+
+/** Makes a notice take the place of the last one. The returned function removes it before its time, if it is still the latest. */
+export function replaceNotice(element: HTMLElement, hide: () => void): () => void {
+  if (latest?.element !== element) latest?.hide();
+  const notice = { element, hide, shownAt: performance.now(), isRead: false };
+  latest = notice;
+  for (const input of ["pointerdown", "keydown", "backbutton"]) {
+    window.addEventListener(input, noteReading, { capture: true });
+  }
+  return () => {
+    if (latest === notice) hide();
+  };
+}
+
+function noteReading(input: Event): void {
+  if (latest) latest.isRead = true;
+  if (input instanceof PointerEvent) makeWay(input);
+}
+
+/** Hides a notice that is tapped, and lets what it covers have the tap. A dialog below the notice isn't closed by it. */
+export function makeWay({ target, clientX: x, clientY: y }: PointerEvent): void {
+  const { left, right, top, bottom } = latest?.element.getBoundingClientRect() ?? new DOMRect();
+  if (x < left || x > right || y < top || y > bottom) return;
+  latest?.hide();
+  if (target instanceof HTMLDialogElement) swallowClick();
+}
+
+/**
+ * Removes a notice that was read, when another screen, save or search begins that it doesn't speak of. "Saved" stays: it appears
+ * as a screen closes by itself.
+ */
+export function endReadNotice(): void {
+  const notice = latest;
+  if (notice?.isRead)
+    setTimeout(() => notice === latest && notice.hide(), notice.shownAt + READING - performance.now());
+}
