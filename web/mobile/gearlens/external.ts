@@ -1,6 +1,6 @@
 import { GEARLENS_ZEPHRA_BRIDGE, type Reply, type Request } from "./grv-zephra-bridge.ts";
 
-/** What the application does for the explorer in its window. It syncs for both, and keeps the device's other services. */
+/** The commands that the application carries out for the explorer in its window. The device's other services it keeps to itself. */
 const SERVED = ["SQL/default", "MISC/BROWSER", "MISC/SCAN"];
 
 /** Stands for the container on the page of an explorer in a phone's or tablet's window. */

@@ -1,9 +1,7 @@
 import { type Event, News } from "#lib/api";
 import { KLOR, packageName } from "#lib/utils";
-import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
 import type { NodeType, StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import {
   explorerSync,
   type SyncStatus,
@@ -11,19 +9,20 @@ import {
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { Container, define } from "#toolkit/toolkit";
+import { define } from "#toolkit/toolkit";
 import type { LaunchMessage } from "../../launch-message.ts";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import type { HomeFocus } from "../root/root.ts";
-import { application, type ScreenOptions } from "../screen.ts";
+import { application } from "../screen.ts";
 import { TreeChanges } from "./changes.ts";
 import { afterHostSyncs } from "./host-syncs.ts";
 import { InstalledBase } from "./installed-base.ts";
 import { type IBNode, nodeOf } from "./node.ts";
-import { isNodeFilter, NodeView } from "./node-view.ts";
+import { NodeView } from "./node-view.ts";
 import { TreeChoice, type Wish } from "./tree-choice.ts";
-import { type TransientFilter, TreeFilters } from "./tree-filters.ts";
+import { TreeFilters } from "./tree-filters.ts";
 import { TreeHead } from "./tree-head.ts";
+import { TreeMembers } from "./tree-members.ts";
 import { TreeReader } from "./tree-reader.ts";
 
 /** After these syncs the device may have other records. */
@@ -34,21 +33,21 @@ const CHANGING: (SyncType | undefined)[] = ["initial", "reset", "ib", "purge", "
  * changed, "node_loaded" (rows) when the parts of a machine have been read, "node_deleted" (id) when the technician has
  * deleted one, and "reset" when none is chosen any more.
  */
-export class IBTree extends Container<ScreenOptions> {
+export class IBTree extends TreeMembers {
   static override readonly options = { cls: "explorer-tree", layout: "vbox" as const };
 
   readonly meta!: Metamodel;
   /** Where others find nodes, and change them. */
   readonly installedBase = new InstalledBase();
   readonly changes = new TreeChanges(this);
-  readonly #head = TreeHead.create();
-  readonly #filters = TreeFilters.create();
-  readonly #view = NodeView.create({ installedBase: this.installedBase });
+  readonly head = TreeHead.create();
+  readonly filters = TreeFilters.create();
+  readonly view = NodeView.create({ installedBase: this.installedBase });
   readonly #reader = new TreeReader(this.installedBase, {
-    isOpen: (node) => this.#view.isExpanded(node),
-    filters: () => this.#filters.expressions,
+    isOpen: (node) => this.view.isExpanded(node),
+    filters: () => this.filters.expressions,
   });
-  readonly #choice = new TreeChoice(this, this.#view, this.#reader);
+  readonly #choice = new TreeChoice(this, this.view, this.#reader);
   /** Only the tree that was asked for last is shown. */
   #latestLoad = 0;
   #latestMessage?: LaunchMessage;
@@ -56,23 +55,23 @@ export class IBTree extends Container<ScreenOptions> {
 
   protected override initialize(): void {
     super.initialize();
-    this.add([this.#head, this.#filters, this.#view]);
-    this.installedBase.on("change", () => this.#view.showNodes());
+    this.add([this.head, this.filters, this.view]);
+    this.installedBase.on("change", () => this.view.showNodes());
     this.installedBase.on("loaded", (parts: IBNode[]) => {
       const rows = parts.map(({ id: Id, text: Name }) => ({ Id, Name }));
       this.fire("node_loaded", rows);
     });
     // closed again, it can be tried once more
-    this.#view.on("afteritemexpand", (node: IBNode) => this.loadParts(node).catch(() => this.#view.collapseNode(node)));
-    this.#view.on("move", async (node: IBNode, target: IBNode) => {
+    this.view.on("afteritemexpand", (node: IBNode) => this.loadParts(node).catch(() => this.view.collapseNode(node)));
+    this.view.on("move", async (node: IBNode, target: IBNode) => {
       await this.changes.move(node, target);
-      this.#view.expandNode(target);
+      this.view.expandNode(target);
     });
-    this.#head.on("account", () => void this.#load("first place"));
-    this.#head.on("customer", () => this.#choice.chooseCustomer());
-    this.#head.on("options", () => this.toggleOptions());
-    this.#filters.on("change", () => this.#followFilters());
-    this.meta.bind("MODEL.UPDATE", () => this.#filters.offer(this.meta.filters, this.meta.state.filters));
+    this.head.on("account", () => void this.#load("first place"));
+    this.head.on("customer", () => this.#choice.chooseCustomer());
+    this.head.on("options", () => this.toggleOptions());
+    this.filters.on("change", () => this.#followFilters());
+    this.meta.bind("MODEL.UPDATE", () => this.filters.offer(this.meta.filters, this.meta.state.filters));
     this.#followOthers();
   }
 
@@ -96,7 +95,7 @@ export class IBTree extends Container<ScreenOptions> {
 
   /** After a screen that had the keyboard. */
   takeKeyboard(): void {
-    this.#view.focusChoice();
+    this.view.focusChoice();
   }
 
   getSelectedNode(): IBNode | undefined {
@@ -120,7 +119,7 @@ export class IBTree extends Container<ScreenOptions> {
     return accountId ? nodeOf({ Id: accountId }, "ACCOUNT") : undefined;
   }
 
-  /** Does something with the target. Until that has ended, no other application leads to another customer. */
+  /** Does something with the target. Until that has ended, Ferrodesk leads nobody to another customer. */
   async runOnTarget(run: (node: IBNode) => unknown): Promise<void> {
     const node = this.getTarget();
     if (!node) return; // a sync may have taken it away while the menu was open
@@ -149,154 +148,50 @@ export class IBTree extends Container<ScreenOptions> {
   /** Finds a record wherever it is, and chooses it. False when the tree can't show it. */
   async selectTreeNode(recordId: string): Promise<boolean> {
     const node = await this.#reader.find(recordId);
-    return node !== undefined && this.#view.selectNode(node);
+    return node !== undefined && this.view.selectNode(node);
   }
 
   /** Chooses a copy with what it is made of in sight. Its original closes, so that the two stand next to each other. */
   async selectCopy(copy: IBNode, original: IBNode): Promise<void> {
-    this.#view.collapseNode(original);
-    this.#view.expandNode(copy);
+    this.view.collapseNode(original);
+    this.view.expandNode(copy);
     await this.selectTreeNode(copy.id);
   }
 
   /** What the technician adds or moves stays in sight, also while a work order's machines are shown alone. */
   showAlso(recordIds: string[]): void {
-    const { shownAlone } = this.#filters;
+    const { shownAlone } = this.filters;
     shownAlone?.recordIds.push(...recordIds);
-    this.#view.narrowTo(shownAlone?.recordIds);
+    this.view.narrowTo(shownAlone?.recordIds);
   }
-
-  /** Where the nodes are drawn. */
-  getTree(): NodeView {
-    return this.#view;
-  }
-
-  getTreeDataById(): Record<string, IBNode> {
-    return this.installedBase.byId;
-  }
-
-  toggleOptions(): void {
-    this.#filters.setHidden(!this.#filters.isHidden());
-    this.#head.showFilters(this.#filters);
-  }
-
-  getOptionsPanel(): Container {
-    return this.#filters;
-  }
-
-  /** What the ticked filters of the office ask of a machine. */
-  getFilterExpressions(): FilterExpression[] {
-    return this.#filters.expressions;
-  }
-
-  getTransientFilters(): TransientFilter[] {
-    return this.#filters.orders;
-  }
-
-  deleteTransientFilters(): void {
-    this.#filters.removeOrders();
-    void this.#load();
-  }
-
-  /** Leaves out places ("loc"), machines that were swapped ("swap"), or all but those of a work order, by its number. */
-  hideNodes(filter: string): void {
-    this.#narrow(filter, true);
-  }
-
-  showNodes(filter: string): void {
-    this.#narrow(filter, false);
-  }
-
-  enableNodeFilter(filter: string): void {
-    this.#narrow(filter, true);
-  }
-
-  disableNodeFilter(filter: string): void {
-    this.#narrow(filter, false);
-  }
-
-  #narrow(filter: string, isNarrowed: boolean): void {
-    const order = this.#filters.orders.find((each) => each.getAlias() === filter);
-    order?.setChecked(isNarrowed);
-    if (isNodeFilter(filter)) this.#view.hideKind(filter, isNarrowed);
-    this.#lockAccount();
-  }
-
-  enableAccountsMenuBarButton(): void {
-    this.#head.lockAccount(false);
-  }
-
-  disableAccountsMenuBarButton(): void {
-    this.#head.lockAccount(true);
-  }
-
-  /** The machines of a work order have one customer. */
-  #lockAccount(): void {
-    this.#head.lockAccount(this.#filters.shownAlone !== undefined || this.#view.hidesKinds);
-  }
-
-  // What actions change
-
-  /** A machine for each product, or one place. */
-  async addToTree(products: readonly Values[], parent: IBNode, nodeType: NodeType): Promise<void> {
-    if (nodeType === "IB") await this.changes.addMachines(products, parent);
-    else if (nodeType !== "ACCOUNT") await this.changes.addPlace(nodeType, parent);
-  }
-
-  /** Shows a copy that is stored already, next to its original. */
-  addClonedToTree(copy: StoredRecord, original: IBNode, _nodeType: "IB", cascade: boolean): Promise<void> {
-    return this.changes.showCopy(copy, original, cascade);
-  }
-
-  deleteFromTree(node: IBNode): Promise<void> {
-    return this.changes.delete(node);
-  }
-
-  updateRecordName(recordId: string, name: string): void {
-    this.installedBase.rename(recordId, name);
-  }
-
-  /** Of a record to which the rules object. */
-  updateRecordWithErrorStar(recordId: string, name: string): void {
-    this.updateRecordName(recordId, name);
-    this.setTreeNodeTransient(recordId);
-  }
-
-  /** Marks a record that waits for a required value, and all above it; or takes the mark away. */
-  setTreeNodeTransient(recordId: string, isTransient = true): void {
-    this.installedBase.mark(recordId, isTransient);
-  }
-
-  // What others want to see
 
   /** Shows the records from which the explorer was opened, or that its own search has found. */
   async #follow(message: LaunchMessage): Promise<void> {
     const { action, recordIds, accountId, object, sourceRecordName } = message;
     if (action === "SYNC" || !recordIds) return;
-    const isFromBeside = !application().isAppEmbedded() && !message.focused;
+    const isFromFerrodesk = !application().isAppEmbedded() && !message.focused;
     this.#latestMessage = message;
-    if (isFromBeside) await this.workEnds();
+    if (isFromFerrodesk) await this.workEnds();
     if (message !== this.#latestMessage) return;
     const root = application().getRootContainer();
     application().emptyPendingMessage();
-    if (isFromBeside && root.currentView === root.ibSearch) root.handleNavigateBack();
+    if (isFromFerrodesk && root.currentView === root.ibSearch) root.handleNavigateBack();
     if (!accountId) {
-      if (isFromBeside) application().getAppFocus();
+      if (isFromFerrodesk) application().getAppFocus();
       application().showQuickMessage("error", translate("GRLENS001_TAG119"));
-      if (!this.#head.accountId) await this.#load();
+      if (!this.head.accountId) await this.#load();
       return;
     }
-    if (isFromBeside) this.#filters.removeOrders();
-    this.#filters.clear();
-    this.#head.accountId = accountId;
+    if (isFromFerrodesk) this.filters.removeOrders();
+    this.filters.clear();
+    this.head.accountId = accountId;
     const isOrder = object === packageName("Service_Order__c");
-    if (isOrder && sourceRecordName)
-      this.#filters.tickOrder(sourceRecordName, { accountId, recordIds: [...recordIds] });
+    if (isOrder && sourceRecordName) this.filters.tickOrder(sourceRecordName, { accountId, recordIds: [...recordIds] });
     // an order without machines leads to its customer
     await this.#load(isOrder && !sourceRecordName ? "first place" : { recordIds, tellsOfMissing: true });
   }
 
-  /** What an action makes, and what is answered or chosen in a popup, is meant for the record that is shown. */
+  /** Ends when no action runs and no popup is open: what they lead to is meant for the record that is shown. */
   async workEnds(isOtherwiseBusy = () => false): Promise<void> {
     const isAtWork = () => this.#runningActions > 0 || document.querySelector(".x-floating") !== null;
     while (isAtWork() || isOtherwiseBusy()) await new Promise((pass) => setTimeout(pass, 100));
@@ -304,14 +199,14 @@ export class IBTree extends Container<ScreenOptions> {
 
   /** A work order's machines may be another customer's. */
   #followFilters(): void {
-    const { shownAlone } = this.#filters;
-    if (shownAlone) this.#head.accountId = shownAlone.accountId;
+    const { shownAlone } = this.filters;
+    if (shownAlone) this.head.accountId = shownAlone.accountId;
     void this.#load(shownAlone && { recordIds: shownAlone.recordIds });
   }
 
   #clearFilters(): void {
-    if (!this.#filters.isTicked) return;
-    this.#filters.clear();
+    if (!this.filters.isTicked) return;
+    this.filters.clear();
     void this.#load();
   }
 
@@ -320,19 +215,20 @@ export class IBTree extends Container<ScreenOptions> {
     // a data sync removes records before its end
     const mayShowRemoved = type === "canceled" && syncType === "incremental" && this.installedBase.top.length > 0;
     if (!mayShowRemoved && (type !== "complete" || !CHANGING.includes(syncType))) return;
-    if (syncType === "initial") this.#head.accountId = undefined;
-    if (syncType === "purge" || syncType === "reset") this.#filters.removeOrders();
+    if (syncType === "initial") this.head.accountId = undefined;
+    if (syncType === "purge" || syncType === "reset") this.filters.removeOrders();
     void this.readAnew();
   }
-
-  // Showing the tree as it is now
 
   /** The technician waits for another tree. Without a wish the choice stays. */
   async #load(wish?: Wish): Promise<void> {
     if (wish) this.#choice.wishFor(wish);
     application().blockUI();
-    await this.#read(false);
-    application().unblockUI();
+    try {
+      await this.#read(false);
+    } finally {
+      application().unblockUI();
+    }
   }
 
   /** Records have changed, and the technician goes on working meanwhile. */
@@ -346,24 +242,24 @@ export class IBTree extends Container<ScreenOptions> {
     const isLatest = () => load === this.#latestLoad;
     try {
       const { revision } = this.installedBase;
-      const accountId = await this.#head.findAccount(isAfterSync);
-      this.#view.renewIds(currentIdOf);
+      const accountId = await this.head.findAccount(isAfterSync);
+      this.view.renewIds(currentIdOf);
       const { top, records } = await this.#reader.read(accountId);
       if (!isLatest()) return;
       // what the technician has changed meanwhile may be missing in what was read
       if (revision !== this.installedBase.revision) return await this.#read(isAfterSync);
-      const wasOpen = this.#view.isChoiceOpen;
-      const shownAlone = this.#filters.shownAlone?.recordIds.map(currentIdOf);
-      this.#view.setEmptyText(translate("GRLENS001_TAG123")); // not before one knows
+      const wasOpen = this.view.isChoiceOpen;
+      const shownAlone = this.filters.shownAlone?.recordIds.map(currentIdOf);
+      this.view.setEmptyText(translate("GRLENS001_TAG123")); // not before one knows
       // a tree comes with its customer: new records are made for that one
-      this.#view.keepChoiceInSight(() => {
+      this.view.keepChoiceInSight(() => {
         this.installedBase.replace(top, records.transients);
-        this.#view.narrowTo(shownAlone);
+        this.view.narrowTo(shownAlone);
       });
       this.#tellAccount(accountId);
-      this.#view.setAriaLabel(this.#head.showAccount(records.accounts));
-      this.#head.showFilters(this.#filters);
-      this.#lockAccount();
+      this.view.setAriaLabel(this.head.showAccount(records.accounts));
+      this.head.showFilters(this.filters);
+      this.lockAccount();
       for (const id of shownAlone ?? []) await this.#reader.find(id);
       await this.#reader.findIncomplete();
       if (isLatest()) await this.#choice.settle(isLatest, { wasOpen, isAfterSync });

@@ -1,0 +1,121 @@
+import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
+import type { NodeType, StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { Container } from "#toolkit/toolkit";
+import type { ScreenOptions } from "../screen.ts";
+import type { TreeChanges } from "./changes.ts";
+import type { InstalledBase } from "./installed-base.ts";
+import type { IBNode } from "./node.ts";
+import { isNodeFilter, type NodeView } from "./node-view.ts";
+import type { TransientFilter, TreeFilters } from "./tree-filters.ts";
+import type { TreeHead } from "./tree-head.ts";
+
+/** The members of the tree by which other modules and an office's own code change and narrow it. */
+export abstract class TreeMembers extends Container<ScreenOptions> {
+  abstract readonly installedBase: InstalledBase;
+  abstract readonly changes: TreeChanges;
+  abstract readonly head: TreeHead;
+  abstract readonly filters: TreeFilters;
+  abstract readonly view: NodeView;
+
+  abstract refreshContent(): void;
+
+  /** Where the nodes are drawn. */
+  getTree(): NodeView {
+    return this.view;
+  }
+
+  getTreeDataById(): Record<string, IBNode> {
+    return this.installedBase.byId;
+  }
+
+  toggleOptions(): void {
+    this.filters.setHidden(!this.filters.isHidden());
+    this.head.showFilters(this.filters);
+  }
+
+  getOptionsPanel(): Container {
+    return this.filters;
+  }
+
+  /** What the ticked filters of the office ask of a machine. */
+  getFilterExpressions(): FilterExpression[] {
+    return this.filters.expressions;
+  }
+
+  getTransientFilters(): TransientFilter[] {
+    return this.filters.orders;
+  }
+
+  deleteTransientFilters(): void {
+    this.filters.removeOrders();
+    this.refreshContent();
+  }
+
+  /** Leaves out places ("loc"), machines that were swapped ("swap"), or all but those of a work order, by its number. */
+  hideNodes(filter: string): void {
+    this.#narrow(filter, true);
+  }
+
+  showNodes(filter: string): void {
+    this.#narrow(filter, false);
+  }
+
+  enableNodeFilter(filter: string): void {
+    this.#narrow(filter, true);
+  }
+
+  disableNodeFilter(filter: string): void {
+    this.#narrow(filter, false);
+  }
+
+  #narrow(filter: string, isNarrowed: boolean): void {
+    const order = this.filters.orders.find((each) => each.getAlias() === filter);
+    order?.setChecked(isNarrowed);
+    if (isNodeFilter(filter)) this.view.hideKind(filter, isNarrowed);
+    this.lockAccount();
+  }
+
+  enableAccountsMenuBarButton(): void {
+    this.head.lockAccount(false);
+  }
+
+  disableAccountsMenuBarButton(): void {
+    this.head.lockAccount(true);
+  }
+
+  /** The machines of a work order have one customer. */
+  protected lockAccount(): void {
+    this.head.lockAccount(this.filters.shownAlone !== undefined || this.view.hidesKinds);
+  }
+
+  /** Adds a machine for each product, or one place. */
+  async addToTree(products: readonly Values[], parent: IBNode, nodeType: NodeType): Promise<void> {
+    if (nodeType === "IB") await this.changes.addMachines(products, parent);
+    else if (nodeType !== "ACCOUNT") await this.changes.addPlace(nodeType, parent);
+  }
+
+  /** Shows a copy that is stored already, next to its original. */
+  addClonedToTree(copy: StoredRecord, original: IBNode, _nodeType: "IB", cascade: boolean): Promise<void> {
+    return this.changes.showCopy(copy, original, cascade);
+  }
+
+  deleteFromTree(node: IBNode): Promise<void> {
+    return this.changes.delete(node);
+  }
+
+  updateRecordName(recordId: string, name: string): void {
+    this.installedBase.rename(recordId, name);
+  }
+
+  /** For a record to which the rules object. */
+  updateRecordWithErrorStar(recordId: string, name: string): void {
+    this.updateRecordName(recordId, name);
+    this.setTreeNodeTransient(recordId);
+  }
+
+  /** Marks a record that waits for a required value, and all above it; or takes the mark away. */
+  setTreeNodeTransient(recordId: string, isTransient = true): void {
+    this.installedBase.mark(recordId, isTransient);
+  }
+}
