@@ -6,7 +6,7 @@ import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { allIsFetched } from "./all-due.ts";
 import { creatingAnew, creatingIfMissing, NAMES, tablesLeftEmpty, UNSENT } from "./own-tables.ts";
-import { placeRecords } from "./placement.ts";
+import { placingRecords } from "./placement.ts";
 import { IBSyncProvider } from "./providers/installed-products.ts";
 import { LocationSyncProvider } from "./providers/locations.ts";
 import { AccountSyncProvider, ProductSyncProvider } from "./providers/products-and-accounts.ts";
@@ -43,7 +43,7 @@ export async function download(sync: SyncRun, first?: () => Promise<void>): Prom
 
 /** Moves all that a run has downloaded into the device's tables, and writes down when: everything or nothing. */
 export async function finish(sync: SyncRun, providers: SyncProvider[]): Promise<void> {
-  const placed = await placeRecords(sync);
+  const placed = await placingRecords(sync);
   const cached = { ...timesOf(sync), ...(await userInfoOf(sync)) };
   if (sync.isOver) throw new Error("The sync is over");
   for (const provider of providers) provider.tell("status");
@@ -88,11 +88,11 @@ function forgettingGivenUp({ givenUp }: SyncRun): Sql[] {
 }
 
 /** The run's beginning, not its end: what the org changes meanwhile belongs to the next run. */
-function timesOf({ type, isInitial, http, startedAt }: SyncRun): Partial<Cached> {
+function timesOf({ type, isInitial, bringsConfiguration, http, startedAt }: SyncRun): Partial<Cached> {
   const time = http.firstSentAt ?? startedAt;
   return {
     ...((isInitial || type === "incremental") && { LastDataSyncTime: time }),
-    ...((isInitial || type === "config") && { LastConfigSyncTime: time }),
+    ...(bringsConfiguration && { LastConfigSyncTime: time }),
   };
 }
 

@@ -1,10 +1,10 @@
 /**
  * How downloaded records get from a run's copies into the device's tables. Which way depends on the sync:
  *
- * - `replace`: a first sync puts its copies in the place of the tables;
- * - `renew`: the same, but the technician's unsent work moves into the new tables, or all records for a configuration sync;
- * - `merge`: a data sync writes changed records into the tables, except where something unsent waits;
- * - `thinOut`: a purge removes the records that it hasn't found again.
+ * - `replacing`: a first sync puts its copies in the place of the tables;
+ * - `renewing`: the same, but the technician's unsent work moves into the new tables, or all records for a configuration sync;
+ * - `merging`: a data sync writes changed records into the tables, except where something unsent waits;
+ * - `thinningOut`: a purge removes the records that it hasn't found again.
  *
  * All these statements run as one, so that the device has either the old tables or the new ones.
  */
@@ -17,20 +17,20 @@ import { isHidden, readStoredDescribe } from "./describes.ts";
 import { UNSENT_IDS_OF_EXPLORER } from "./own-tables.ts";
 import { copyOf, dataObjects, type SyncRun } from "./sync-run.ts";
 
-export async function placeRecords(sync: SyncRun): Promise<string[]> {
+export async function placingRecords(sync: SyncRun): Promise<Sql[]> {
   const place = placementFor(sync);
   return (await Promise.all(dataObjects().map(place))).flat();
 }
 
-function placementFor(sync: SyncRun): (objectName: string) => string[] | Promise<string[]> {
+function placementFor(sync: SyncRun): (objectName: string) => Sql[] | Promise<Sql[]> {
   if (sync.type === "config")
-    return async (name) => ((await newFields(sync, name)).length > 0 ? renew(sync, name) : []);
+    return async (name) => ((await newFields(sync, name)).length > 0 ? renewing(sync, name) : []);
   if (sync.type === "purge") return thinningOut;
-  if (!sync.isInitial) return (objectName) => merge(sync, objectName);
-  return sync.keepsUnsent ? (objectName) => renew(sync, objectName) : replace;
+  if (!sync.isInitial) return (objectName) => merging(sync, objectName);
+  return sync.keepsUnsent ? (objectName) => renewing(sync, objectName) : replacing;
 }
 
-function replace(objectName: string): Sql[] {
+function replacing(objectName: string): Sql[] {
   const [table, copy] = [objectName, copyOf(objectName)].map(sqlName) as [string, string];
   const indexes = SQLSchema.getTableSchema(objectName).indexes.map(
     (column) => `CREATE INDEX ${sqlName(`${objectName}_${column}`)} ON ${table} (${sqlName(column)})`,
@@ -42,11 +42,11 @@ function replace(objectName: string): Sql[] {
  * Puts a new table in place that keeps the technician's unsent work. A configuration sync keeps all records, and takes
  * from the copy only the fields that he hasn't seen before.
  */
-async function renew(sync: SyncRun, objectName: string): Promise<string[]> {
+async function renewing(sync: SyncRun, objectName: string): Promise<Sql[]> {
   const news = await newFields(sync, objectName);
   const stored = await columnsOf(objectName);
   const columns = [...stored.keys()];
-  if (columns.length === 0) return replace(objectName);
+  if (columns.length === 0) return replacing(objectName);
   const copy = copyOf(objectName);
   const { fields } = SQLSchema.getTableSchema(objectName);
   // what was typed in fields that the office hides now waits there until they are shown again
@@ -65,11 +65,11 @@ async function renew(sync: SyncRun, objectName: string): Promise<string[]> {
       const isTyped = `(${sqlName(name)} <> '' OR Id IN (${changed}))`;
       return copying(objectName, copy, ["Id", name], `${isUnsent} AND ${isTyped}`, withoutPoint);
     }),
-    ...replace(objectName),
+    ...replacing(objectName),
   ];
 }
 
-async function merge(sync: SyncRun, objectName: string): Promise<string[]> {
+async function merging(sync: SyncRun, objectName: string): Promise<Sql[]> {
   const isFree = `Id NOT IN (${UNSENT_IDS_OF_EXPLORER}) AND Id NOT IN (${sqlLiteral(sync.state.conflicted)})`;
   const copy = copyOf(objectName);
   const columns = await commonColumns(objectName);

@@ -2,7 +2,6 @@ import { EventDispatcher, News } from "#lib/api";
 import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { type Cached, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
-import { changeInFerrodesk } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 import { Http, RequestCanceled } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
 import type { DisplayTag } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import {
@@ -20,33 +19,11 @@ import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.mo
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
 import { execQuery, readOrRetry, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { readTakingBack } from "./discarded-edits.ts";
-import { download, finish } from "./downloads.ts";
 import { UNSENT_IDS_OF_EXPLORER } from "./own-tables.ts";
-import { ConfigSyncProvider } from "./providers/configuration.ts";
-import { IncrementalSyncProvider } from "./providers/incremental.ts";
-import { NewFieldsProvider } from "./providers/new-fields.ts";
-import type { SyncProvider } from "./providers/sync-provider.ts";
 import { TranslationProvider } from "./providers/translations.ts";
-import { machinesToKeep, machinesWithUnsentWork } from "./purge.ts";
 import { noteStored, type StoredRecords, SyncRun } from "./sync-run.ts";
-import { tellOfClosedFields } from "./upload/closed-fields.ts";
+import { SYNCS } from "./syncs.ts";
 import { tellOfLostEdits } from "./upload/lost-edits.ts";
-import { settleNewRecords } from "./upload/new-records.ts";
-
-/**
- * The message at the beginning of a run, and how many steps its progress bar has. Runs without steps go on behind the
- * screens.
- */
-const RUNS: Record<SyncType, { msg?: string; steps?: number }> = {
-  initial: { msg: "Starting Initial Sync", steps: 9 },
-  reset: { msg: "Starting Initial Sync", steps: 9 },
-  ib: { msg: "Starting IB sync", steps: 6 },
-  config: { msg: "Downloading Configuration", steps: 3 },
-  purge: { msg: "Starting Data Purge", steps: 7 },
-  incremental: { msg: "Starting Data Sync" },
-  insert_local_records: {},
-};
 
 /** Syncs the explorer's own database, and tells its screens who works with it and what the records are made of. */
 export class Service extends EventDispatcher implements SyncService {
@@ -59,9 +36,9 @@ export class Service extends EventDispatcher implements SyncService {
   /** There is one run at a time. A second one waits, unless both show their progress on the screen: then it is ignored. */
   start(order?: SyncOrder): void {
     if (!order || explorer().isAppEmbedded()) return;
-    if (!(order.type in RUNS)) logger().warning("Invalid sync type!");
+    if (!(order.type in SYNCS)) logger().warning("Invalid sync type!");
     else if (!this.#sync) void this.#run(order);
-    else if (!RUNS[order.type].steps || !RUNS[this.#sync.type].steps) this.#waiting.push(order);
+    else if (!SYNCS[order.type].steps || !SYNCS[this.#sync.type].steps) this.#waiting.push(order);
   }
 
   notify(status: SyncStatus): void {
@@ -72,7 +49,7 @@ export class Service extends EventDispatcher implements SyncService {
   /** Tells everybody once how it has ended, when the next run may begin. */
   async #run(order: SyncOrder): Promise<void> {
     const { type: syncType } = order;
-    const { msg, steps } = RUNS[syncType];
+    const { msg, steps } = SYNCS[syncType];
     const sync = new SyncRun(order);
     this.#sync = sync;
     this.#state = sync.state;
@@ -101,43 +78,8 @@ export class Service extends EventDispatcher implements SyncService {
     if (!sync.isInitial && (!(await cached("LastConfigSyncTime")) || (await this.hasUserChanged()))) {
       throw new Error("This device has no data of yours yet. Please find and get machines first.");
     }
-    const first: SyncProvider[] = [];
-    switch (sync.type) {
-      case "incremental":
-        return new IncrementalSyncProvider(sync).run();
-      case "insert_local_records":
-        return new IncrementalSyncProvider(sync).putInsertRequested(sync.recordIds);
-      case "purge":
-        this.notify({ msg: "Before starting data purge" });
-        this.notify({ type: "step", msg: "Starting Data Purge" });
-        await settleNewRecords(sync);
-        sync.IBs = await machinesToKeep();
-        break;
-      case "initial":
-        sync.keepsUnsent = !(await this.hasUserChanged());
-        if (sync.keepsUnsent) {
-          await settleNewRecords(sync);
-          sync.IBs.push(...(await machinesWithUnsentWork()));
-        } else first.push(new TranslationProvider(sync)); // when the page was opened, there may have been no network
-        first.push(new ConfigSyncProvider(sync));
-        break;
-      case "ib":
-        await settleNewRecords(sync);
-        break;
-      case "reset":
-        first.push(new TranslationProvider(sync), new ConfigSyncProvider(sync));
-        break;
-      case "config":
-        first.push(new ConfigSyncProvider(sync), new NewFieldsProvider(sync));
-        break;
-    }
-    for (const provider of first) await provider.run();
-    if (sync.type === "config" || sync.keepsUnsent) await tellOfClosedFields(sync);
-    const providers = [...first, ...(sync.type === "config" ? [] : await download(sync))];
-    const takingBack = sync.type === "reset" ? await readTakingBack() : [];
-    await finish(sync, providers);
-    await changeInFerrodesk(takingBack);
-    if (first.length === 0) return;
+    await SYNCS[sync.type].perform(sync);
+    if (!sync.bringsConfiguration) return;
     resetAllJSCaches();
     await refillMetadataCaches(this);
   }

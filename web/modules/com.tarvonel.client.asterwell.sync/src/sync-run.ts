@@ -88,6 +88,10 @@ export class SyncRun {
     return this.type === "initial" || this.type === "reset";
   }
 
+  get bringsConfiguration(): boolean {
+    return this.isInitial || this.type === "config";
+  }
+
   describe(objectName: string): ObjectDescribe {
     const describe = this.describes.get(objectName);
     if (!describe) throw new Error(`The device has no describe of ${objectName}`);

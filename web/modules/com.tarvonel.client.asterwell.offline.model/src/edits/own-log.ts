@@ -23,7 +23,7 @@ export const MODIFIED_ONLINE = "Conflict: Record modified online";
 
 let latest = 0;
 
-export function entryIn(table: LogTable, Id: string, ObjectName: string, more: Partial<LoggedRecord> = {}): Sql {
+export function addingEntry(table: LogTable, Id: string, ObjectName: string, more: Partial<LoggedRecord> = {}): Sql {
   const Operation = isLocalId(Id) ? "insert" : "update";
   return insertInto<string>(table, {
     Id,
@@ -60,7 +60,7 @@ export function editsIn(base: FieldValues, record: SqlRow): Edit {
   return { base, mine: Object.fromEntries(Object.keys(base).map((name) => [name, record[name]])) };
 }
 
-export function withoutEntries(recordIds: readonly string[]): Sql[] {
+export function removingEntries(recordIds: readonly string[]): Sql[] {
   return ["ClientSyncLog", "ClientSyncLogTransient"].map((table) => deleteFrom<string>(table, { Id: recordIds }));
 }
 

@@ -37,15 +37,15 @@ import type { Values } from "../requests.ts";
 import { changeLog, currentIdOf } from "./change-log.ts";
 import { isComplete, type RequiredFields } from "./complete-records.ts";
 import {
+  addingEntry,
   baseIn,
-  entryIn,
   type LoggedRecord,
   logged,
   markingPending,
   openingDecision,
   readEntries,
   readIdsOnTheirWay,
-  withoutEntries,
+  removingEntries,
 } from "./own-log.ts";
 
 /** A change of one record. */
@@ -98,7 +98,7 @@ export class SyncData extends BaseObject {
 
   /** The next sync won't send the record. */
   static deleteSyncLog(recordId: string): Outcome<void> {
-    const removal = withoutEntries(changeLog().allIdsOf(recordId));
+    const removal = removingEntries(changeLog().allIdsOf(recordId));
     const work = SyncData.inTurn(() => runAsOne([...removal, ...(host() ? [] : [markingPending()])]));
     return Deferred.of(work).then(() => tellStatus(recordId, true));
   }
@@ -273,7 +273,7 @@ function withServerId(value: Values[string]): Values[string] {
 function incompleteEntry({ objectName, values, isComplete }: Planned): string[] {
   const ids = changeLog().allIdsOf(values.Id);
   const removal = deleteFrom("ClientSyncLogTransient", { Id: ids });
-  return isComplete ? [removal] : [removal, entryIn("ClientSyncLogTransient", ids[0]!, objectName)];
+  return isComplete ? [removal] : [removal, addingEntry("ClientSyncLogTransient", ids[0]!, objectName)];
 }
 
 /**
@@ -293,7 +293,7 @@ function foundBy({ fields, difference, before, asRead }: Planned): FieldValues {
 function ownEntries(edit: Planned, waiting: readonly LoggedRecord[]): Sql[] {
   const { objectName, operation, values, fields, isComplete, isStored } = edit;
   const ids = changeLog().allIdsOf(values.Id);
-  if (operation === "delete") return [...withoutEntries(ids), deleteFrom("ClientSyncConflict", { Id: ids })];
+  if (operation === "delete") return [...removingEntries(ids), deleteFrom("ClientSyncConflict", { Id: ids })];
   const table = isComplete ? "ClientSyncLog" : "ClientSyncLogTransient";
   const earlier = waiting.find(({ Id }) => ids.includes(Id));
   if (operation === "update" && fields.length === 0 && !earlier) return [];
@@ -302,8 +302,8 @@ function ownEntries(edit: Planned, waiting: readonly LoggedRecord[]): Sql[] {
   const isWhole = !before || (isStored && operation === "update");
   const base = isWhole ? undefined : { ...changed, ...before };
   return [
-    ...withoutEntries(ids),
-    entryIn(table, ids[0]!, objectName, logged(base)),
+    ...removingEntries(ids),
+    addingEntry(table, ids[0]!, objectName, logged(base)),
     ...(fields.length > 0 ? [openingDecision(ids)] : []),
   ];
 }

@@ -1,4 +1,5 @@
 import { KLOR, packageName } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import {
   changeInFerrodesk,
@@ -62,7 +63,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     await this.#noteUpdated();
   }
 
-  override cleanup(): string[] {
+  override cleanup(): Sql[] {
     return this.#givenUp.flatMap(notingGivenUp);
   }
 
@@ -82,8 +83,8 @@ export class IncrementalSyncProvider extends SyncProvider {
   }
 
   /**
-   * What was sent has come back, too, or came with an earlier run, and the power went before Ferrodesk heard of it. With
-   * changes that still wait, a record isn't as the org has it.
+   * Notes which records are now as the org has them, so that Ferrodesk may unlock them. That includes those that are
+   * still locked there, since the power may have gone after an earlier run, but none with changes that still wait.
    */
   async #noteUpdated(): Promise<void> {
     const locked = await readFromFerrodesk("InstallBaseLock", ["Id", "Object_Name"], "Id").catch(() => []);

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import { fieldRows, SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
@@ -26,7 +27,7 @@ export class DescribeObjectProvider extends SyncProvider {
     return describe;
   }
 
-  override cleanup(): string[] {
+  override cleanup(): Sql[] {
     const describes = [...this.sync.describes.values()];
     const fields = describes.flatMap((describe) => fieldRows(describe.name, describe, 0));
     const numbered = fields.map((field, index) => ({ ...field, local_id: index + 1 }));

@@ -1,5 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR, packageName } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import { type Failure, RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { explorerSync, type SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
@@ -50,7 +51,7 @@ export abstract class SyncProvider extends BaseObject {
    * Statements that write what was downloaded into the device's tables. They run together with those of the whole run, or
    * not at all.
    */
-  cleanup(): string[] {
+  cleanup(): Sql[] {
     return [];
   }
 

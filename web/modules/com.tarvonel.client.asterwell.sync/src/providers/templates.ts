@@ -32,7 +32,7 @@ export class IBTemplateSyncProvider extends SyncProvider {
     this.sync.templates = [...stored, ...this.#templates];
   }
 
-  override cleanup(): string[] {
+  override cleanup(): Sql[] {
     return this.#templates.flatMap(storing);
   }
 }

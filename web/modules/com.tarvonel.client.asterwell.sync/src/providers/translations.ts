@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql-literal";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { creatingAnew } from "../own-tables.ts";
@@ -18,7 +19,7 @@ export class TranslationProvider extends SyncProvider {
     if (!Array.isArray(this.#texts)) throw new Error("The org has sent no texts");
   }
 
-  override cleanup(): string[] {
+  override cleanup(): Sql[] {
     const tags = this.#texts.map(({ Key, Text }) => ({ module_id: "", tag_id: Key, value: Text }));
     return [
       ...creatingAnew("Translations"),

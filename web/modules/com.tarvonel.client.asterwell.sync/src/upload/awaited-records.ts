@@ -2,7 +2,7 @@ import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/s
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { AWAITS_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import type { SyncRun } from "../sync-run.ts";
-import { refusal } from "./conflicts.ts";
+import { notingRefusal } from "./conflicts.ts";
 import { readWaiting } from "./waiting-changes.ts";
 
 /**
@@ -14,7 +14,7 @@ export async function tellOfAwaited(sync: SyncRun): Promise<void> {
   const held = [...(await readWaiting(sync, "insert")), ...(await readWaiting(sync, "update"))];
   const notes = held.flatMap(({ Id, objectName, localReferences }) => {
     const awaited = localReferences.find((id) => sync.awaited[id]);
-    return awaited ? refusal(Id, objectName, `${AWAITS_APPLICATION} ${sync.awaited[awaited]}`) : [];
+    return awaited ? notingRefusal(Id, objectName, `${AWAITS_APPLICATION} ${sync.awaited[awaited]}`) : [];
   });
   if (notes.length > 0) await SyncData.inTurn(() => runAsOne(notes));
 }

@@ -12,7 +12,7 @@ import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.mod
 import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
 import { notingMoved } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import type { SyncRun } from "../sync-run.ts";
-import { CHANGED_SINCE, refusal } from "./conflicts.ts";
+import { CHANGED_SINCE, notingRefusal } from "./conflicts.ts";
 import { type Change, mergeWithOrg } from "./merged-changes.ts";
 import { notingSent } from "./sent-values.ts";
 import { AT_ONCE, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
@@ -95,7 +95,7 @@ function toSend(sync: SyncRun, { objectName, record, edits }: WaitingChange): { 
 /** Removes the entry of a change that the org has taken. One that was made since then has another time, and stays. */
 function settling({ Id, objectName, changedAt, hidden, edits, record }: WaitingChange, status?: Status): Sql[] {
   if (!status) return [];
-  if (!status.success) return [refusal(Id, objectName, status.message ?? "")];
+  if (!status.success) return [notingRefusal(Id, objectName, status.message ?? "")];
   const entry = { Id, LastModifiedDate: changedAt };
   const isAllSent = Object.keys(hidden).length === 0;
   return [

@@ -4,7 +4,7 @@ import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.mo
 import { closedFields, lossOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { isHidden, readStoredDescribe } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
-import { noticeOfLoss } from "./conflicts.ts";
+import { notingLoss } from "./conflicts.ts";
 import { readUntold, sentObjects } from "./waiting-changes.ts";
 
 /**
@@ -25,7 +25,7 @@ export async function tellOfClosedFields(sync: SyncRun): Promise<void> {
     const closed = closedFields(before.fields, now).filter(({ name }) => shown.has(name));
     const notices = changes.flatMap(({ Id, edits, record }) => {
       const typed = closed.filter(({ name }) => edits && name in edits.base);
-      return typed.length > 0 ? noticeOfLoss(Id, objectName, lossOf(typed, record)) : [];
+      return typed.length > 0 ? notingLoss(Id, objectName, lossOf(typed, record)) : [];
     });
     if (notices.length > 0) await SyncData.inTurn(() => runAsOne(notices));
   }

@@ -12,7 +12,7 @@ export const CHANGED_SINCE = "LMD conflict";
  * Notes why the org has refused a record, in place of the reason before. Changes are tried again with the next sync. What
  * the technician has decided while this sync was asking the org still counts.
  */
-export function refusal(Id: string, ObjectName: string, Message: string): Sql {
+export function notingRefusal(Id: string, ObjectName: string, Message: string): Sql {
   const Action = isLocalId(Id) ? "" : "CLIENT_OVERRIDE";
   return noting({ Id, ObjectName, Type: "error", Message, Action });
 }
@@ -24,7 +24,7 @@ export const forgetAskedAbout = `DELETE FROM ClientCache WHERE Key LIKE 'AskedAb
  * Notes that others have changed the record, and their version: the technician decides about that one, and about nothing
  * later.
  */
-export function dispute(Id: string, ObjectName: string, version: { LastModifiedDate: string }): Sql[] {
+export function notingDispute(Id: string, ObjectName: string, version: { LastModifiedDate: string }): Sql[] {
   const CreatedDate = `${version.LastModifiedDate.replace(" ", "T")}.000Z`;
   return [
     noting({ Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, CreatedDate, Action: "" }),
@@ -33,7 +33,7 @@ export function dispute(Id: string, ObjectName: string, version: { LastModifiedD
 }
 
 /** Notes that nothing is left of what the technician had changed, so that the org's version is fetched. */
-export function yielding(Id: string, ObjectName: string): Sql {
+export function notingYield(Id: string, ObjectName: string): Sql {
   return noting({ Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, Action: "SERVER_OVERRIDE" });
 }
 
@@ -47,7 +47,7 @@ function noting(conflict: Record<string, string>): Sql {
 }
 
 /** Notes that something typed gets lost. Where the record has a conflict already, the technician reads both. */
-export function noticeOfLoss(Id: string, ObjectName: string, Message: string): Sql {
+export function notingLoss(Id: string, ObjectName: string, Message: string): Sql {
   return `${adding({ Id, ObjectName, Type: "error", Message, Action: "" })} ON CONFLICT (Id) DO UPDATE
     SET Message = Message || '; ' || excluded.Message,
       Action = iif(Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE'), Action, '')`;

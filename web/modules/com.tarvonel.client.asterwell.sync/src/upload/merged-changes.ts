@@ -9,7 +9,7 @@ import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { merge } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import type { SyncRun } from "../sync-run.ts";
-import { dispute, yielding } from "./conflicts.ts";
+import { notingDispute, notingYield } from "./conflicts.ts";
 import { readSent } from "./sent-values.ts";
 import type { WaitingChange } from "./waiting-changes.ts";
 
@@ -35,13 +35,15 @@ export async function mergeWithOrg(
     const { Id, objectName } = before;
     const [version, gone] = [versions.get(Id), sent.get(Id)];
     const change = version ? stillWanted(sync, before, gone) : before;
-    const until = change && undisputedUntil(sync, change, version, gone);
-    const isObjected = until === before.until; // the org would do so for ever
-    if (!change) notes.push(yielding(Id, objectName));
-    else if (!until || isObjected)
-      notes.push(...dispute(Id, objectName, version ?? { LastModifiedDate: begunAt(sync) }));
-    else undisputed.push({ ...change, until });
-    if (change?.decided && until && version) notes.push(...beginningAt(version, change));
+    if (!change) {
+      notes.push(notingYield(Id, objectName));
+      continue;
+    }
+    const until = undisputedUntil(sync, change, version, gone);
+    const isNews = until !== before.until; // else the org would object again and again
+    if (until && isNews) undisputed.push({ ...change, until });
+    else notes.push(...notingDispute(Id, objectName, version ?? { LastModifiedDate: begunAt(sync) }));
+    if (change.decided && until && version) notes.push(...beginningAt(version, change));
   }
   return { undisputed, notes };
 }

@@ -24,7 +24,7 @@ import {
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { type Copy, editsToCarryOver } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
 import { dataObjects, type SyncRun } from "../sync-run.ts";
-import { noticeOfLoss } from "./conflicts.ts";
+import { notingLoss } from "./conflicts.ts";
 import { readSent } from "./sent-values.ts";
 
 export interface TakenRecord {
@@ -54,7 +54,7 @@ export function replacingStatements(sync: SyncRun, objectName: string, taken: re
     // what was typed since changes what the org has
     ...["ClientSyncLog", "ClientSyncLogTransient"].map((log) => replaceIds(log, "Id", taken, "Operation = 'update'")),
     deleteFrom("ClientSyncConflict", { Id: localIds }),
-    ...taken.flatMap(({ serverId, loss }) => (loss ? noticeOfLoss(serverId, objectName, loss) : [])),
+    ...taken.flatMap(({ serverId, loss }) => (loss ? notingLoss(serverId, objectName, loss) : [])),
     deleteFrom("SyncDependentLog", { local_id: localIds }),
     ...placesOfIds(sync, objectName).map(([table, column]) => replaceIds(table, column, taken)),
   ];

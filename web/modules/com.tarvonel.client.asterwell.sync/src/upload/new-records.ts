@@ -16,10 +16,10 @@ import { notingMade } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { ownerOfPlaced } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/placed-machines";
 import { askDescribe, isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
-import { refusal } from "./conflicts.ts";
+import { notingRefusal } from "./conflicts.ts";
 import { draftStatements, joiningStatements, replacingStatements, type TakenRecord } from "./new-ids.ts";
 import { notingSent, renamingSent } from "./sent-values.ts";
-import { type Attempt, findTaken, noting, readAttempt, readBeginning, type SentRecord } from "./unanswered.ts";
+import { type Attempt, findTaken, notingAttempt, readAttempt, readBeginning, type SentRecord } from "./unanswered.ts";
 import { AT_ONCE, readWaiting, sentObjects, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
 interface Status {
@@ -93,7 +93,7 @@ async function beginAttempt(sync: SyncRun, wanted: readonly string[]): Promise<A
     const sent = attempt.records.map(({ localId, changedAt, values }) => {
       return notingSent(localId, changedAt, toStoredValues(objectName, { ...values }));
     });
-    await runAsOne([noting(attempt), ...sent]); // from here on nobody deletes them
+    await runAsOne([notingAttempt(attempt), ...sent]); // from here on nobody deletes them
     return attempt;
   });
 }
@@ -204,7 +204,7 @@ async function takeAnswer(sync: SyncRun, left: Attempt, answered: readonly Answe
   const refused = answered.filter(({ record, serverId, message }) => {
     return !serverId && !sync.wasInUse(record.localId, message);
   });
-  const refusals = refused.map(({ record, message = "" }) => refusal(record.localId, left.objectName, message));
+  const refusals = refused.map(({ record, message = "" }) => notingRefusal(record.localId, left.objectName, message));
   await takeOver(sync, left, taken, refusals);
   for (const { record } of refused) sync.refused.add(record.localId);
 }
@@ -221,14 +221,14 @@ async function takeOver(
     const drafts = await draftStatements(taken);
     const replacing = replacingStatements(sync, left.objectName, taken);
     const made = left.objectName === packageName("Installed_Product__c") ? taken : [];
-    const notes = [...taken.flatMap(remember), ...notingMade(made.map(({ serverId }) => serverId))];
-    await runAsOne([...joining, ...replacing, ...drafts, ...notes, ...also, noting(left)]);
+    const notes = [...taken.flatMap(remembering), ...notingMade(made.map(({ serverId }) => serverId))];
+    await runAsOne([...joining, ...replacing, ...drafts, ...notes, ...also, notingAttempt(left)]);
   });
   sync.state.insertRecordsMap.push(...taken.map(({ localId, serverId: remoteId }) => ({ localId, remoteId })));
 }
 
 /** Ferrodesk may ask for a record long after it was sent. */
-function remember({ localId, serverId }: TakenRecord): Sql[] {
+function remembering({ localId, serverId }: TakenRecord): Sql[] {
   return [caching(`SentRecord.${localId}`, serverId), renamingSent(localId, serverId)];
 }
 

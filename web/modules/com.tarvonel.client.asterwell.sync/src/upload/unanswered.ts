@@ -46,7 +46,7 @@ export async function readBeginning(sync: SyncRun, objectName: string): Promise<
 }
 
 /** Writes down what may be on its way from now on. */
-export function noting(attempt: Attempt): Sql {
+export function notingAttempt(attempt: Attempt): Sql {
   return attempt.records.length > 0 ? caching("UnansweredInserts", JSON.stringify(attempt)) : forgettingAttempt;
 }
 
