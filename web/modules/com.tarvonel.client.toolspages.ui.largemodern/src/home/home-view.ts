@@ -1,10 +1,9 @@
 import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
+import { KLOR, withFallback } from "#lib/utils";
 import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { ConnectionWatch, isConnected } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import { syncEnds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/sync-end";
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
@@ -14,22 +13,29 @@ import { LOCATION_CONSENT } from "#modules/com.tarvonel.client.sync/src/synchron
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages/src/engine";
 import {
   completeLogRow,
-  confirm,
   convertErrorMessageTimezone,
   formatErrorTime,
+  isLocationOn,
   mayInterruptSync,
-  SIGN_OUT,
   showConsent,
   storeConsent,
-  tellOfWaitingChanges,
-  warnOfUnsentChanges,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
-import { translate, translateWords, WITHOUT_TAG } from "#toolkit/core/texts";
+import { translate, translateWords } from "#toolkit/core/texts";
 import { byId, type CheckField, type Component, define } from "#toolkit/toolkit";
 import { openConflict } from "../api/conflict-resolve-box.ts";
 import { conflictsTitle } from "../conflicts/conflict-list-view.ts";
+import { showApiKey } from "./api-key.ts";
 import { LOCATION_OFF, type ToolActions, toolPanels } from "./panels.ts";
+import {
+  confirmConfigSync,
+  confirmDataSync,
+  confirmPurge,
+  confirmReset,
+  confirmRetry,
+  confirmSignOut,
+  confirmUpdate,
+} from "./questions.ts";
 import { StatusArea } from "./status-area.ts";
 
 type SyncType = Parameters<ToolActions["startSync"]>[0];
@@ -160,8 +166,6 @@ export class HomeView extends View implements ToolActions {
     setTimeout(() => this.isDestroyed || this.onShow(), SETTLED);
   }
 
-  // Syncs
-
   startSync(type: SyncType): Promise<void> {
     return this.#decide(() => this.#start(type));
   }
@@ -195,18 +199,7 @@ export class HomeView extends View implements ToolActions {
   }
 
   async #startDataSync(isForReports: boolean): Promise<boolean> {
-    const goOn = "<br><br>You can continue to use the Tarvonel app during";
-    const isConfirmed = await confirm({
-      text: translateWords(
-        isForReports
-          ? `This will initiate a data sync.${goOn} this process.`
-          : `Data Sync will retrieve the latest appointments, work orders and other information.${goOn} data sync.`,
-      ),
-      itemId: "toolsSyncWindow",
-      confirm: { tag: isForReports ? "IPAD006_TAG202" : WITHOUT_TAG, text: "Start Sync" },
-      remember: isForReports ? "SHOW_REPORTS_SYNC_CONFIRM" : "SHOW_DATA_SYNC_CONFIRM",
-    });
-    if (!isConfirmed) return false;
+    if (!(await confirmDataSync(isForReports))) return false;
     if (!isForReports) {
       this.application.enableProgressBar();
       byId("syncMenuProgress")?.show();
@@ -217,12 +210,7 @@ export class HomeView extends View implements ToolActions {
   }
 
   async #startConfigSync(): Promise<boolean> {
-    const isConfirmed = await confirm({
-      text: translateWords("Sync Configuration? You will not be able to use the app during this process."),
-      itemId: "toolsSyncWindow",
-      confirm: { tag: "IPAD011_TAG002", text: "OK" },
-      remember: "SHOW_CONFIG_SYNC_CONFIRM",
-    });
+    const isConfirmed = await confirmConfigSync();
     if (isConfirmed) void this.#performBoxed("CONFIG");
     return isConfirmed;
   }
@@ -238,13 +226,9 @@ export class HomeView extends View implements ToolActions {
       return false;
     }
     if (isOld) return this.#offerConfigSync();
-    if (this.application.checkForMessageId("toolsSyncWindowPurge")) return false;
-    const isConfirmed = await confirm({
-      text: translateWords("Purge Data? You will not be able to use the app during this process."),
-      itemId: "toolsSyncWindowPurge",
-      confirm: { tag: WITHOUT_TAG, text: "Start Purge" },
-      remember: "SHOW_PURGE_DATA_CONFIRM",
-    });
+    const itemId = "toolsSyncWindowPurge";
+    if (this.application.checkForMessageId(itemId)) return false;
+    const isConfirmed = await confirmPurge(itemId);
     if (isConfirmed) void this.#performBoxed("PURGE");
     return isConfirmed;
   }
@@ -263,8 +247,7 @@ export class HomeView extends View implements ToolActions {
     this.application.getSyncImpl()?.stopSync?.();
     const itemId = "configOutOfDateWindow";
     if (this.application.checkForMessageId(itemId)) return false;
-    const text = translateWords("Configuration must be updated before you can purge data");
-    const isConfirmed = await confirm({ text, itemId, confirm: { tag: WITHOUT_TAG, text: "Update" } });
+    const isConfirmed = await confirmUpdate(itemId);
     if (isConfirmed) void this.#performBoxed("CONFIG");
     else {
       await Cache.writeToDBCache("IS_CONFIG_SYNC_DUE", "true");
@@ -274,14 +257,8 @@ export class HomeView extends View implements ToolActions {
   }
 
   async #startReset(): Promise<boolean> {
-    const isConfirmed = await confirm({
-      text: resetQuestion(await warnOfUnsentChanges(this.application)),
-      itemId: "toolsSyncWindow",
-      cancel: { tag: "IPAD006_TAG166", text: "No" },
-      confirm: { tag: "IPAD006_TAG224", text: "Yes" },
-      isFinal: true,
-    });
-    if (!isConfirmed || !(await this.#waitForServer(async () => (await isConnected()) || undefined))) return false;
+    if (!(await confirmReset(this.application))) return false;
+    if (!(await this.#waitForServer(async () => (await isConnected()) || undefined))) return false;
     if (!this.#isInView) return false;
     await this.#perform("INITIAL"); // a sync that ends before doesn't concern the screen of the reset
     this.goToResetSyncPage();
@@ -303,17 +280,7 @@ export class HomeView extends View implements ToolActions {
     for (;;) {
       const answer = await this.#wait(ask);
       if (answer !== undefined || !this.#isInView) return answer;
-      const choice = await KLOR.Msg.alert({
-        title: translate("IPAD011_TAG008", "Connection Error"),
-        text: translateWords(
-          "There is an issue with your connection to the server. Please try again later. If the problem persists, contact your system administrator.",
-        ),
-        buttons: [
-          { text: translate("IPAD014_TAG024", "Cancel"), itemId: "Cancel" },
-          { text: translate("IPAD018_TAG040", "Retry"), itemId: "OK", cls: "x-main-button" },
-        ],
-      });
-      if (choice === "OK") continue;
+      if (await confirmRetry()) continue;
       this.application.getSyncImpl()?.connectionErrorCancel();
       return undefined;
     }
@@ -400,8 +367,6 @@ export class HomeView extends View implements ToolActions {
     });
   }
 
-  // Location, session, key
-
   /** The consent stands there at once: the device may take a minute to say whether it lets itself be located. */
   async #showLocationState(): Promise<void> {
     const box = () => this.down<CheckField>("#locationTrackingCheckBox");
@@ -415,34 +380,19 @@ export class HomeView extends View implements ToolActions {
 
   signOut(): Promise<void> {
     return this.#decide(async () => {
-      if (!(await mayInterruptSync())) return false;
       const { application } = this;
-      const waiting = await tellOfWaitingChanges(application);
-      const usual = translateWords("You will need an internet connection to sign back in.");
-      const text = [waiting, usual].filter(Boolean).join("<br><br>");
-      const remember = waiting ? undefined : "SHOW_SIGN_OUT_CONFIRM"; // who has silenced the usual words hasn't read these
-      if (!(await confirm({ text, confirm: SIGN_OUT, remember }))) return false;
+      if (!(await mayInterruptSync()) || !(await confirmSignOut(application))) return false;
       application.triggerEvent(new Event("DPXCONSOLE.SIGNOUT", application, { request: {} }));
       return true;
     });
   }
 
-  /** Shows the key with which other programs read the data. It is kept nowhere. */
   async viewApiKey(): Promise<void> {
     const button = this.down("#apiKeyButton");
     button?.disable();
-    try {
-      const { data } = await Facade.createGenerateApiKeyRequest().execute();
-      const buttons = [{ text: translateWords("Close and Copy to Clipboard"), itemId: "closeApiKeyBox" }];
-      const text = escapeMarkup(String(data));
-      const isWanted = await KLOR.Msg.alert({ title: translateWords("API Key"), text, buttons });
-      if (isWanted) await navigator.clipboard.writeText(String(data));
-    } catch {
-      KLOR.getLoggingService().getLogger("TOOLS").warning("The key could not be shown or copied");
-    } finally {
-      button?.enable();
-      this.takeKeyboard();
-    }
+    await showApiKey();
+    button?.enable();
+    this.takeKeyboard();
   }
 
   override destroy(): void {
@@ -450,28 +400,6 @@ export class HomeView extends View implements ToolActions {
     this.#closeProgress();
     super.destroy();
   }
-}
-
-/** A laptop that doesn't find out where it is, as in a cellar, may still be located later. */
-async function isLocationOn(): Promise<boolean> {
-  try {
-    await Facade.createLocationTrackingRequest().execute();
-    return true;
-  } catch (error) {
-    return (error as ServiceRequestError).response.permission === "Success";
-  }
-}
-
-function resetQuestion(warning: string): string {
-  return [
-    translateWords(
-      "Resetting the app will sign you out and delete all Tarvonel data on this device. This process cannot be undone.",
-    ),
-    warning,
-    translateWords("Are you sure you want to do this?"),
-  ]
-    .filter(Boolean)
-    .join("<br><br>");
 }
 
 define("com.tarvonel.client.toolspages.ui.largemodern.homeview.HomeView", "dpx.tools.home", HomeView);

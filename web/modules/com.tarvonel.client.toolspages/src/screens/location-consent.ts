@@ -1,3 +1,4 @@
+import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { LOCATION_CONSENT } from "#modules/com.tarvonel.client.sync/src/synchronizer/sync-settings";
@@ -16,5 +17,15 @@ export async function storeConsent(box: CheckField, isAllowed: boolean): Promise
   } catch {
     showConsent(box, !isAllowed);
     tellChoiceNotStored();
+  }
+}
+
+/** A laptop that doesn't find out where it is, as in a cellar, may still be located later. */
+export async function isLocationOn(): Promise<boolean> {
+  try {
+    await Facade.createLocationTrackingRequest().execute();
+    return true;
+  } catch (error) {
+    return (error as ServiceRequestError).response.permission === "Success";
   }
 }
