@@ -87,7 +87,7 @@ export class ResultsView extends SearchView {
     this.#grids = searchDetails.map((currentSearchDetails, position) =>
       SearchResultGrid.create({ currentSearchDetails, collapsed: interests[position] ?? searchDetails.length > 1 }),
     );
-    // of many, others may be the first ones now
+    // where there are more than are shown, others may come first now
     for (const grid of this.#grids) grid.on("sort", () => void this.finder!.refresh());
     this.add([
       this.#bar as unknown as Item,

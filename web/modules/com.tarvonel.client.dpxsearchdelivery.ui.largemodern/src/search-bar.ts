@@ -148,7 +148,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
     return operator === this.#answered?.operator && keyWord === this.#answered.keyWord;
   }
 
-  /** Whether somebody waits for them with the keyboard still in the search term. */
+  /** Whether the technician waits for these results, with the keyboard still in the search term. */
   get isAwaiting(): boolean {
     return this.#isAnswered() && document.activeElement === this.input;
   }
@@ -160,7 +160,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
     this.fire("limit", this, this.#answered.recordLimit);
   }
 
-  /** Unless told otherwise, where there is something to take back. */
+  /** Makes the button say "Reset" or "Search". By default, it offers a reset where something differs from the beginning. */
   #offerReset(isOffered = JSON.stringify(this.#answered) !== JSON.stringify(this.#initialCriteria)): void {
     this.#isResetting = isOffered;
     const button = this.down<Button>("#searchButton")!;

@@ -5,7 +5,7 @@ import { TutorialPopover as Popover } from "#modules/com.tarvonel.client.ui.comp
 import { translateSearchWords } from "#toolkit/core/texts";
 import { define, viewport } from "#toolkit/toolkit";
 
-/** Who has just filled a device is new to it. */
+/** What the application remembers of a technician who has just filled their device, and so is new to it. */
 interface Hinting {
   initialDpxSearchTutorialShown?: boolean;
 }

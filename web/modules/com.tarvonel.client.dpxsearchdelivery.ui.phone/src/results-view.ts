@@ -9,7 +9,7 @@ import type { KLORList } from "#toolkit/touch/data";
 import type { KLORTextField } from "#toolkit/touch/form";
 import { foundRows } from "./found-rows.ts";
 
-/** Nobody wants an answer to half a word. */
+/** Milliseconds after the last key. Nobody wants an answer to half a word. */
 const TYPING = 200;
 const MOST = 25;
 

@@ -18,7 +18,7 @@ export class RecentsContainer extends View {
   #tabs?: Record<TabName, RecentsTab>;
   /** Counts the readings: a slow one must not cover what a later one has found. */
   #turn = 0;
-  /** Another screen was shown since. */
+  /** Another screen was shown since the tables were read. */
   #isOutdated = false;
   /** The title bar makes its buttons of these, again each time the screen comes back. */
   readonly #buttons = {
@@ -81,7 +81,7 @@ export class RecentsContainer extends View {
     this.#tabs!.created.showObjects(createdRecords);
   }
 
-  /** What was opened from here stands first now. */
+  /** Reads the tables anew after a way back: what was opened from here stands first now. */
   override onShow(): void {
     if (this.#isOutdated && this.#tabs) {
       void this.#reload();

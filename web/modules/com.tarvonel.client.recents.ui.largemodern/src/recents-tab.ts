@@ -63,7 +63,7 @@ export class RecentsTab extends KLORVertPanel<RecentsTabOptions> {
     return this.down<KLORTextField>(`#recentsSearchBox${this.name}`)!;
   }
 
-  /** What the technician is looking for stays, and so does what they read, as long as there are the same tables. */
+  /** The search term stays. As long as the tables are the same, the technician also stays where they were reading. */
   showObjects(objects: RecentObjects): void {
     const names = Object.keys(objects);
     if (names.length > 0 && names.join() === this.grids.map(({ objectName }) => objectName).join()) {

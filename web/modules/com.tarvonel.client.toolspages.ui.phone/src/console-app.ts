@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { ConcreteConsoleApp } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 
-/** The tools, for a configuration that names an app of their own, and for who wants to lead to one of their views. */
+/** The tools as an app of their own, for configurations that name it, and for modules that lead to one of its views. */
 class ConsoleAppImpl extends ConcreteConsoleApp {
   goToSyncPage(): void {
     this.#open("synchome");

@@ -110,7 +110,7 @@ export class HomeView extends View {
     this.down("#tools-user-label")!.setHtml(KLOR.string.substitute(translate("IPAD006_TAG195", USER), escaped));
   }
 
-  /** Whoever was never asked has agreed: so the first sync on a phone takes it. Only a tap writes it down. */
+  /** Whoever was never asked counts as having agreed, as in the first sync on a phone. Only a tap stores a choice. */
   #showConsent(consent: unknown): void {
     const box = this.down<CheckField>("#tools-settings-loc")!;
     showConsent(box, (consent || "ALLOW") === "ALLOW");

@@ -6,7 +6,7 @@ export interface SyncStatusOptions extends StatusCardOptions {
   statusHandler?(): void;
 }
 
-/** A card that others, too, can tell what a tap on its status does. */
+/** A card on which other modules can set what a tap on the status does. */
 export class SyncStatus extends SyncStatusCard {
   #handler?: () => void;
   #statusCls = "";
@@ -38,7 +38,7 @@ export class SyncStatus extends SyncStatusCard {
     if (!this.down("#syncStatus")!.getDisabled()) this.#handler?.();
   }
 
-  /** A blank takes the last class away, nothing leaves it. */
+  /** Replaces the class that was set last. A blank only removes it; an empty text changes nothing. */
   setStatusCls(cls?: string): void {
     if (!cls) return;
     const status = this.down("#syncStatus")!;

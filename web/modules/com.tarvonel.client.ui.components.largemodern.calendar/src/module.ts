@@ -1,4 +1,7 @@
-/** Days, weeks, months and a map of the technician's appointments. */
+/**
+ * Days, weeks, months and a map of the technician's appointments. What phones have in common with this stands in
+ * `#toolkit/calendar`.
+ */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";

@@ -1,4 +1,4 @@
-/** Days and months with appointments, on phones. */
+/** Days and months with appointments, on phones. What tablets have in common with this stands in `#toolkit/calendar`. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { LAYOUTS } from "#toolkit/calendar/events/layouts";

@@ -60,7 +60,7 @@ export function rowOf(record: SearchResult, { fields }: Pick<DPXSearchDetailMeta
   return { ...row, Id: idOf(record) };
 }
 
-/** Among texts, a 10 stands before a 9. */
+/** Makes numbers of numbers: sorted as texts, 10 comes before 9. */
 function inOrder(text: string, type: string): string | number {
   const isNumber = text !== "" && NUMBER_TYPES.includes(type.toLowerCase()) && Number.isFinite(Number(text));
   return isNumber ? Number(text) : text;

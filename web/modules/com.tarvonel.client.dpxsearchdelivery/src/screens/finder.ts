@@ -3,7 +3,7 @@ import type { DeliveryEngineImpl, DPXSearchProcessMetaModel } from "../engine.ts
 import { mergeResults, type OnlineAnswer } from "./merge-results.ts";
 import { type Criteria, searchDevice, searchServer } from "./search-everywhere.ts";
 
-/** Where, and how far, it was looked for them. */
+/** How much was looked for, and where. */
 export interface Scope {
   /** The most records of each object. */
   limit: number;
@@ -14,7 +14,7 @@ type Show = (results: SearchResultSet[], scope: Scope) => void;
 
 /** What has become of a search. */
 export interface Outcome {
-  /** What the searched objects are called of which the server has told nothing. */
+  /** The labels of the objects for which the server has failed. */
   failed: string[];
 }
 
@@ -22,7 +22,7 @@ export interface Outcome {
 export class Finder {
   criteria!: Criteria;
   #online: OnlineAnswer[] = [];
-  /** Counts what was asked, and how often the device was searched for that. */
+  /** Count the questions and the searches of the device, so that late answers to earlier ones are dropped. */
   #question = 0;
   #look = 0;
 
@@ -59,7 +59,7 @@ export class Finder {
     this.show(mergeResults(this.#online, found, limit), { limit, includesOnline: this.#online.some(Boolean) });
   }
 
-  /** Whatever is still answered changes nothing, and what the server has said answers no later question. */
+  /** Ends the search. Late answers change nothing, and what the server has said is forgotten. */
   stop(): void {
     this.#question++;
     this.#look++;

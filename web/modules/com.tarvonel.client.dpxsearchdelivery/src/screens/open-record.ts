@@ -1,7 +1,7 @@
 import { KLOR, withFallback } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 
-/** Leads from the results to a record. One that can't be shown has told so itself. */
+/** Opens a record from the results. Where that fails, whoever opens records has told the technician. */
 export async function openRecord(key: string, view: View): Promise<void> {
   if (!key) {
     const logger = KLOR.getLoggingService().getLogger("dpxsearch-ui");

@@ -47,7 +47,7 @@ export function searchServer(
   return Promise.all(answers);
 }
 
-/** Results keep their order by the store that holds them. */
+/** The id of the store that holds the results of an object. Their order is remembered under it. */
 export function storeIdOf({ detailObjectId }: { detailObjectId: string }): string {
   return `store-search-result-${detailObjectId}`;
 }

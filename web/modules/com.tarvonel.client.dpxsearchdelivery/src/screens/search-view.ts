@@ -4,7 +4,7 @@ import type { DeliveryEngineImpl, DPXSearchProcessMetaModel } from "../engine.ts
 import type { Finder, Outcome } from "./finder.ts";
 import type { Criteria } from "./search-everywhere.ts";
 
-/** A search on the device is over before anybody notices; one that isn't says so. */
+/** Milliseconds. A search on the device that takes longer shows that it is still going on. */
 const PATIENCE = 500;
 
 /** One of the searches, with what it has found. Who comes back to it sees what has become of the records meanwhile. */

@@ -4,7 +4,7 @@ import { translateSearch, translateSearchWords } from "#toolkit/core/texts";
 import { numberFormat } from "#toolkit/fields/number-format";
 import type { DPXSearchDetailFieldMetaModel } from "../engine.ts";
 
-/** What stands in the place of a time where an appointment takes whole days. */
+/** A date alone, which appointments have in place of a time where they take whole days. */
 const DAY = "2026-06-16";
 
 /**

@@ -1,7 +1,7 @@
 import type { Model } from "#toolkit/toolkit";
 
 const RANKS: Record<string, number> = { High: 1, Normal: 2, Low: 3 };
-/** Of a priority that only the org knows. */
+/** The rank of a priority that only this org has. */
 const OTHER = 4;
 
 /**

@@ -43,7 +43,7 @@ const PRIORITIES = ["Low", "Normal", "High"];
 export class TasksBox extends KLORPicker<TasksBoxOptions> {
   static override readonly options: PickerOptions & Record<string, unknown> = { cls: "x-picker tasks-box" };
 
-  /** The task as it was when it was opened: a sync may give the list another one meanwhile. */
+  /** The task as it was when it was opened: a sync may have changed the one in the list since. */
   readonly #task = { ...this.settings.record?.getData() } as Partial<Task>;
   /** What the technician has changed of it. */
   readonly #draft = new Draft<Partial<TaskInput>>(() => `TASK.${currentIdOf(this.#task.Id ?? "new")}`);
@@ -92,7 +92,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     return this.down<KLORRadioGroup>("#priority");
   }
 
-  /** Who has a keyboard at hand writes a new task at once; on a tablet it would cover the dialog. */
+  /** Lets the technician type a new task at once on a laptop. On a tablet, the keys would cover the dialog. */
   #letType(): void {
     if (this.#isNew && KLOR.getClient().isLaptop()) this.#text?.focus();
   }

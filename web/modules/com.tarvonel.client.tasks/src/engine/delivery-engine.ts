@@ -24,7 +24,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
   }
 
   onGetTasksListCompleted(data: Task[] | false): void {
-    // else the screen says that the office hides them
+    // without the table, the screen says that the office hides tasks
     if (!data && isTableInDatabase("Task")) {
       this.tellFailure(translateWords("The tasks could not be read. The list may not show all of them."));
     }

@@ -48,7 +48,7 @@ const ACTIONS = [
   "resetAppButton",
   "srSyncButton",
 ];
-/** The sync manager finishes its own work first. */
+/** Milliseconds after a sync, in which the sync manager finishes its own work. */
 const SETTLED = 1000;
 
 /** The tools: every sync with its state, conflicts, reset, about, location consent and sign-out. */
@@ -63,9 +63,9 @@ export class HomeView extends View implements ToolActions {
   #sections?: KLORNavContainer;
   #status?: StatusArea;
   #isOnline = true;
-  /** A start is being decided: the buttons stay as they are. */
+  /** The technician is being asked about a start. Until they answer, the buttons stay disabled. */
   #isDeciding = false;
-  /** How the run that is about to stop has ended. */
+  /** Whether the run that is about to stop has succeeded. */
   #hasSucceeded = false;
 
   protected override initialize(): void {
@@ -105,7 +105,7 @@ export class HomeView extends View implements ToolActions {
     this.#status = new StatusArea(this, this.#sections);
     if (isLaptop) void this.#showLocationState();
     this.onShow();
-    this.takeKeyboard(); // the panels before had it
+    this.takeKeyboard(); // the panels that are gone had it
   }
 
   /** The buttons call these without the view. */
@@ -141,7 +141,7 @@ export class HomeView extends View implements ToolActions {
   #onConnection(isOnline: boolean): void {
     if (isOnline !== this.#isOnline) {
       this.#isOnline = isOnline;
-      // else nobody knows why the buttons are grey
+      // this says why the buttons are grey
       this.setViewInfo({ subTitle: isOnline ? "" : translateWords("No Connectivity") });
     }
     if (!isOnline || syncManager().getIsRunning()) this.disableButtons();
@@ -157,7 +157,7 @@ export class HomeView extends View implements ToolActions {
     for (const id of ACTIONS) this.down(`#${id}`)?.enable();
   }
 
-  /** Who has gone on to a record meanwhile may be typing there: what would close it doesn't begin any more. */
+  /** Whether the technician is still here. On another screen they may be typing, so nothing begins then that would close it. */
   get #isInView(): boolean {
     return this.application.getCurrentView() === this;
   }
@@ -181,7 +181,7 @@ export class HomeView extends View implements ToolActions {
       this.#isDeciding = false;
       if (!hasStarted) {
         this.enableButtons();
-        this.takeKeyboard(); // disabled, the pressed button has lost it
+        this.takeKeyboard(); // the pressed button lost it when it was disabled
       }
     }
   }
@@ -233,7 +233,7 @@ export class HomeView extends View implements ToolActions {
     return isConfirmed;
   }
 
-  /** Says that something happens, as long as the server takes to answer. */
+  /** Shows that something is going on for as long as the server takes to answer. */
   async #wait<Answer>(work: () => Promise<Answer>): Promise<Answer> {
     this.blockApplication();
     try {
@@ -313,7 +313,7 @@ export class HomeView extends View implements ToolActions {
     this.#storeStatus(type, translateWords("Canceled"));
     syncManager().setLastFailedRequestId(false, true);
     this.application.getSyncImpl()?.stopSync?.();
-    this.#refreshSoon(); // one that was still looking for a connection doesn't tell that it has stopped
+    this.#refreshSoon(); // a sync that was still looking for a connection doesn't tell that it has stopped
   }
 
   #storeStatus(type: string, status: string): void {

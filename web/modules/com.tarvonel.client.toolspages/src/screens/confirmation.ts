@@ -13,7 +13,7 @@ export interface Confirmation {
   confirm: { tag: string; text: string };
   /** The flag that remembers "Don't show this again". Without one the question always comes. */
   remember?: string;
-  /** Nothing brings back what gets lost: who presses Enter once too often hasn't agreed to it. */
+  /** What gets lost can't be brought back: Enter, pressed once too often, doesn't agree to it. */
   isFinal?: boolean;
 }
 
@@ -62,7 +62,7 @@ export function tellChoiceNotStored(): void {
   });
 }
 
-/** Trying again wouldn't help: the conflict that was shown is no more. */
+/** The conflict that was shown is gone: trying again wouldn't help. */
 export async function tellChoiceCameLate(): Promise<void> {
   const text =
     "Your choice came too late: a sync has already dealt with this item. If it stays in conflict, please decide again.";
@@ -77,7 +77,7 @@ export function isSureToSignOut(text: string): Promise<boolean> {
   return confirm({ title: translate("IPAD006_TAG221", "Warning"), text, confirm: SIGN_OUT });
 }
 
-/** Whether a sign-out may come between a sync and its end. */
+/** Whether a sign-out may interrupt the running sync, if there is one. */
 export async function mayInterruptSync(): Promise<boolean> {
   return !syncManager().getIsRunning() || isSureToSignOut(translate("IPAD006_TAG213", RUNNING));
 }

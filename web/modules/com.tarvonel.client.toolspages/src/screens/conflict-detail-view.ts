@@ -65,7 +65,7 @@ export class SyncConflictDetailView extends View {
     });
   }
 
-  /** Whoever corrects the record by way of its details finds nothing left to decide on the way back. */
+  /** Closes the screen once the conflict is gone: the technician may have corrected the record by way of its details. */
   #leaveIfSettled(): void {
     const { Id, local_id, error_type } = this.#row;
     syncManager().getDetailedSyncConflicts((conflicts) => {
@@ -80,7 +80,7 @@ export class SyncConflictDetailView extends View {
     // not where the record is deleted, here or at the server
     const hasTimes = error_type === "conflict" && operation !== "delete" && /:\s*\d{4}-/.test(error_message);
     const times = hasTimes ? convertErrorMessageTimezone(error_message).split("\n") : [];
-    // in large letters the hour goes to the next line as a whole
+    // in large letters, the hour moves to the next line as a whole
     const [server, device] = times.map((line) =>
       line
         .slice(line.indexOf(":") + 1)

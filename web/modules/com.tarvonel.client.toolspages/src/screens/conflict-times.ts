@@ -2,7 +2,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 
-/** The server begins with so many. */
+/** So many lines at the beginning of the server's message hold a time. */
 export const TIMES = 3;
 
 /** The server writes a conflict's times in its user's zone: "Last modified date in Online:2014-05-14 11:17:34; …". Each gets a line. */

@@ -5,7 +5,10 @@ import { KLORModel } from "#toolkit/touch/data";
 
 export type { DetailedConflict };
 
-/** A photo or a report. It is listed by the name of its record, which stays whatever becomes of the file. */
+/**
+ * Whether the conflict is about a photo or a report. It is listed by its record's name, which stays whatever becomes of the
+ * file.
+ */
 export function isFile({ parent_id }: DetailedConflict): boolean {
   return Boolean(parent_id);
 }
@@ -36,7 +39,7 @@ function groupOf(resolution: unknown): string {
     : translate("IPAD006_TAG181", "Resolution Needed");
 }
 
-/** What a record is called that the org has still to number, or that is gone. */
+/** The name of a record, or what stands for it where the org has still to number the record, or the record is gone. */
 export function nameToShow(name: unknown): string {
   if (name === false) return translate("DPX002_TAG244", "--None--");
   return String(name || translate("IPAD022_TAG011", "New Record"));

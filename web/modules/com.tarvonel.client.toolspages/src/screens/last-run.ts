@@ -40,7 +40,7 @@ function timeOf(time: unknown): number {
   return time instanceof Date ? time.getTime() : 0;
 }
 
-/** It was written down in the language of that moment; a first sync knows English only. */
+/** The outcome was stored in the language of that moment, or in English by the first sync. */
 function outcomeOf(stored: unknown): Pick<LastRun, "outcome" | "status"> {
   const written = String(stored ?? "").trim();
   const known = OUTCOMES.find(([, tag, text]) => written === text || written === translate(tag, text));

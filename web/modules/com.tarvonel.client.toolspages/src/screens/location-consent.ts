@@ -5,12 +5,12 @@ import { LOCATION_CONSENT } from "#modules/com.tarvonel.client.sync/src/synchron
 import type { CheckField } from "#toolkit/toolkit";
 import { tellChoiceNotStored } from "./confirmation.ts";
 
-/** Shows what is stored already. */
+/** Shows the stored choice. That isn't a new choice. */
 export function showConsent(box: CheckField | undefined, isAllowed: boolean): void {
   if (box && !box.isDestroyed) box.quietly(() => box.setChecked(isAllowed));
 }
 
-/** Where the choice can't be written down the box goes back: nobody is to be located who believes that they aren't. */
+/** Stores a choice. Where that fails, the box goes back: nobody is to be located who believes that they aren't. */
 export async function storeConsent(box: CheckField, isAllowed: boolean): Promise<void> {
   try {
     await runAsOne(caching(LOCATION_CONSENT, isAllowed ? "ALLOW" : "DONTALLOW"));

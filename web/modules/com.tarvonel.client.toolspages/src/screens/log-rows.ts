@@ -3,7 +3,7 @@ import type { RequestState } from "#modules/com.tarvonel.client.sync/src/api";
 import { translate } from "#toolkit/core/texts";
 import type { Model } from "#toolkit/toolkit";
 
-/** Who lists a sync's requests puts a row on each as it begins. At its end the row tells what came of it, and how fast. */
+/** Writes the outcome of a request, and its time, into its row. Screens that list a sync's requests put a row on each of them. */
 export function completeLogRow({ data: request }: Event<RequestState>): void {
   const row = request?.["logStoreRecord"] as Model | undefined;
   if (!request || !row) return;

@@ -4,7 +4,7 @@ import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
 import { completeLogRow } from "./log-rows.ts";
 import type { SyncProgress } from "./sync-progress.ts";
 
-/** Long enough for the end of a run to be told before its stop is taken for an interruption. */
+/** Milliseconds after a stop, in which the end of the run may still be told. A run without an end was interrupted. */
 const SETTLED = 100;
 
 /** A screen that follows one run: how far it has come, and how it ends. */

@@ -24,7 +24,7 @@ const OUTCOMES: Partial<Record<Outcome, Text>> = {
 const CANCEL: Text = ["IPAD006_TAG140", "Cancel"];
 const IN_PROGRESS: Text = ["IPAD018_TAG059", "In Progress"];
 const CONFLICTS: Text = ["IPAD006_TAG134", "{{conflictCount}} Sync issues need your attention (view)"];
-/** The sync manager finishes its own work first. */
+/** Milliseconds after a sync, in which the sync manager finishes its own work. */
 const SETTLED = 1000;
 
 /** Syncs on a single screen: three cards that tell how each kind ran last, and four buttons. */
@@ -106,7 +106,7 @@ export abstract class SyncHomeView extends View {
     this.card("DATA").showOutcome(text, "failure", true);
   }
 
-  /** A data sync goes by several names. This screen knows only one kind. */
+  /** Whatever is no long run means a data sync: modules ask for it by several names. */
   async startSync(type: string): Promise<void> {
     this.disableButtons();
     if (!isLongRun(type)) return this.#startDataSync();
@@ -151,7 +151,7 @@ export abstract class SyncHomeView extends View {
     await Cache.writeToDBCache("SHOWN_SYNC_CONFIRM", "true");
   }
 
-  /** Runs that nobody has started here lead to their progress, too: the application can't be used meanwhile. */
+  /** Shows the progress of a long run, also where it was started elsewhere: the application can't be used meanwhile. */
   #onSyncStarted(): void {
     this.disableButtons();
     const manager = syncManager();

@@ -14,7 +14,7 @@ export async function warnOfUnsentChanges(bus: EventDispatcher): Promise<string>
   return `<b>${KLOR.string.substitute(translateWords(warning), { unsent })}</b>`;
 }
 
-/** Says, as markup, that whoever signs in elsewhere goes on without what the server lacks. Empty when it has it all. */
+/** Says, as markup, that unsent changes wait on this device after a sign-out. Empty when the server has it all. */
 export async function tellOfWaitingChanges(bus: EventDispatcher): Promise<string> {
   if ((await request(bus, "TOOLSPAGES.COUNT_UNSENT_RECORDS", {})) === 0) return "";
   const text = "Changes that were never sent to the server wait on this device until you sign in on it again.";

@@ -22,7 +22,10 @@ interface DocumentsOptions extends ContainerOptions {
   product: { id: string; name: string };
 }
 
-/** What is on its way, with whether it is still "online" afterwards. Big files take longer than anybody stays on this screen. */
+/**
+ * The downloads under way, by the ids of their documents. Each answers whether the document is still "online" afterwards. Big
+ * files take longer than anybody stays on this screen.
+ */
 const downloads = new Map<string, Promise<"true" | "false">>();
 
 /** The tab with a product's documents and manuals: here they are fetched and opened. */

@@ -33,7 +33,7 @@ export abstract class FeedView extends View {
   #feed?: FeedReply;
   #refresh?: ReturnType<typeof setInterval>;
   readonly #connection = new ConnectionWatch((isThere) => this.#onConnection(isThere));
-  /** A feed that was asked for before a post was answered lacks it. */
+  /** Counts the posts that the server has answered: a feed that was asked for before lacks the last one. */
   #answeredPosts = 0;
 
   protected abstract get feedList(): ChatterFeedItemDataView;
@@ -125,12 +125,12 @@ export abstract class FeedView extends View {
     for (const post of this.feedList.getStore()!.getRange()) post.set({ connectivity });
   }
 
-  /** The button for new posts belongs to the conversation: it comes with its tab, … */
+  /** Shows the button for new posts where the tab is the conversation. */
   showTroubleShootFeatures(tabItemId?: string): void {
     if (tabItemId === FEED_TAB) this.newChatterFeedItemButton?.show();
   }
 
-  /** … and goes with it. */
+  /** Hides it where the tab is another one. */
   hideTroubleShootFeatures(tabItemId?: string): void {
     if (tabItemId !== FEED_TAB) this.newChatterFeedItemButton?.hide();
   }
@@ -151,14 +151,14 @@ export abstract class FeedView extends View {
     else this.#openDialog(this.#keep({ record, content: "" }));
   }
 
-  /** Also texts that others hand over. */
+  /** Gives a text a draft, also one that another module hands over. */
   #keep({ record, content, draft }: WrittenPost): KeptPost {
     return { record, content, draft: draft ?? new PostDraft(this.recordId, record && String(record.get("id"))) };
   }
 
   #openDialog({ record, content, draft }: KeptPost): void {
     this.stopChatterRefresh();
-    this.scheduleConnectivityCheck(); // a text may come back on another screen
+    this.scheduleConnectivityCheck(); // a text that wasn't taken comes back also on another screen
     const dialog = KLOR.create("troubleshoot.newchatterpost", {
       draft,
       centerTitle: translateSearchWords(record ? "Reply" : "New Chatter Post"),
@@ -216,7 +216,7 @@ export abstract class FeedView extends View {
     });
   }
 
-  /** Nobody writes a text twice, also when they have gone on to another screen. */
+  /** Opens the text again, also over another screen: nobody should have to write it twice. */
   #giveBack(written: KeptPost, failure: Failure): void {
     this.#openDialog(written);
     if (failure.error) tellFailure(failure);

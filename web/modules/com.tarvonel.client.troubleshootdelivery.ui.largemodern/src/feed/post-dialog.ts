@@ -18,7 +18,7 @@ export interface PostDialogOptions extends PickerOptions {
   currentFeedItemRecord?: Model;
   /** What the text begins with. */
   content?: string;
-  /** Whether a text that was written earlier needn't be offered again. */
+  /** Whether a text from earlier has been posted after all, and needn't be offered again. */
   isPosted?(content: string): boolean;
   leftItemHandler?(): void;
   rightItemHandler?(): void;

@@ -2,7 +2,7 @@ import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/
 
 type Text = { content: string };
 
-/** So many texts about the same may wait for the server at a time. */
+/** So many texts about one record, or answers to one post, may wait for the server at a time. */
 const PLACES = [1, 2, 3, 4, 5];
 
 /** The places of texts that are open in a dialog, or on their way. */
@@ -30,7 +30,7 @@ export class PostDraft {
     held.delete(this.#place);
   }
 
-  /** Finds a text that the device still had when it went off, and goes on with it. */
+  /** Finds a text that was still unsent when the device went off, and goes on with it. */
   async takeUp(isWanted: (content: string) => boolean): Promise<string | undefined> {
     for (const place of this.#places) {
       const left = await new Draft<Text>(() => place).read();
