@@ -1,5 +1,5 @@
 /** What the calendar knows between requests: package "com.tarvonel.client.dpxeventdelivery.engine". */
 export * from "./engine/delivery-engine.ts";
 export * from "./engine/event-model.ts";
-export * from "./engine/event-models.ts";
+export * from "./engine/event-rows.ts";
 export * from "./engine/updater-extension.ts";

@@ -2,7 +2,7 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { wear } from "#toolkit/theme/wear";
-import "./helpers.ts";
+import "./for-other-modules.ts";
 import "./home-view.ts";
 import "./results-view.ts";
 import search from "./search.css?inline";

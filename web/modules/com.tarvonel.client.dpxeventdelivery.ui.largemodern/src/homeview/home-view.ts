@@ -31,10 +31,7 @@ const NOTICE_DELAY = 2000;
 /** The cards, by what they show. */
 export type Calendar = Record<CardMode, CalendarCard> & { map: MapCard; cards: KLORPanel };
 
-/**
- * Days, weeks, months and a map of the technician's appointments. What phones have in common with this stands in
- * `#toolkit/calendar`.
- */
+/** Days, weeks, months and a map of the technician's appointments. */
 export class HomeView extends CalendarView {
   __calendar?: Calendar;
   /** The event that was tapped last. */

@@ -14,7 +14,7 @@ import {
   DPXEventUserInfoModel,
   DPXEventUserModel,
   type TaskRow,
-} from "./event-models.ts";
+} from "./event-rows.ts";
 
 /** What the calendar has read last. Every load fills the same object anew. */
 export class DPXEventModel extends BaseObject {
