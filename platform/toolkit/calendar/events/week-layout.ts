@@ -1,10 +1,10 @@
 import type { Accessors, Store } from "#toolkit/toolkit";
 import { isSameDay, isWeekend } from "../days.ts";
 import { SLOT_MINUTES, SLOTS_PER_DAY } from "../view/period.ts";
-import { type Extent, shareWidth } from "./day-columns.ts";
 import type { EventBar } from "./event-bar-record.ts";
 import { EventLayoutBase, type EventLayoutOptions } from "./event-layout.ts";
 import type { CalendarEventRecord } from "./event-record.ts";
+import { type Extent, shareWidth } from "./overlapping-events.ts";
 
 const MINUTES_PER_DAY = 24 * 60;
 /** Pixels between a short bar and the next one, into which it would reach. */

@@ -11,8 +11,8 @@ export interface Share {
 }
 
 /**
- * Shares a day among its bars, the earliest first: those that meet or touch stand beside each other, so that none is hidden. A
- * crowded hour makes only its own bars narrow.
+ * Shares the width of a day among its bars, which come in the order of their times. Events that overlap or touch stand beside
+ * each other, the earliest on the left. A crowded hour makes only its own bars narrow.
  */
 export function shareWidth(bars: Extent[]): Share[] {
   const columns: number[] = [];
