@@ -1,5 +1,4 @@
 import { KLOR } from "#lib/utils";
-import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import { translate, translateWords } from "#toolkit/core/texts";
 import type { CheckField, Item } from "#toolkit/toolkit";
@@ -60,24 +59,4 @@ export function tellChoiceNotStored(): void {
     title: translateWords("Error"),
     text: translateWords("Your choice could not be stored. Please try again."),
   });
-}
-
-/** The conflict that was shown is gone: trying again wouldn't help. */
-export async function tellChoiceCameLate(): Promise<void> {
-  const text =
-    "Your choice came too late: a sync has already dealt with this item. If it stays in conflict, please decide again.";
-  await KLOR.Msg.alert({ text: translateWords(text) });
-}
-
-export const SIGN_OUT = { tag: "IPAD006_TAG193", text: "Sign Out" };
-const RUNNING =
-  "Synchronization is in progress. If you sign out now, unsaved data may be lost and records may not be fully updated. Do you want to continue?";
-
-export function isSureToSignOut(text: string): Promise<boolean> {
-  return confirm({ title: translate("IPAD006_TAG221", "Warning"), text, confirm: SIGN_OUT });
-}
-
-/** Whether a sign-out may interrupt the running sync, if there is one. */
-export async function mayInterruptSync(): Promise<boolean> {
-  return !syncManager().getIsRunning() || isSureToSignOut(translate("IPAD006_TAG213", RUNNING));
 }

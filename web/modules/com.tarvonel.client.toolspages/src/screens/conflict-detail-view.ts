@@ -4,8 +4,8 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { translate, translateWords } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
 import type { Resolution } from "../commands.ts";
-import { tellChoiceCameLate, tellChoiceNotStored } from "./confirmation.ts";
-import { type Choice, recordOpener, resolutionPanel } from "./conflict-resolution.ts";
+import { tellChoiceNotStored } from "./confirmation.ts";
+import { type Choice, recordOpener, resolutionPanel, tellChoiceCameLate } from "./conflict-resolution.ts";
 import { convertErrorMessageTimezone, TIMES } from "./conflict-times.ts";
 import { type DetailedConflict, isFile } from "./conflicts-model.ts";
 

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import type { PlatformSpecifics as RecordOpener } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/platform-specifics";
-import { translate } from "#toolkit/core/texts";
+import { translate, translateWords } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
 import type { Resolution } from "../commands.ts";
 
@@ -37,4 +37,11 @@ export function resolutionPanel(
       text: translate("IPAD006_TAG183", "Resolution will be applied at next sync"),
     },
   ];
+}
+
+/** The conflict that was shown is gone: trying again wouldn't help. */
+export async function tellChoiceCameLate(): Promise<void> {
+  const text =
+    "Your choice came too late: a sync has already dealt with this item. If it stays in conflict, please decide again.";
+  await KLOR.Msg.alert({ text: translateWords(text) });
 }
