@@ -55,8 +55,8 @@ export interface Container {
   stop(): Promise<void>;
 }
 
-/** What both forms of the container stand on. */
-export interface Base {
+/** What laptops and phones have in common. */
+export interface SharedParts {
   org: Org;
   gate: Gate;
   dataFolder: string;
@@ -99,7 +99,7 @@ async function open(options: Options, unlock: () => void): Promise<Container> {
   const switches = allOff();
   const gate = new Gate();
   const pages = new Set<Page>();
-  const base: Base = {
+  const shared: SharedParts = {
     org,
     gate,
     dataFolder,
@@ -118,10 +118,10 @@ async function open(options: Options, unlock: () => void): Promise<Container> {
   };
   // a fault in one corner must not end the work of all others
   const note = (reason: unknown) =>
-    base.log.write(reason instanceof Error ? (reason.stack ?? reason.message) : `${reason}`);
+    shared.log.write(reason instanceof Error ? (reason.stack ?? reason.message) : `${reason}`);
   process.on("unhandledRejection", note);
-  const host: Host = form === "laptop" ? new Laptop(base) : new Phone(base, form === "tablet");
-  const server = await createServer(host, { ...base, webFolder: resolve(webFolder), mapScript });
+  const host: Host = form === "laptop" ? new Laptop(shared) : new Phone(shared, form === "tablet");
+  const server = await createServer(host, { ...shared, webFolder: resolve(webFolder), mapScript });
   gate.open(await listenOnLoopback(server, port));
 
   const { entrance = join(dataFolder, "start.html") } = options;

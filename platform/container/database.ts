@@ -8,7 +8,7 @@ import { type Form, isAboutData, isSelect, PreparedStatements, type Texts } from
 /** Kilobytes of memory for pages of the file: enough for all of it, since reading a page again means decrypting it again. */
 const PAGE_CACHE = 1_000_000;
 
-export interface Outcome {
+export interface StatementOutcome {
   /** JSON text of the list of records. For a single SELECT, each record is only the list of its values. */
   records: string;
   /** The columns to which these values belong, in the same order. */
@@ -57,7 +57,7 @@ export class Database {
    * all; without it the others stay, and only a failure of the last one is thrown. With `writesBefore`, nothing runs if anybody
    * has written since the database's `total_changes()` was this.
    */
-  run(statements: Statement[], rollBack: boolean, writesBefore?: number): Outcome {
+  run(statements: Statement[], rollBack: boolean, writesBefore?: number): StatementOutcome {
     if (writesBefore !== undefined && writesBefore !== this.#countWrites())
       throw new Error("Somebody has written since");
     const [first, ...more] = splitDrops(statements);
@@ -91,10 +91,10 @@ export class Database {
     return this.read("SELECT total_changes() AS writes")[0]!["writes"];
   }
 
-  #runWithGaps(statements: Statement[]): Outcome {
+  #runWithGaps(statements: Statement[]): StatementOutcome {
     let failure: unknown;
     const outcome = this.#sqlite.transaction(() => {
-      let latest: Outcome | undefined;
+      let latest: StatementOutcome | undefined;
       for (const statement of statements) {
         if (failure) this.#onSkipped(failure as Error);
         failure = undefined;
@@ -121,7 +121,7 @@ export class Database {
     this.#isDamaged = true;
   }
 
-  #execute(statement: Statement, form: Form = "object"): Outcome {
+  #execute(statement: Statement, form: Form = "object"): StatementOutcome {
     try {
       return this.#carryOut(statement, form);
     } catch (error) {
@@ -130,7 +130,7 @@ export class Database {
     }
   }
 
-  #carryOut({ text, values: given }: Statement, form: Form): Outcome {
+  #carryOut({ text, values: given }: Statement, form: Form): StatementOutcome {
     if (isForbidden(text)) throw new Error("Such a statement is not allowed here");
     if (!isAboutData(text)) this.#statements.forget();
     const { prepared, values } = this.#statements.prepare(text, given);

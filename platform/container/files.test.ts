@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { Files } from "#container/files";
-import type { LaptopContext, Outcome } from "#container/laptop/commands";
+import type { CommandResult, LaptopContext } from "#container/laptop/commands";
 import { fileCommands } from "#container/laptop/file-commands";
 
 let folder: string;
@@ -22,7 +22,7 @@ async function run(method: string, parameters: object): Promise<unknown> {
   try {
     return await commands[`FILEIO/${method}`]!({ ...parameters });
   } catch (error) {
-    return { Status: false, Result: (error as Error).message } satisfies Outcome;
+    return { Status: false, Result: (error as Error).message } satisfies CommandResult;
   }
 }
 

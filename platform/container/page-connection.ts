@@ -2,7 +2,7 @@ import type { Gate } from "#container/gate";
 import type { Log } from "#container/log";
 import { isAnyBusy, Page, type Socket } from "#container/page";
 import { type FromPage, unframe } from "#container/page/wire";
-import type { Host, Visitor } from "#container/server";
+import type { Host, PageHandler } from "#container/server";
 import type { Preferences } from "#container/workspace";
 
 interface Surroundings {
@@ -18,7 +18,7 @@ type Message = [header: FromPage, text: string];
 type Phase =
   | { name: "unknown" }
   | { name: "waiting"; page: Page; early: Message[] }
-  | { name: "open"; page: Page; visitor: Visitor; preferences: Preferences };
+  | { name: "open"; page: Page; handler: PageHandler; preferences: Preferences };
 
 /** The connection between one page and the container. */
 export class PageConnection {
@@ -44,7 +44,7 @@ export class PageConnection {
     else if (header.kind === "told") phase.page.takeAnswer(header.id, text);
     else if (phase.name === "waiting") phase.early.push([header, text]);
     else if (header.kind === "preferences") phase.preferences.store.write(JSON.parse(text));
-    else phase.visitor.take(header, text);
+    else phase.handler.take(header, text);
   }
 
   #greet(header: FromPage): void {
@@ -65,9 +65,9 @@ export class PageConnection {
 
   #open(page: Page): void {
     const early = this.#phase.name === "waiting" ? this.#phase.early : [];
-    const visitor = this.host.welcome(page);
+    const handler = this.host.welcome(page);
     closeReplaced(this.#othersLike(page), this.around.pages);
-    this.#phase = { name: "open", page, visitor, preferences: this.host.preferences() };
+    this.#phase = { name: "open", page, handler, preferences: this.host.preferences() };
     this.around.pages.add(page);
     for (const message of early) this.#read(...message);
   }
@@ -87,7 +87,7 @@ export class PageConnection {
     if (this.#phase.name === "unknown") return;
     this.around.pages.delete(this.#phase.page);
     this.#phase.page.leave();
-    if (this.#phase.name === "open") this.#phase.visitor.leave();
+    if (this.#phase.name === "open") this.#phase.handler.leave();
   }
 }
 

@@ -49,12 +49,12 @@ export interface Host {
   readFromOrg?(uri: string): Promise<OrgReply>;
   /** The application that a page belongs to. */
   applicationOf(page: Page): string;
-  /** Called when a page has opened. The returned visitor gets all that the page asks from then on. */
-  welcome(page: Page): Visitor;
+  /** Called when a page has opened. The returned handler gets all that the page asks from then on. */
+  welcome(page: Page): PageHandler;
   close(): void;
 }
 
-export interface Visitor {
+export interface PageHandler {
   take(header: FromPage, text: string): void;
   leave(): void;
 }

@@ -37,10 +37,10 @@ export type Parameters = Record<string, unknown>;
 /** "Type/MethodName" → what to do. Returns the result, or undefined if the page expects none. Throws a failure. */
 export type Commands = Record<string, (parameters: Parameters) => Answer | Promise<Answer>>;
 
-export type Answer = string | Outcome | undefined;
+export type Answer = string | CommandResult | undefined;
 
 /** A result whose status doesn't follow from having one. */
-export interface Outcome {
+export interface CommandResult {
   Status: boolean;
   Result: string;
   /** The columns of records that are lists of their values. */

@@ -1,4 +1,4 @@
-import { type Commands, type LaptopContext, type Outcome, text } from "#container/laptop/commands";
+import { type CommandResult, type Commands, type LaptopContext, text } from "#container/laptop/commands";
 import type { OrgReply } from "#container/laptop/org-requests";
 import type { Statement } from "#container/page/bridge-types";
 
@@ -47,7 +47,7 @@ export function dataCommands({ page, workspace, requests, network }: LaptopConte
 }
 
 /** After a failure, callers read the whole answer as one text. */
-function envelope(reply: OrgReply): Outcome {
+function envelope(reply: OrgReply): CommandResult {
   const { headers: ResponseHeaders, body: ResponseBody, status: StatusCode } = reply;
   return isGood(reply)
     ? { Status: true, Result: ResponseBody, exchange: { ResponseHeaders, StatusCode } }

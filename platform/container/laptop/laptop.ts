@@ -1,13 +1,13 @@
 import { join } from "node:path";
 import { Applications } from "#container/applications";
-import type { Base } from "#container/container";
+import type { SharedParts } from "#container/container";
 import type { Files } from "#container/files";
 import { derive } from "#container/installation";
-import { LaptopHost } from "#container/laptop/host";
+import { CommandRunner } from "#container/laptop/command-runner";
 import { type OrgReply, OrgRequests } from "#container/laptop/org-requests";
 import { isAnyBusy, type Page } from "#container/page";
 import { SealedFile } from "#container/sealed-file";
-import type { Host, Visitor } from "#container/server";
+import type { Host, PageHandler } from "#container/server";
 import { Session, type SignedIn } from "#container/session";
 import { type Preferences, type Workspace, Workspaces } from "#container/workspace";
 
@@ -24,8 +24,8 @@ export class Laptop implements Host {
   readonly #workspaces: Workspaces;
   readonly #applications = new Applications();
 
-  constructor(private readonly base: Base) {
-    const { org, network, log, dataFolder, key, timeout } = base;
+  constructor(private readonly shared: SharedParts) {
+    const { org, network, log, dataFolder, key, timeout } = shared;
     const store = new SealedFile<SignedIn>(join(dataFolder, "session"), derive(key, "session"));
     this.#session = new Session(org, network, store);
     this.#requests = new OrgRequests(this.#session, network, timeout * 60_000, () => void this.#endRevoked());
@@ -41,7 +41,7 @@ export class Laptop implements Host {
   }
 
   findLogin(): Promise<string | undefined> {
-    return this.#session.findLogin(this.base.gate.callback);
+    return this.#session.findLogin(this.shared.gate.callback);
   }
 
   finishSignIn(answer: URLSearchParams): Promise<void> {
@@ -69,10 +69,10 @@ export class Laptop implements Host {
     return Applications.of(page.path);
   }
 
-  welcome(page: Page): Visitor {
+  welcome(page: Page): PageHandler {
     const application = Applications.of(page.path);
-    const host = new LaptopHost({
-      ...this.base,
+    const commands = new CommandRunner({
+      ...this.shared,
       page,
       application,
       applications: this.#applications,
@@ -81,11 +81,11 @@ export class Laptop implements Host {
       workspace: this.#workspaceOf(application),
       neighbour: () => this.#workspaceOf(application === "Ferrodesk" ? "Asterwell" : "Ferrodesk"),
       signOut: () => this.signOut(),
-      exit: () => this.base.exit(page),
+      exit: () => this.shared.exit(page),
     });
     return {
       take: (header, text) => {
-        if (header.kind === "command") host.take(text);
+        if (header.kind === "command") commands.take(text);
       },
       leave: () => this.#applications.leave(page),
     };
@@ -106,9 +106,9 @@ export class Laptop implements Host {
 
   /** Ends a session that the org has revoked. While the technician is busy it goes on, and a later request will find out again. */
   async #endRevoked(): Promise<void> {
-    const isBusy = await isAnyBusy([...this.base.pages]);
+    const isBusy = await isAnyBusy([...this.shared.pages]);
     if (!this.#session.current || isBusy) return;
-    const [page] = this.base.pages;
+    const [page] = this.shared.pages;
     const told = page?.ask("alert", REVOKED);
     void this.#session.end();
     await told;
@@ -122,6 +122,6 @@ export class Laptop implements Host {
   }
 
   #reload(): void {
-    for (const page of this.base.pages) void page.ask("reload", null);
+    for (const page of this.shared.pages) void page.ask("reload", null);
   }
 }

@@ -1,14 +1,14 @@
 import { join } from "node:path";
-import type { Base } from "#container/container";
+import type { SharedParts } from "#container/container";
 import type { Files } from "#container/files";
 import { derive } from "#container/installation";
 import { Logins, type Tokens } from "#container/logins";
 import type { Page } from "#container/page";
 import type { Connection, Device } from "#container/page/bridge-types";
-import { PhoneHost } from "#container/phone/host";
+import { CallRunner } from "#container/phone/call-runner";
 import type { PhoneSignIn } from "#container/phone/services";
 import { SealedFile } from "#container/sealed-file";
-import type { Host, Visitor } from "#container/server";
+import type { Host, PageHandler } from "#container/server";
 import { type Preferences, type Workspace, Workspaces } from "#container/workspace";
 
 const APPLICATION = "device";
@@ -31,19 +31,19 @@ export class Phone implements Host {
   readonly #watch = setInterval(() => this.#tellConnection(), 500).unref();
 
   constructor(
-    private readonly base: Base,
+    private readonly shared: SharedParts,
     readonly isTablet: boolean,
   ) {
     this.startPage = isTablet ? "/unified-index.html" : "/android-index.html";
-    this.#connection = base.network.connection();
-    this.#workspaces = new Workspaces(join(base.dataFolder, "technicians"), base.key, base.log);
-    this.#logins = new Logins(base.org, base.network);
-    this.#lastOwner = new SealedFile(join(base.dataFolder, "technician"), derive(base.key, "technician"));
+    this.#connection = shared.network.connection();
+    this.#workspaces = new Workspaces(join(shared.dataFolder, "technicians"), shared.key, shared.log);
+    this.#logins = new Logins(shared.org, shared.network);
+    this.#lastOwner = new SealedFile(join(shared.dataFolder, "technician"), derive(shared.key, "technician"));
     this.#owner = this.#lastOwner.read() ?? NOBODY;
     this.#signIn = {
-      loginUrl: base.org.address,
-      clientId: base.org.clientId,
-      timeout: base.timeout,
+      loginUrl: shared.org.address,
+      clientId: shared.org.clientId,
+      timeout: shared.timeout,
       takeTokens: () => {
         const tokens = this.#tokens;
         this.#tokens = {};
@@ -63,13 +63,13 @@ export class Phone implements Host {
   }
 
   findLogin(): Promise<string | undefined> {
-    return this.#logins.begin(this.base.gate.callback);
+    return this.#logins.begin(this.shared.gate.callback);
   }
 
   /** From now on pages work in the workspace of this technician. The next page asks for the tokens. */
   async finishSignIn(answer: URLSearchParams): Promise<void> {
     const tokens = await this.#logins.finish(answer);
-    this.#owner = this.#workspaces.ownerOf(this.base.org.address, tokens.id);
+    this.#owner = this.#workspaces.ownerOf(this.shared.org.address, tokens.id);
     this.#lastOwner.write(this.#owner);
     this.#tokens = tokens;
   }
@@ -90,21 +90,21 @@ export class Phone implements Host {
     return APPLICATION;
   }
 
-  welcome(page: Page): Visitor {
-    const host = new PhoneHost({
-      ...this.base,
+  welcome(page: Page): PageHandler {
+    const calls = new CallRunner({
+      ...this.shared,
       page,
       workspace: this.#workspace,
       signIn: this.#signIn,
-      exit: () => this.base.exit(page),
+      exit: () => this.shared.exit(page),
     });
     // a laptop in the same folder has a database of its own: if the org took both for one device, each would overwrite the other's changes
-    const uuid = `${this.base.deviceId}-mobile`;
+    const uuid = `${this.shared.deviceId}-mobile`;
     const device: Device = { platform: "Android", uuid, model: "Container", version: process.versions.node };
-    page.send({ kind: "ready", device, connection: this.base.network.connection() });
+    page.send({ kind: "ready", device, connection: this.shared.network.connection() });
     return {
       take: (header, text) => {
-        if (header.kind === "call") void host.take(header, text);
+        if (header.kind === "call") void calls.take(header, text);
       },
       leave: () => undefined,
     };
@@ -116,10 +116,10 @@ export class Phone implements Host {
   }
 
   #tellConnection(): void {
-    const connection = this.base.network.connection();
+    const connection = this.shared.network.connection();
     if (connection === this.#connection) return;
     this.#connection = connection;
-    for (const page of this.base.pages) page.send({ kind: "reception", connection });
+    for (const page of this.shared.pages) page.send({ kind: "reception", connection });
   }
 
   get #workspace(): Workspace {

@@ -1,6 +1,6 @@
 import { explain } from "#container/files";
 import { applicationCommands } from "#container/laptop/application-commands";
-import { type Answer, type Commands, type LaptopContext, type Outcome, text } from "#container/laptop/commands";
+import { type Answer, type CommandResult, type Commands, type LaptopContext, text } from "#container/laptop/commands";
 import { dataCommands } from "#container/laptop/data-commands";
 import { deviceCommands } from "#container/laptop/device-commands";
 import { fileCommands } from "#container/laptop/file-commands";
@@ -18,7 +18,7 @@ interface CommandPage {
 }
 
 /** Carries out the commands that a page hands to `external.execute`, and answers each through the function it names. */
-export class LaptopHost {
+export class CommandRunner {
   readonly #commands: Commands;
   readonly #unfinished = new Map<string, CommandPage>();
 
@@ -63,19 +63,19 @@ export class LaptopHost {
       const parameters = { ...JSON.parse(command.ParameterString || "{}"), method: MethodName };
       // the wrapper makes answers and failures take equally long, so that replies keep the order of their commands
       const answer = await (async () => carryOut(parameters))();
-      if (answer !== undefined) this.#reply(command, outcomeOf(answer));
+      if (answer !== undefined) this.#reply(command, resultOf(answer));
     } catch (error) {
       this.#reply(command, { Status: false, Result: explain(error) });
     }
   }
 
-  #reply(command: CommandPage, { Result, ...outcome }: Outcome): void {
+  #reply(command: CommandPage, { Result, ...outcome }: CommandResult): void {
     const { RequestId, Type, MethodName, jsCallback } = command;
     const reply = { RequestId, Type, MethodName, ...outcome, CurrentPage: 1, TotalPages: 1 };
     this.context.page.send({ kind: "reply", jsCallback, ...reply }, Result);
   }
 }
 
-function outcomeOf(answer: NonNullable<Answer>): Outcome {
+function resultOf(answer: NonNullable<Answer>): CommandResult {
   return typeof answer === "string" ? { Status: true, Result: answer } : answer;
 }

@@ -1,4 +1,4 @@
-import type { Outcome } from "#container/database";
+import type { StatementOutcome } from "#container/database";
 import { explain } from "#container/files";
 import { datePattern, separators } from "#container/globalization";
 import type { Services } from "#container/page/bridge-types";
@@ -11,7 +11,7 @@ import { type Actions, type Exchange, Failure, type PhoneContext } from "#contai
 const KEY = "installation";
 
 /** Carries out the calls that a page makes through `nativeBridge`. */
-export class PhoneHost {
+export class CallRunner {
   readonly #services: { [S in keyof Services]: Actions<S> };
 
   constructor(private readonly context: PhoneContext) {
@@ -97,8 +97,8 @@ export class PhoneHost {
   }
 }
 
-function isOutcome(answer: unknown): answer is Outcome {
-  return typeof (answer as Outcome | undefined)?.records === "string";
+function isOutcome(answer: unknown): answer is StatementOutcome {
+  return typeof (answer as StatementOutcome | undefined)?.records === "string";
 }
 
 function isExchange(answer: unknown): answer is Exchange {
