@@ -71,8 +71,8 @@ async function openPage(device: string): Promise<{ page: OwnPage; start: Start }
   const page = new OwnPage();
   const start = await page.load<Start>(async () =>
     device === "laptop"
-      ? (await import("./random-laptop.ts")).startLaptop
-      : (await import("./random-technician.ts")).startWork,
+      ? (await import("./random-explorer.ts")).startExplorer
+      : (await import("./random-application.ts")).startApplication,
   );
   pages.set(device, { page, start });
   return { page, start };

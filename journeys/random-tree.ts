@@ -16,15 +16,15 @@ import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chanc
 import type { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-book";
 import { objectOf } from "#org/crm/objects";
 
-interface Hand {
+interface DeviceAccess {
   read(select: string): Row[];
   nameOf(id: string): string;
   note(text: string): void;
 }
 
 /** Lets a technician do something in the explorer's tree, and writes down what became of it, also when the power went. */
-export function workInTree(hand: Hand, book: DayBook, chance: Chance): () => Promise<void> {
-  const { read, nameOf } = hand;
+export function workInTree(access: DeviceAccess, book: DayBook, chance: Chance): () => Promise<void> {
+  const { read, nameOf } = access;
   const witness: Witness = {
     read,
     made: () => {},
@@ -36,7 +36,7 @@ export function workInTree(hand: Hand, book: DayBook, chance: Chance): () => Pro
       book.typed.replace(nameOf(id), field, nameOf(textOf(row?.[field])), nameOf(text));
       if ((await work()) === false) return; // the org has got it meanwhile
       if (textOf(row?.[field]) !== text) book.typed.note(nameOf(id), field, nameOf(text));
-      hand.note(`${field} of ${id} becomes "${text}" in the tree`);
+      access.note(`${field} of ${id} becomes "${text}" in the tree`);
     },
   };
   const tree = new TreeWork(witness, chance);
@@ -57,6 +57,6 @@ export function workInTree(hand: Hand, book: DayBook, chance: Chance): () => Pro
     for (const name of gone) book.made.delete(name);
     // whatever is below goes along to the new place
     if (kind === "move") for (const name of after.keys()) book.typed.forget(name, [SITE, TOP]);
-    hand.note([`Tree: ${kind}${failure}`, ...added, ...gone].join(" "));
+    access.note([`Tree: ${kind}${failure}`, ...added, ...gone].join(" "));
   };
 }

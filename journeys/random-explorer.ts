@@ -1,4 +1,4 @@
-/** Whoever works in an explorer that is a page of its own. It has a sync and a database of its own, too. */
+/** A technician in an explorer that runs alone on a laptop, with a sync and a database of its own, for random days. */
 import { setTimeout as wait } from "node:timers/promises";
 import { ORGS_OWN_FIELDS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import {
@@ -15,20 +15,23 @@ import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import type { Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";
 import { workInTree } from "./random-tree.ts";
 
-/** Under it hang the others. */
+/** The machine to which the others belong. */
 const MACHINES = "a0I000000000001EAA";
 const LOGS = ["ClientSyncLog", "ClientSyncLogTransient", "ClientSyncConflict"];
 
-/** What the org has not taken. */
+/** A change that the org has refused, and about which the technician decides. */
 type Decision = Record<"Id" | "Type" | "Message", string> & { Fields?: string; Operation?: string };
 
-export async function startLaptop(around: Surroundings, { seed, username, device: name }: Person): Promise<LaptopWork> {
+export async function startExplorer(
+  around: Surroundings,
+  { seed, username, device: name }: Person,
+): Promise<ExplorerWork> {
   const device = await ExplorerDevice.start(around.org, username, name);
   await device.sync({ type: "initial", IBs: [MACHINES] });
-  return new LaptopWork(around, device, new Chance(seed));
+  return new ExplorerWork(around, device, new Chance(seed));
 }
 
-class LaptopWork {
+class ExplorerWork {
   readonly #workInTree: () => Promise<void>;
   #sync?: Promise<unknown>;
   readonly #givenUp = new Set<string>();
@@ -38,8 +41,8 @@ class LaptopWork {
     private readonly device: ExplorerDevice,
     private readonly chance: Chance,
   ) {
-    const hand = { read: (select: string) => device.read<Row>(select), nameOf: this.#nameOf, note: this.#note };
-    this.#workInTree = workInTree(hand, around.book, chance);
+    const access = { read: (select: string) => device.read<Row>(select), nameOf: this.#nameOf, note: this.#note };
+    this.#workInTree = workInTree(access, around.book, chance);
   }
 
   readonly objects: string[] = [];
