@@ -84,13 +84,14 @@ it("tells in which fields of lines nothing typed lasts: not where a formula only
   expect(page.rules.computed!.lines).toEqual({ Total: ["a0L1"] });
 });
 
-it("computes again what hangs on a changed line, also where a formula reads its own field, unless it counts", async () => {
+it("computes again what hangs on a changed line, also where a formula reads its own field, unless it counts or reads the clock", async () => {
   const header = { Id: "a0W1", Total: 60, Note: "Low", Visits: 3 };
   const rules = [
     LINE_TOTAL,
     ORDER_TOTAL,
     formula(null, "Note", "$IF($GREATERTHAN($D.WO.Total,500),'High',$D.WO.Note)"),
     formula(null, "Visits", "$ADD($D.WO.Visits,1)"),
+    formula(null, "Due", "$IF(true,$F.NOW(),'')"),
   ];
   const { page, model, data } = await openOrder({
     types,
@@ -100,6 +101,8 @@ it("computes again what hangs on a changed line, also where a formula reads its 
   });
   model.setData(data);
   const [line] = data.getRawValues().details!["DL_WO_EDIT_PARTS"]!.lines;
+  const Due = "2026-12-22 10:30:00";
+  data.getRawValues()["Due"] = Due;
   for (const [Price, Total, Note] of [
     [300, 600, "High"],
     [301, 602, "High"],
@@ -107,8 +110,8 @@ it("computes again what hangs on a changed line, also where a formula reads its 
   ] as const) {
     line!["Price"] = Price;
     await page.rules.computeAgain();
-    expect(data.getRawValues()).toMatchObject({ Total, Note, Visits: 4 });
-    expect(page.rules.computed!.values).toEqual({ Total, Note, Visits: 4 });
+    expect(data.getRawValues()).toMatchObject({ Total, Note, Visits: 4, Due });
+    expect(page.rules.computed!.values).toMatchObject({ Total, Note, Visits: 4 });
   }
 });
 

@@ -6,7 +6,7 @@ import type {
   TransactionDescribe,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
-import { withRulesAgain } from "../checklists/repeated-questions.ts";
+import { withRepeatedRules } from "../checklists/repeated-questions.ts";
 import { objectNameIn } from "../layout-fields.ts";
 
 /** The describes of objects, by name. */
@@ -42,7 +42,7 @@ export function ruleSets(page: PageDescription, isOfKind: (rule: RuleEntry) => b
 }
 
 export function rulesIn(page: PageDescription, isOfKind: (rule: RuleEntry) => boolean): RuleEntry[] {
-  return withRulesAgain(page).filter(isOfKind);
+  return withRepeatedRules(page).filter(isOfKind);
 }
 
 /** The names of all fields that conditions and formulas may read: every word of a formula counts. */
