@@ -23,7 +23,6 @@ export class LookupView extends RecordLookup {
   #defaultOperator: SearchOperator = "contains";
   /** Its heading also counts the rows. */
   #firstColumn?: { column: Column; label: string };
-  #isCancelled = false;
   /** The last search was started by a key, so the keyboard goes on to what it finds. */
   #isByKey = false;
 
@@ -166,7 +165,6 @@ export class LookupView extends RecordLookup {
    * waits; the first search and the one after a reset start by themselves.
    */
   doLookup(keyword?: string, isAwaited = false, isByKey = false): void {
-    this.#isCancelled = false;
     this.#isByKey = isByKey;
     this.list.deselectAll();
     KLOR.timer.job(this.#waiting, PATIENCE, () => this.isDestroyed || this.showSearching(true, isAwaited));
@@ -190,13 +188,13 @@ export class LookupView extends RecordLookup {
 
   /** The search goes on, but nobody will see what it finds. */
   cancelSearch(): void {
-    this.#isCancelled = true;
+    this.lookup!.destroy();
     this.showSearching(false);
     this.#goBackToSearch();
   }
 
   override renderData(outcome: Outcome): void {
-    if (this.isDestroyed || this.#isCancelled) return;
+    if (this.isDestroyed) return;
     this.showSearching(false);
     super.renderData(outcome);
     // the same question may find more as soon as there is a signal

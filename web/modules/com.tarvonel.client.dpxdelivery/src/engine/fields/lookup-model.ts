@@ -60,7 +60,7 @@ export class DPXPageLookupModel extends BaseObject {
     handler.call(context as never, outcome);
   }
 
-  /** For a screen that closes: nobody waits for an answer any more. */
+  /** For a screen that closes, or gives up its search: nobody waits for an answer any more. */
   destroy(): void {
     this.#searches++;
   }
