@@ -1,7 +1,6 @@
 import { escapeMarkup, KLOR, packageField, packageName } from "#lib/utils";
 import type {
   DeliveryEngineImpl,
-  DPXPageDetail,
   DPXPageMetaModel,
   DPXPageSection,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
@@ -116,7 +115,7 @@ export class DeliveryDetails extends KLORNavContainer implements EditorHost {
   }
 
   protected __applyDetailModel(model: DPXPageMetaModel): void {
-    const sections = (model.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
+    const sections = model.lineSections;
     const isLaptop = KLOR.getClient().isLaptop();
     for (const section of sections) {
       this.#addIfKnown({

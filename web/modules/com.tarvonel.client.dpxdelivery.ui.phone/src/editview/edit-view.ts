@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import type { Navigation } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import type { DPXPageDetail, DPXPageMetaModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { DPXPageMetaModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { EditPage, type Issues, markupOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { translatePage } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
@@ -35,7 +35,7 @@ class EditView extends EditPage {
     const readOnly = page.isDisplayOnly;
     const header = page.getHeaderMetaModel();
     const fields = { xtype: "dpx.delivery.details", itemId: "header", readOnly, view: this, model: header };
-    const sections = (page.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
+    const sections = page.lineSections;
     if (sections.length === 0) return [fields];
     return [
       { xtype: "klor.accordionpanel", title: this.#objectLabel, expanded: true, items: [fields] },

@@ -24,9 +24,10 @@ import { chooseDraft, pageDraft, readInput, storedDrafts } from "./page-draft.ts
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import type { DPXPageModel, ReadResult } from "./page-model.ts";
 import { isFailure, objectNamesOf, PageReader } from "./page-reader.ts";
+import { inSectionsOf, resumeInput } from "./resume-input.ts";
 import { Settings } from "./settings.ts";
 import { TellingEngine } from "./telling-engine.ts";
-import { inSectionsOf, resumeInput, type UnsavedInput } from "./unsaved-input.ts";
+import type { UnsavedInput } from "./unsaved-input.ts";
 
 /** A process that was left for one of its lines. */
 export interface LeftProcess extends Target {

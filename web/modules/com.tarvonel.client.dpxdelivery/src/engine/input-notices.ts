@@ -4,7 +4,8 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
 import { translatePageWords } from "#toolkit/core/texts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
-import { type LostInput, textsIn, type UnsavedInput } from "./unsaved-input.ts";
+import type { LostInput } from "./resume-input.ts";
+import { textsIn, type UnsavedInput } from "./unsaved-input.ts";
 
 /** For so long, in milliseconds, a technician knows what they were typing when the power went. */
 const REMEMBERED = 12 * 60 * 60 * 1000;

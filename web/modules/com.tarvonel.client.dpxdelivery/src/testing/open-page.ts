@@ -2,13 +2,7 @@ import { ExtensionRunner } from "#lib/api";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { PageSave } from "../commands/save-target-record.ts";
-import {
-  DeliveryEngineImpl,
-  type DPXPageAction,
-  type DPXPageDetail,
-  type DPXPageField,
-  type DPXPageSection,
-} from "../engine.ts";
+import { DeliveryEngineImpl, type DPXPageAction, type DPXPageField, type DPXPageSection } from "../engine.ts";
 import { editorFor, type FieldEditor } from "./field-editor.ts";
 import { Grid } from "./grid.ts";
 
@@ -184,7 +178,7 @@ export class OpenPage {
     for (const field of sections.flatMap((section) => section.getChildNode("fields") as DPXPageField[])) {
       this.editors.set(field.fieldName, editorFor(field));
     }
-    const details = (page.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
+    const details = page.lineSections;
     for (const section of details) this.grids.set(section.title, new Grid(section));
   }
 }

@@ -152,8 +152,7 @@ export class SectionLines {
   /** Parts and hours may be lines of one object. Then the object's name alone doesn't say which of them are missing. */
   #whichOfSeveral(): string {
     const { objectName, root, title } = this.#model;
-    const sections = root.getDetailMetaModel()!.getChildNode("details") as DPXPageDetail[];
-    return sections.filter((section) => section.objectName === objectName).length > 1 ? `${title}: ` : "";
+    return root.lineSections.filter((section) => section.objectName === objectName).length > 1 ? `${title}: ` : "";
   }
 
   /** A required field that is still empty in a new line. Such a line was never confirmed, as when the power went. */
