@@ -12,7 +12,7 @@ import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.mode
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import {
-  renamedDrafts,
+  renamingDrafts,
   renamingInDrafts,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/renamed-drafts";
 import {
@@ -91,7 +91,7 @@ export async function joiningStatements(objectName: string, taken: readonly Take
 export async function draftStatements(taken: readonly TakenRecord[]): Promise<string[]> {
   const drafts = await execQuery<{ Key: string }>({ query: `SELECT Key FROM ClientCache WHERE Key LIKE '${DRAFT}%'` });
   const keys = drafts.map(({ Key }) => Key);
-  return keys.length > 0 ? [...taken.map(renamingInDrafts), ...renamedDrafts(taken, keys)] : [];
+  return keys.length > 0 ? [...taken.map(renamingInDrafts), ...renamingDrafts(taken, keys)] : [];
 }
 
 function placesOfIds(sync: SyncRun, objectName: string): [table: string, column: string][] {

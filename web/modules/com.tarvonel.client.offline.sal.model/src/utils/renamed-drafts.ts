@@ -22,7 +22,7 @@ interface Renamed {
  * The statements that rename drafts. Where the technician has typed on under the new id meanwhile, that draft is the
  * newer one and stays.
  */
-export function renamedDrafts(inserted: readonly Renamed[], drafts: readonly string[]): Sql[] {
+export function renamingDrafts(inserted: readonly Renamed[], drafts: readonly string[]): Sql[] {
   const serverIds = new Map(inserted.map(({ localId, serverId }) => [localId, serverId]));
   return drafts.flatMap((key) => {
     const renamed = key.replace(/[^.]+/g, (part) => serverIds.get(part) ?? part);

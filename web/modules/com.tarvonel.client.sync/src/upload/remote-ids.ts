@@ -9,7 +9,7 @@ import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import {
   IS_ABOUT_RECORD,
-  renamedDrafts,
+  renamingDrafts,
   renamingInDrafts,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/renamed-drafts";
 import {
@@ -122,7 +122,7 @@ export function renamingStatements(
     ...replacingReferences(references, ids),
     ...inserted.filter(({ localId }) => mentioned.has(localId)).flatMap(renamingInValues),
     ...inserted.filter(({ localId }) => mentioned.has(localId)).map(renamingInDrafts),
-    ...renamedDrafts(inserted, drafts),
+    ...renamingDrafts(inserted, drafts),
     ...inserted.filter(({ isGone }) => isGone).map(({ serverId }) => insertInto("ClientSyncLog", deletionOf(serverId))),
   ];
 }

@@ -8,7 +8,7 @@ import type {
   LinkedProcess,
   ValueSource,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { nameParent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lines/parent-of-line";
+import { setParent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lines/parent-of-line";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { Constants } from "../../constants.ts";
 import { supportedEvents } from "../events.ts";
@@ -94,7 +94,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     const model = this.root.getDataModel();
     const header = model.getData()?.getRawValues();
     const line: TransactionRecord = {};
-    if (field && header) nameParent(line, field, header, (name) => pairOf(model.getHeldValue(name)).value);
+    if (field && header) setParent(line, field, header, (name) => pairOf(model.getHeldValue(name)).value);
     return line;
   }
 

@@ -6,7 +6,7 @@ import { getNameField } from "../../utils/meta-data/object-maps.ts";
  * Makes a new line belong to the page's record, whatever a mapping has put into that field. Lookups in the line may
  * depend on it.
  */
-export function nameParent(
+export function setParent(
   line: TransactionRecord,
   fieldapiname: string,
   header: TransactionRecord,

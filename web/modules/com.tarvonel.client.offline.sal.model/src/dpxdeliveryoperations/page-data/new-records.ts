@@ -7,13 +7,13 @@ import { mayMake } from "../../utils/meta-data/rights.ts";
 import { FieldSet } from "../../utils/records/field-set.ts";
 import { OfflineRecord } from "../../utils/records/record.ts";
 import { allIdsOf } from "../../utils/sync-data/open-records.ts";
-import { nameParent } from "../lines/parent-of-line.ts";
+import { setParent } from "../lines/parent-of-line.ts";
 import { logger } from "../logger.ts";
 import type { ProcessComponent } from "../process-components.ts";
 import { sortingOf } from "./line-order.ts";
 import { LineReader, qualifying } from "./line-reader.ts";
 import { type LineSection, type PageRecords, type PageRequest, sectionsOf } from "./page-records.ts";
-import { completeHeader, nameOwner, readHeader, showRecord } from "./stored-records.ts";
+import { completeHeader, readHeader, setMissingOwner, showRecord } from "./stored-records.ts";
 
 export async function createRecord(request: PageRequest): Promise<PageRecords> {
   const header = await newHeader(request);
@@ -70,7 +70,7 @@ async function newHeader({ process }: PageRequest): Promise<OfflineRecord> {
   const table = process.target_object_name;
   await FieldSet.getFieldSet(table);
   const header = new OfflineRecord({ Id: newIdFor(table), __new: true }, table);
-  nameOwner(header);
+  setMissingOwner(header);
   return header;
 }
 
@@ -120,6 +120,6 @@ async function copyLines(
     headSourceData: header,
     objectMappingId,
   });
-  for (const line of lines) nameParent(line, parent_column, header);
+  for (const line of lines) setParent(line, parent_column, header);
   return lines;
 }

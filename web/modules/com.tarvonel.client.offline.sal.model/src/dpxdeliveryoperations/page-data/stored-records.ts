@@ -40,7 +40,7 @@ export async function readHeader({ question }: PageRequest, recordId: string): P
   const lookupDisplayFieldMap = question.lookupDisplayFieldMap?.head;
   try {
     const record = await getRecord({ Id: recordId, convertPicklists: true, lookupDisplayFieldMap });
-    nameOwner(record);
+    setMissingOwner(record);
     showWholeDays(record, record.getTableName()!);
     return record;
   } catch (reason) {
@@ -60,7 +60,7 @@ export async function completeHeader({ process }: PageRequest, header: OfflineRe
 }
 
 /** Makes the technician the owner of a record without one. Their name need not be among the records of the device. */
-export function nameOwner(record: OfflineRecord): void {
+export function setMissingOwner(record: OfflineRecord): void {
   if (!record.getFieldDef("OwnerId")) return;
   const { UserId: key = "", UserName: value = "" } = getUserInfo();
   const owner = storedPart(record["OwnerId"]);

@@ -148,12 +148,12 @@ function headerValues(record: TransactionRecord, type: string, layout: PageLayou
   const values = completeTimes(valuesOf(record, type), type, (field) => isOpen(field, fields));
   // a page may let the technician plan for a colleague
   const isChosen = packageField(values, "Technician__c") && isOpen(packageName("Technician__c"), fields);
-  if (!isChosen) nameTechnician(values, type);
+  if (!isChosen) setTechnician(values, type);
   return values;
 }
 
 /** Gives a service event to the technician: one without would leave the device with the next sync. */
-function nameTechnician(values: RecordData, type: string): void {
+function setTechnician(values: RecordData, type: string): void {
   const { UserTechId } = getUserInfo();
   if (type === packageName("KLOR_Event__c") && UserTechId) setPackageField(values, "Technician__c", UserTechId);
 }
