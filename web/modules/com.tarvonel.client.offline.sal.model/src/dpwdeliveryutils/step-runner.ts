@@ -3,11 +3,12 @@ import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
 import { answer } from "../utils/answer.ts";
 import { Attachments } from "../utils/files/attachments.ts";
+import { findProcessId } from "../utils/meta-data/processes.ts";
 import { runCustomStep } from "./custom-step.ts";
 import { openDocument } from "./document-step.ts";
 import { showInExplorer } from "./explorer-step.ts";
 import { machinesOf } from "./machines.ts";
-import { findProcessId, openChecklists, openTransaction } from "./page-steps.ts";
+import { openChecklists, openTransaction } from "./page-steps.ts";
 import type { StepFailure } from "./step-failure.ts";
 import type { TappedStep } from "./tapped-step.ts";
 

@@ -1,8 +1,8 @@
 /** The processes that make new records. */
 import { KLOR } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { findProcessId } from "../dpwdeliveryutils/page-steps.ts";
 import { type CreateProcess, Utils } from "../dpxcreateutils/utils.ts";
+import { findProcessId } from "../utils/meta-data/processes.ts";
 
 declare module "#modules/com.tarvonel.client.mvc/src/api" {
   interface Requests {

@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { findProcessId } from "../dpwdeliveryutils/page-steps.ts";
 import { getConsole } from "../utils/colleagues.ts";
+import { findProcessId } from "../utils/meta-data/processes.ts";
 
 /** Begins a new record for whoever knows the server's id of its process. */
 export class PlatformSpecifics extends BaseObject {

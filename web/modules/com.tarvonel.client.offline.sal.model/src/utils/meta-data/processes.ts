@@ -5,7 +5,7 @@ import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memor
 import { readObjectFromDBCache, writeToDBCache } from "../cache/table-cache.ts";
 import { getRecord } from "../data/reading/read-record.ts";
 import { evaluate } from "../expressions/evaluate.ts";
-import { logger, type Query, readOrRetry } from "../query.ts";
+import { execQuery, logger, type Query, readOrRetry } from "../query.ts";
 import type { OfflineRecord } from "../records/record.ts";
 
 export interface Process extends Row<"SFProcess"> {
@@ -76,6 +76,19 @@ export function getProcess(request: ProcessRequest): Outcome<ProcessWithMappings
     onSuccess,
     onError,
   }).done((rows) => writeToJSCache(CACHE, key, rows));
+}
+
+/** The unique id of a process, by which pages name it. Wizards and other configuration name it by the server's id. */
+export async function findProcessId(sfProcessId: string): Promise<string | undefined> {
+  const reading = execQuery<{ process_unique_id: string }>({
+    query: "SELECT process_unique_id FROM SFProcess WHERE process_id = ?",
+    queryBinds: [sfProcessId],
+  });
+  const [process] = await withFallback(reading, (reason) => {
+    logger().error(`__getRealProcessId Failed ${reason}`);
+    return [];
+  });
+  return process?.process_unique_id;
 }
 
 /** Answers nothing for a process for which every record qualifies. */
