@@ -15,34 +15,35 @@ export interface Origin {
   isRemoved?: boolean;
 }
 
-const whenRead = new WeakMap<DPXDeliveryData, Origin[]>();
-const sinceSave = new WeakMap<DPXDeliveryData, Origin[]>();
-/** The sources as the page has found them, or left them with its last save. */
-const sources = new WeakMap<DPXDeliveryData, RecordData[]>();
-
-export function originsOf(data: DPXDeliveryData): Origin[] {
-  return sinceSave.get(data) ?? originsWhenRead(data);
+/** What a page knows of the records that its own are made from. */
+export interface PageOrigins {
+  whenRead: readonly Origin[];
+  /** With those of later saves. */
+  latest: readonly Origin[];
+  /** The sources as the page has found them, or left them with its last save. */
+  sources: readonly RecordData[];
 }
 
-export function originsWhenRead(data: DPXDeliveryData): Origin[] {
-  return whenRead.get(data) ?? [];
+const pages = new WeakMap<DPXDeliveryData, PageOrigins>();
+
+export function pageOrigins(data: DPXDeliveryData): PageOrigins {
+  return pages.get(data) ?? { whenRead: [], latest: [], sources: [] };
+}
+
+export function originsOf(data: DPXDeliveryData): Origin[] {
+  return [...pageOrigins(data).latest];
 }
 
 /** For records that have just been read. */
 export function resumeOrigins(data: DPXDeliveryData, origins: Origin[] = []): void {
-  whenRead.set(data, origins);
+  pages.set(data, { ...pageOrigins(data), whenRead: origins, latest: origins });
 }
 
-export function noteOrigins(data: DPXDeliveryData, saved: Origin[]): void {
-  sinceSave.set(data, [...originsOf(data).filter((origin) => !originIn(saved, origin)), ...saved]);
-}
-
-export function noteSources(data: DPXDeliveryData, latest: RecordData[]): void {
-  sources.set(data, [...latest, ...sourcesOf(data)]);
-}
-
-export function sourcesOf(data: DPXDeliveryData): RecordData[] {
-  return sources.get(data) ?? [];
+/** After the page is read, and after each save. */
+export function noteSources(data: DPXDeliveryData, latest: RecordData[], saved: Origin[] = []): void {
+  const known = pageOrigins(data);
+  const others = known.latest.filter((origin) => !originIn(saved, origin));
+  pages.set(data, { ...known, latest: [...others, ...saved], sources: [...latest, ...known.sources] });
 }
 
 /** A sync may have given the record another id. */

@@ -17,7 +17,7 @@ import { logger } from "../logger.ts";
 import { takeTimes } from "../page-data/event-times.ts";
 import type { EventRecord } from "../page-layout.ts";
 import { laterStatus } from "./first-status.ts";
-import { noteOrigins, noteSources, originIn, originsOf, originsWhenRead, sourcesOf } from "./origins.ts";
+import { noteSources, originIn, pageOrigins } from "./origins.ts";
 import { type RecordsToSave, recordsOf } from "./records-to-save.ts";
 import { namesOfReferences } from "./reference-names.ts";
 import { failureText } from "./save-failures.ts";
@@ -110,7 +110,8 @@ async function changedSources(save: Save, requests: readonly WriteRequest[]): Pr
   const [process] = await getProcess({ processId: save.additionalInfo.processId });
   if (!process) return []; // the office has taken it away while its page was open
   const header = save.data.getRawValues();
-  const latest = originsOf(save.data);
+  const earlier = pageOrigins(save.data);
+  const { latest } = earlier;
   const sourceOf = (record: TransactionRecord) => sourceIdOf(record) ?? originIn(latest, record)?.sourceId;
   const sourceId = sourceOf(header) ?? (isChecklist ? save.sourceRecordId : undefined);
   // new lines get their header's id only as they are written
@@ -125,11 +126,8 @@ async function changedSources(save: Save, requests: readonly WriteRequest[]): Pr
       .map((line) => ({ ...line, sourceId: sourceOf(line.record) })),
     ...removed.map(({ Id, sourceId }) => ({ record: { Id }, sourceId, isRemoved: true })),
   ];
-  return changeSources(process.process_id, [{ record: header, sourceId, isHeader: true }, ...descendants], requests, {
-    latest,
-    whenRead: originsWhenRead(save.data),
-    sources: sourcesOf(save.data),
-  });
+  const all = [{ record: header, sourceId, isHeader: true }, ...descendants];
+  return changeSources(process.process_id, all, requests, earlier);
 }
 
 function logFailures({ failures }: BundleOutcome, sources: readonly ChangedSource[]): void {
@@ -149,13 +147,10 @@ function sourceIdOf({ sourceRecordId, sourceRecordID }: TransactionRecord): stri
 
 function rememberSources(data: DPXDeliveryData, sources: readonly ChangedSource[], { failures }: BundleOutcome): void {
   const written = sources.filter(({ request }) => !failures.has(request));
-  noteOrigins(
-    data,
-    written.flatMap(({ origins }) => origins),
-  );
   noteSources(
     data,
     written.map(({ request }) => request.data),
+    written.flatMap(({ origins }) => origins),
   );
 }
 

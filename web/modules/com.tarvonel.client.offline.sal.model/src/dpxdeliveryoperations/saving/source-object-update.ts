@@ -21,7 +21,7 @@ import { selectFrom } from "../../utils/statements.ts";
 import { countOnFrom } from "../../utils/sync-data/counted-fields.ts";
 import { allIdsOf, currentIdOf } from "../../utils/sync-data/open-records.ts";
 import { execQuery } from "../query.ts";
-import { type Origin, originIn } from "./origins.ts";
+import { type Origin, originIn, type PageOrigins } from "./origins.ts";
 
 /** A record of the page, with the id of the one that it is made from. */
 export interface Descendant {
@@ -57,7 +57,7 @@ export async function changeSources(
   salesforceProcessId: string,
   descendants: readonly Descendant[],
   saved: readonly WriteRequest[],
-  earlier: { latest: Origin[]; whenRead: Origin[]; sources: RecordData[] },
+  earlier: PageOrigins,
 ): Promise<ChangedSource[]> {
   const all = await readSourceUpdates(salesforceProcessId);
   const updates = all.filter(({ configuration_type }) => configuration_type === "Source Update");
