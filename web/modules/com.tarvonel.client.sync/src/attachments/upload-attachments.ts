@@ -11,6 +11,7 @@ import {
   selectFrom,
   update,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { standingOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
 import { isNotice } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { translate, translateWords } from "#toolkit/core/texts";
 import { deleteFile } from "../purge/files.ts";
@@ -171,7 +172,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
   /** Has a refused change of the record sent again: perhaps the server only missed this file. */
   async #letTryAgain(recordId: string): Promise<void> {
     const refusal = (await this._getSyncConflicts("update"))[recordId];
-    if (refusal?.error_type !== "error" || refusal.override_flag || isNotice(refusal.error_message)) return;
+    if (!refusal || standingOf(refusal) !== "refused" || isNotice(refusal.error_message)) return;
     await askAgainAfterFiles(this, [recordId]);
   }
 

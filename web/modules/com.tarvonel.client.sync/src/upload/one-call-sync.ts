@@ -1,5 +1,6 @@
 import { ExtensionRunner } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
+import { standingOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
 import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
 import type { ServerRequest, StepParameters, ValueMapEntry } from "../api.ts";
 import { linesOf } from "../download/forget-records.ts";
@@ -167,8 +168,10 @@ export class OneCallSync extends UploadStep {
   async #withoutRefused(request: UploadBody): Promise<UploadBody> {
     const conflicts = await this._getSyncConflicts();
     const isRefused = ({ part, id }: Upload) => {
-      const { operation, override_flag: decision } = conflicts[id] ?? {};
-      return decision === "SERVER_OVERRIDE" || (part === "PUT_UPDATE" && operation === "update" && !decision);
+      const conflict = conflicts[id];
+      const standing = conflict && standingOf(conflict);
+      const isUndecided = standing === "asked" || standing === "refused";
+      return standing === "given up" || (isUndecided && part === "PUT_UPDATE" && conflict!.operation === "update");
     };
     return withOnly(
       request,

@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { standingOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
 import { CHANGED_AND_DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { ServerReply } from "../api.ts";
 import { readAtServer } from "../download/at-server.ts";
@@ -26,7 +27,7 @@ export class SyncPutDelete extends UploadStep implements Responder {
   protected override async perform(): Promise<void> {
     // where the server has refused a deletion, the technician may have decided that the record shall stay
     const refused = Object.values(await this._getSyncConflicts("delete"));
-    const unwanted = refused.filter(({ override_flag }) => override_flag === "SERVER_OVERRIDE");
+    const unwanted = refused.filter((row) => standingOf(row) === "given up");
     await this._takeServerVersions(unwanted.map(({ Id }) => Id));
     const undecided = await this.#askWhereChanged();
     this._setState("WAITING", Object.fromEntries(Array.from(undecided, (id) => [id, "decision"])));
@@ -68,7 +69,7 @@ export class SyncPutDelete extends UploadStep implements Responder {
    */
   async #askWhereChanged(): Promise<Set<string>> {
     const [user, time] = [this._getUserId(), (await this._getTimeOfLastAnswer()) ?? ""];
-    const isUndecided = (row: SyncConflict) => row.error_type === "conflict" && !row.override_flag;
+    const isUndecided = (row: SyncConflict) => standingOf(row) === "asked";
     const known = await this._getSyncConflicts("delete");
     // a technician who has deleted a record in dispute hasn't been asked about the deletion yet
     const asked = new Set(KLOR.toObject<string[]>((await this._getCache(ASKED)) || "[]"));

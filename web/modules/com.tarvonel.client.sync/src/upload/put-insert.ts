@@ -5,6 +5,10 @@ import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { deleteFrom, selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import {
+  type Standing,
+  standingOf,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
+import {
   countedIn,
   IS_COUNTED,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
@@ -172,10 +176,10 @@ export class SyncPutInsert extends UploadStep implements Responder {
   /** Finds new records that the technician has given up since the sync began. The next one deletes them on the device. */
   async #readGivenUp(): Promise<Waiting> {
     const conflicts = Object.values(await this._getSyncConflicts());
-    const idsOf = (decision: SyncConflict["override_flag"], isMeant: (conflict: SyncConflict) => boolean) =>
-      conflicts.filter((each) => each.override_flag === decision && isMeant(each)).map(({ Id }) => Id);
-    const givenUp = idsOf("CLIENT_DELETE", ({ operation }) => operation === "insert");
-    const goneOrders = idsOf("SERVER_OVERRIDE", ({ error_message }) => error_message === DELETED);
+    const idsOf = (standing: Standing, isMeant: (conflict: SyncConflict) => boolean) =>
+      conflicts.filter((each) => standingOf(each) === standing && isMeant(each)).map(({ Id }) => Id);
+    const givenUp = idsOf("deleted", ({ operation }) => operation === "insert");
+    const goneOrders = idsOf("given up", ({ error_message }) => error_message === DELETED);
     return Object.fromEntries([...givenUp, ...(await linesOf(this, goneOrders))].map((id) => [id, "decision"]));
   }
 

@@ -5,6 +5,10 @@ import {
   noteComputedFields,
   readComputedFields,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import {
+  type Standing,
+  standingOf,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
 import { WAITING_COUNTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import {
   type Machine,
@@ -16,7 +20,7 @@ import { idsAtServer } from "../download/at-server.ts";
 import { settle } from "../download/forget-records.ts";
 import { readShared } from "../download/untold-changes.ts";
 import { readGivenUpMoves } from "../steps/left-behind-machines.ts";
-import type { LogRow, SyncConflict, SyncRecords } from "../sync-step/change-log.ts";
+import type { LogRow, SyncRecords } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import { idsIn } from "../sync-step/service-data.ts";
 import { askAgainAfterFiles, ordersClosedForFiles, recordsAwaitingFiles } from "./awaited-files.ts";
@@ -57,18 +61,14 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     await this._commonSyncObjectRecords(counted, "update.incremental");
     await tellOfLateEdits(this);
     const rows = Object.values(await this._getSyncConflicts("update"));
-    const decided = (flag: SyncConflict["override_flag"], type: SyncConflict["error_type"]) =>
-      rows.filter((row) => row.override_flag === flag && row.error_type === type).map(({ Id }) => Id);
-    const retried = decided("CLIENT_OVERRIDE", "error"); // the server shall notice what others have done since
+    const idsOf = (standing: Standing) => rows.filter((row) => standingOf(row) === standing).map(({ Id }) => Id);
+    const retried = idsOf("sent again"); // without insisting: the server shall notice what others have done since
     const found = await this._getSyncRecords("update");
     const { syncLogRecords: logged } = found;
     // they insist on the fields that they have changed, and on no others. If they have changed only lines, there are none
-    const own = decided("CLIENT_OVERRIDE", "conflict").map(
-      (Id) => logged[Id] ?? { Id, new_values: JSON.stringify({ Id }) },
-    );
+    const own = idsOf("insisted").map((Id) => logged[Id] ?? { Id, new_values: JSON.stringify({ Id }) });
     const insisted = await this._getSyncRecordResults(own, "update", true);
-    const isGivenUp = ({ override_flag }: SyncConflict) => override_flag === "SERVER_OVERRIDE";
-    const givenUp = rows.filter(isGivenUp).map(({ Id }) => logged[Id] ?? { Id });
+    const givenUp = idsOf("given up").map((Id) => logged[Id] ?? { Id });
     const undecided = rows.map(({ Id }) => Id).filter((id) => !retried.includes(id) && !insisted.ids.includes(id));
     const waiting: Waiting = {
       ...(await readIncomplete(this)),
@@ -167,13 +167,14 @@ export class SyncPutUpdate extends UploadStep implements Responder {
       if (!isMerging) for (const record of records.filter(isLate)) news.add(String(record["Id"]));
     });
     const contested = await this._getSyncConflicts("update");
-    const isDecided = (id: string) =>
-      contested[id]?.error_type === "conflict" && contested[id].override_flag === "CLIENT_OVERRIDE";
-    const joined = isMerging ? disputed : [...disputed.filter(isDecided), ...(await this.#joinedAmong(disputed))];
+    const isIn = (standing: Standing) => (id: string) => contested[id] && standingOf(contested[id]) === standing;
+    const joined = isMerging
+      ? disputed
+      : [...disputed.filter(isIn("insisted")), ...(await this.#joinedAmong(disputed))];
     const turns = this._getState("TURNS") ?? {};
     return Object.fromEntries(
       joined.flatMap((id): [string, Turn][] => {
-        if (contested[id]?.error_type === "conflict" && !contested[id].override_flag) return [];
+        if (isIn("asked")(id)) return [];
         if (turns[id] !== "sent again") return [[id, "again"]];
         return news.has(id) ? [[id, "next sync"]] : [];
       }),

@@ -6,6 +6,7 @@ import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tab
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { standingOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { deleteHere } from "../download/forget-records.ts";
 import { emptyDeadReferences } from "./dead-references.ts";
@@ -87,7 +88,7 @@ export class SuccessiveUpdates extends UploadStep {
   /** Deletes new records that the server refuses, and files, if the technician has given them up. */
   async _doSyncConflictDeletes(): Promise<void> {
     const conflicts = Object.values(await this._getSyncConflicts("insert"));
-    const givenUp = conflicts.filter(({ override_flag }) => override_flag === "CLIENT_DELETE");
+    const givenUp = conflicts.filter((row) => standingOf(row) === "deleted");
     const files = givenUp.filter(({ parent_id }) => parent_id);
     const records = givenUp.flatMap(({ Id, parent_id }) => (parent_id ? [] : Id));
     await deleteHere(this, records);

@@ -1,9 +1,29 @@
 import type { Outcome } from "#lib/utils";
 import { withFallback } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import type { Row } from "../../tables.ts";
 import { execQuery, logger } from "../query.ts";
 import { CHANGED, tellsOfLoss } from "./notices.ts";
 import { allIdsOf } from "./open-records.ts";
+
+/** How far the technician is with a record to which the server objects. */
+export type Standing =
+  | "asked" // others have changed the record, too, and the technician has to decide
+  | "insisted" // they keep their change
+  | "refused" // the server doesn't take the change, and the technician has to do something about it
+  | "sent again" // the change goes once more
+  | "given up" // the server's version counts
+  | "deleted"; // a new record or a file, which goes from the device
+
+export function standingOf({
+  error_type,
+  override_flag,
+}: Pick<Row<"ClientSyncConflict">, "error_type" | "override_flag">): Standing {
+  if (override_flag === "SERVER_OVERRIDE") return "given up";
+  if (override_flag === "CLIENT_DELETE") return "deleted";
+  if (error_type === "conflict") return override_flag ? "insisted" : "asked";
+  return override_flag ? "sent again" : "refused";
+}
 
 /** The condition that the technician isn't being asked about the record already, and hasn't given up their change. */
 export function isUnasked(Id: string): Sql {
