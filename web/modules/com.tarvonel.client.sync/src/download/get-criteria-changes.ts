@@ -4,9 +4,9 @@ import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { SyncStep } from "../sync-step.ts";
 import type { Responder } from "../upload/upload-step.ts";
-import { takeAway } from "./forget-records.ts";
 import { SyncGetAdvDownloadCriteria } from "./get-advanced-criteria.ts";
 import { SyncGetDownloadCriteria } from "./get-download-criteria.ts";
+import { takeAway } from "./take-deletions.ts";
 
 /** Fetches new ones. `syncs.ts` leaves this step out, since the answer to an upload brings them; office modules may use it. */
 export class SyncGetInsertDownloadCriteria extends SyncGetDownloadCriteria {

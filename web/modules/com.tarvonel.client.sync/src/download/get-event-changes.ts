@@ -6,8 +6,8 @@ import { IS_LOCAL, PENDING_IDS } from "../purge/pending-work.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import type { ServiceData } from "../sync-step/service-data.ts";
 import type { Responder } from "../upload/upload-step.ts";
-import { takeDeletions } from "./forget-records.ts";
 import { listedIn, SyncGetEvents } from "./get-events.ts";
+import { takeDeletions } from "./take-deletions.ts";
 
 /** An office that edits a search or a price rule deletes its rows and writes new ones, which only come with the configuration. */
 const OF_CONFIGURATION = ["Tarvonel_Processes", "Tarvonel_Config_Data"];

@@ -6,7 +6,7 @@ import { IS_LOCAL } from "../purge/pending-work.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { idsAtServer, readAtServer } from "./at-server.ts";
-import { takeDeletions } from "./forget-records.ts";
+import { takeDeletions } from "./take-deletions.ts";
 
 /**
  * Asks the server which of the device's records it still has. After a long holiday it no longer tells of everything that was deleted, and a

@@ -10,7 +10,7 @@ import { IS_LOCAL } from "../purge/pending-work.ts";
 import { queryServer } from "../server-questions/requests.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { idsAtServer, readAtServer } from "./at-server.ts";
-import { takeAway } from "./forget-records.ts";
+import { takeAway } from "./take-deletions.ts";
 
 declare module "../api.ts" {
   interface RunState {

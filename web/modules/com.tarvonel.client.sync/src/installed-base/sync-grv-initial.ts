@@ -1,6 +1,6 @@
 import { isTrue, KLOR } from "#lib/utils";
 import type { ServerReply, SyncManager, ValueMapEntry } from "../api.ts";
-import { takeDeletions } from "../download/forget-records.ts";
+import { takeDeletions } from "../download/take-deletions.ts";
 import type { DownloadAction, ObjectRequest } from "../sync-step/record-downloads.ts";
 import { BEGINNING } from "../sync-step/sync-times.ts";
 import { SyncStep } from "../sync-step.ts";

@@ -7,8 +7,10 @@ import {
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { deleteHere, goneHere, TO_SEND, unsentChecklistsOf } from "../download/forget-records.ts";
+import { unsentChecklistsOf } from "../download/belonging-records.ts";
+import { TO_SEND } from "../download/take-deletions.ts";
 import { readChangedLines } from "./completed-orders.ts";
+import { deleteHere, goneHere } from "./delete-here.ts";
 import { type NamedRecord, replacingReferences } from "./local-references.ts";
 import { renamingInValues } from "./remote-ids.ts";
 import type { UploadStep } from "./upload-step.ts";

@@ -3,7 +3,7 @@ import { KLOR, withFallback } from "#lib/utils";
 import { standingOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
 import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
 import type { ServerRequest, StepParameters, ValueMapEntry } from "../api.ts";
-import { linesOf } from "../download/forget-records.ts";
+import { linesOf } from "../download/belonging-records.ts";
 import type { SyncGetUpdateDownloadCriteria } from "../download/get-criteria-changes.ts";
 import { namedIn } from "../download/get-events.ts";
 import { fetchMovedLines, fetchOthersLines } from "../download/untold-lines.ts";

@@ -5,11 +5,12 @@ import { standingOf } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { CHANGED_AND_DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { ServerReply } from "../api.ts";
 import { readAtServer } from "../download/at-server.ts";
-import { deleteUnsentFilesOf, forgetRecords } from "../download/forget-records.ts";
+import { forgetRecords } from "../download/forget-records.ts";
 import { toStoredTime } from "../sqlschema.ts";
 import type { SyncConflict } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import { idsIn } from "../sync-step/service-data.ts";
+import { deleteUnsentFilesOf } from "./delete-here.ts";
 import { mayGo, readVerdicts } from "./turns.ts";
 import { type Responder, UploadStep } from "./upload-step.ts";
 

@@ -15,7 +15,8 @@ import {
 import { notingMade } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import { DELETED, INCOMPLETE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
-import { goneHere, linesOf, settle } from "../download/forget-records.ts";
+import { linesOf } from "../download/belonging-records.ts";
+import { settle } from "../download/forget-records.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../sync-step/change-log.ts";
 import type { ReducedDescribe, SyncRecord } from "../sync-step/described-records.ts";
 import { readRows } from "../sync-step/read-rows.ts";
@@ -23,6 +24,7 @@ import { valuesForServer } from "../sync-step/server-values.ts";
 import { forgetWaiting, readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
 import { noteLateValues, tellOfUnsentValues } from "./closed-fields.ts";
 import { beginWithFirstStatus, firstStatusIn } from "./completed-orders.ts";
+import { goneHere } from "./delete-here.ts";
 import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
 import { notingNewIds } from "./interrupted-renaming.ts";
 import { isNewcomer } from "./local-references.ts";

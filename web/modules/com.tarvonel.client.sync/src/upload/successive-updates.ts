@@ -8,8 +8,8 @@ import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { standingOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
-import { deleteHere } from "../download/forget-records.ts";
 import { emptyDeadReferences } from "./dead-references.ts";
+import { deleteHere } from "./delete-here.ts";
 import { UploadStep } from "./upload-step.ts";
 
 type Waiting = Row<"ClientSuccSyncLog">;

@@ -4,13 +4,16 @@ import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ErrorRecord, ServerReply, ServerRequest, ValueMapEntry } from "../api.ts";
 import { readAtServer } from "../download/at-server.ts";
-import { deleteHere, linesOf, settle, takeAway } from "../download/forget-records.ts";
+import { linesOf } from "../download/belonging-records.ts";
+import { settle } from "../download/forget-records.ts";
+import { takeAway } from "../download/take-deletions.ts";
 import { deletedAmong } from "../download/untold-deletions.ts";
 import type { Operation, SyncRecords } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import type { SqlRequest } from "../sync-step/device-requests.ts";
 import { isHidden } from "../sync-step/object-describes.ts";
 import { SyncStep } from "../sync-step.ts";
+import { deleteHere } from "./delete-here.ts";
 import { type NamedRecord, noteReferences, readReferences, replacingReferences } from "./local-references.ts";
 import { type Facts, planPass } from "./plan.ts";
 import type { UploadPart } from "./run-state.ts";

@@ -1,0 +1,32 @@
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import type { SyncStep } from "../sync-step.ts";
+
+/** The object of checklists, and its field that names the record which a checklist is about. */
+export const CHECKLISTS: [string, string] = ["Checklist", "What_Id"];
+
+/** The lines of work orders. They go with their order, whether the server names them or not. */
+export function linesOf(step: SyncStep, orderIds: readonly string[]): Promise<string[]> {
+  return belongingTo(step, orderIds, ["Service_Order_Line", "Service_Order"]);
+}
+
+export async function unsentChecklistsOf(step: SyncStep, ids: readonly string[]): Promise<string[]> {
+  return (await belongingTo(step, ids, CHECKLISTS)).filter(isLocalId);
+}
+
+async function belongingTo(step: SyncStep, ids: readonly string[], names: [string, string]): Promise<string[]> {
+  const place = ids.length > 0 && (await ownerIn(step, names));
+  if (!place) return [];
+  return step._readIds(`SELECT Id FROM ${sqlName(place.table)} WHERE ${sqlName(place.field)} IN (${sqlLiteral(ids)})`);
+}
+
+/** The table and field that name the owners of records. Nothing if the office hides the field. */
+export async function ownerIn(
+  step: SyncStep,
+  names: [string, string],
+): Promise<{ table: string; field: string } | undefined> {
+  const [table, field] = names.map(KLOR.getCustomObjectName) as [string, string];
+  return (await step._getColumns(table))?.[field] ? { table, field } : undefined;
+}

@@ -1,0 +1,76 @@
+import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import { DRAFTED_IDS, IS_LOCAL, inWork } from "../purge/pending-work.ts";
+import { readRows } from "../sync-step/read-rows.ts";
+import type { SyncStep } from "../sync-step.ts";
+import { CHECKLISTS, linesOf, ownerIn } from "./belonging-records.ts";
+import { forgetRecords } from "./forget-records.ts";
+
+const idsToSend = (column: "Id" | "parent_id") =>
+  ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"]
+    .map((table) => `SELECT ${column} FROM ${table} WHERE operation <> 'delete'`)
+    .join(" UNION ");
+
+/** The ids of records of which something waits for upload. */
+export const TO_SEND = idsToSend("Id");
+
+/**
+ * The ids of records that stay although somebody has deleted them at the server: those of which something waits for upload, and those that
+ * such records belong to; those with unsaved input; those with a report that has just been finished, which the log doesn't name yet; and
+ * those about which the technician is being asked, even if their new lines have gone up meanwhile.
+ */
+const NEEDED = `${TO_SEND} UNION ${idsToSend("parent_id")} UNION ${DRAFTED_IDS}
+  UNION SELECT record_id FROM QuillsheetHTML WHERE ${IS_LOCAL}
+  UNION SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND error_type = 'conflict'`;
+
+/**
+ * Deletes records that somebody has deleted at the server. If something of the technician's waits for such a record, it stays until they
+ * have decided about it.
+ */
+export async function takeDeletions(step: SyncStep, objectName: string, ids: string[]): Promise<void> {
+  const owner = await ownerIn(step, CHECKLISTS); // the log of unsent answers doesn't say whose they are
+  const answered = owner
+    ? `UNION SELECT ${sqlName(owner.field)} FROM ${sqlName(owner.table)} WHERE Id IN (${TO_SEND})`
+    : "";
+  // the question is asked even if the record itself is gone already
+  const typedMeanwhile = "SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update'";
+  const staying = `SELECT Id FROM ${sqlName(objectName)} UNION ${typedMeanwhile}`;
+  const removed = await remove(step, objectName, ids, `${NEEDED} ${answered}`, staying);
+  if (!removed) return;
+  const question = { operation: "update", error_type: "conflict", error_message: DELETED } as const;
+  await step._insertUpdateSyncConflict({ ...question, Id: removed.kept });
+  await takeDeletions(step, KLOR.getCustomObjectName("Service_Order_Line"), await linesOf(step, removed.gone));
+}
+
+/**
+ * Deletes records that the office's criteria no longer choose for the technician. The server still has them, so unsent work on them can go
+ * up: such records stay, with all their lines, until a purge takes them.
+ */
+export async function takeAway(step: SyncStep, objectName: string, ids: string[]): Promise<void> {
+  const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
+  const ofOrder = `SELECT Id FROM ${sqlName(lines)} WHERE ${sqlName(orders)} IN (${inWork()})`;
+  const needed = objectName === lines ? `${inWork()} UNION ${ofOrder}` : inWork();
+  const removed = await remove(step, objectName, ids, needed);
+  if (removed) await takeAway(step, lines, await linesOf(step, removed.gone));
+}
+
+/**
+ * Deletes these records, except those that `needed` selects. Then forgets what was still to be done with them, except with those that
+ * `staying` selects after the deletion.
+ */
+async function remove(step: SyncStep, objectName: string, ids: string[], needed: string, staying = needed) {
+  if (ids.length === 0 || !step._isTableInDatabase(objectName)) return undefined;
+  const listed = `Id IN (${sqlLiteral(ids)})`;
+  const queryArray = [
+    `DELETE FROM ${sqlName(objectName)} WHERE ${listed} AND coalesce(Id IN (${needed}), 0) = 0`,
+    `SELECT DISTINCT Id FROM (${staying}) WHERE ${listed}`,
+  ];
+  const left = await readRows<{ Id: string }>(step, { queryArray, doRollBack: true, isVital: true });
+  if (!left) return undefined;
+  const kept = new Set(left.map(({ Id }) => Id));
+  const gone = ids.filter((id) => !kept.has(id));
+  await forgetRecords(step, objectName, gone);
+  return { kept: [...kept], gone };
+}

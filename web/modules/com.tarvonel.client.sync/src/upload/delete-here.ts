@@ -1,0 +1,40 @@
+import { sqlLiteral } from "#lib/utils/sql-literal";
+import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/delete-attachments";
+import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { unsentChecklistsOf } from "../download/belonging-records.ts";
+import { IS_LOCAL } from "../purge/pending-work.ts";
+import type { SyncStep } from "../sync-step.ts";
+
+/** Deletes records as the technician would, with their refusals, and with unsent lines, checklists and files. */
+export async function deleteHere(step: SyncStep, ids: readonly string[]): Promise<void> {
+  if (ids.length === 0) return;
+  // before the records themselves: if the power fails in between, the decision about these is still there
+  await deleteHere(step, await unsentChecklistsOf(step, ids));
+  await deleteUnsentFilesOf(step, ids);
+  const deleteRecords = await Promise.all(ids.map((Id) => Data.deleteRecord({ Id })));
+  await SyncData.writeSyncRecords({ deleteRecords, isSuccessive: false, isReplay: true });
+  await step._deleteRecentItems([...ids]);
+  await step._deleteWebserviceActionsLog([...ids]);
+}
+
+/** Deletes unsent files and reports of records that are gone: the server can't take them any more. */
+export async function deleteUnsentFilesOf(step: SyncStep, ids: readonly string[]): Promise<void> {
+  const query = `SELECT Id FROM SFAttachments WHERE parent_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}
+    UNION SELECT Id FROM QuillsheetHTML WHERE record_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}`;
+  const files = await step._readIds(query);
+  if (files.length > 0) await deleteFiles(files);
+}
+
+/** Finds the records that the device no longer has; none if that can't be read. `more` answers a further condition for each object. */
+export async function goneHere(
+  step: SyncStep,
+  ids: readonly string[],
+  more: (objectName: string) => string = () => "",
+): Promise<string[]> {
+  const gone = (await step._byObject(ids)).map(({ value: object, values }) =>
+    step._readIds(`SELECT value AS Id FROM json_each(${sqlLiteral(JSON.stringify(values))})
+      WHERE value NOT IN (SELECT Id FROM ${sqlName(object)}) ${more(object)}`),
+  );
+  return (await Promise.all(gone)).flat();
+}
