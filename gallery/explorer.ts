@@ -15,7 +15,7 @@ import {
   SearchBar,
 } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { prepareToolkit } from "#toolkit/testing/page";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import { Button, Container, FieldSet, type Item, Label, Store, takeCaptionsAsText, viewport } from "#toolkit/toolkit";
 import progress from "../web/modules/com.tarvonel.client.asterwell/src/ui/progress/progress.css?inline";
 import dialogs from "../web/modules/com.tarvonel.client.asterwell/src/ui/root/dialogs.css?inline";
@@ -27,7 +27,7 @@ const CUSTOMERS = ["Northfield Dairy", SCRIPT, "Lakeview Hospital, east wing wit
 prepareToolkit();
 takeCaptionsAsText();
 nameWidgets();
-for (const css of [dialogs, progress, found]) wear(css);
+for (const css of [dialogs, progress, found]) addStyles(css);
 
 const columns = [
   { text: "Name", dataIndex: "Name", flex: 2 },

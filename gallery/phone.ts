@@ -1,10 +1,10 @@
 /** The same for a phone. */
 import "#modules/com.tarvonel.client.ui.components.touch/src/module";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import shell from "../web/modules/com.tarvonel.client.dpxconsole.ui.phone/src/console.css?inline";
 import phone from "../web/modules/com.tarvonel.client.ui.touch.themes.orange/src/phone.css?inline";
 import { showWidgets } from "./widgets.ts";
 
 showWidgets("klor.container");
-wear(phone);
-wear(shell);
+addStyles(phone);
+addStyles(shell);

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { prepareWidgets } from "#toolkit/testing/page";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import { type Container, type Item, type ItemSettings, isKnown, type Row, Tree, viewport } from "#toolkit/toolkit";
 import type { Progressbar } from "#toolkit/touch/controls/progress-bar";
 
@@ -55,7 +55,7 @@ const HOURS = { xtype: "klor.field.double", precision: 2, clearIcon: false, enab
 /** Puts the whole gallery on the page, into a component of this type. What the page's vocabulary lacks is left out. */
 export function showWidgets(pageType: string): Container {
   prepareWidgets();
-  wear(`
+  addStyles(`
     .gallery-row > .x-inner { display: flex; flex-wrap: wrap; align-items: center; gap: 12px; padding: 4px 8px 8px; }
     .gallery-colour { flex: 1 1 150px; padding: 28px 8px 4px; border: 1px solid var(--line); border-radius: var(--corner);
       font: 700 14px / 20px var(--font); }

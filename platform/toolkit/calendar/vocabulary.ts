@@ -10,7 +10,7 @@ import { CalendarCellRecord } from "./view/cell.ts";
 import { CalendarGridView } from "./view.ts";
 
 /** Names the parts of the calendar after the module that a page loads. */
-export function speakAs(module: string): void {
+export function defineShared(module: string): void {
   define(`${module}.carousel.CalendarCarousel`, "calendar", CalendarCarousel);
   define(`${module}.view.CalendarGridView`, undefined, CalendarGridView);
   define(`${module}.view.CalendarCellRecord`, "CalendarCellRecord", CalendarCellRecord);

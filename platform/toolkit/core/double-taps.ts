@@ -23,7 +23,7 @@ const CONTROLS = "button, input, textarea, select, a, .x-expander:not([data-stat
  * first tap has opened or closed a dialog or a screen, or has moved what was tapped, the second one does nothing to what now
  * lies under the finger, unless that has the class "x-second-tap", which is for people who tap twice.
  */
-export function missDoubleTaps(signal: AbortSignal): void {
+export function ignoreDoubleTaps(signal: AbortSignal): void {
   let last: ({ touch: PointerEvent } & Place) | undefined;
   const onTouch = (touch: PointerEvent) => {
     if (!touch.isTrusted) return; // only people tap out of habit

@@ -87,7 +87,7 @@ export class Floating {
     layer.className = "x-floating";
     if (this.side) layer.dataset["side"] = this.side;
     layer.append(component.element);
-    (isModal ? document.body : homeOfPopovers()).append(layer);
+    (isModal ? document.body : popoverParent()).append(layer);
     this.#focused = document.activeElement as HTMLElement;
     this.#layer = layer;
     this.#lifetime = new AbortController();
@@ -134,7 +134,7 @@ export class Floating {
 
   /** Moves the component above dialogs that were opened after it. */
   rise(): void {
-    if (this.#layer?.popover && this.#layer.parentElement !== homeOfPopovers()) raise(this.#layer);
+    if (this.#layer?.popover && this.#layer.parentElement !== popoverParent()) raise(this.#layer);
   }
 
   hide(): void {
@@ -167,7 +167,7 @@ export class Floating {
 
   /** Only the topmost component reacts to the Escape key. */
   #leaveByKey(event: KeyboardEvent): void {
-    const isOnTop = this.#layer?.parentElement === homeOfPopovers() && !event.defaultPrevented;
+    const isOnTop = this.#layer?.parentElement === popoverParent() && !event.defaultPrevented;
     if (event.key === "Escape" && isOnTop && this.component.getHideOnMaskTap()) this.#leave("escape", event);
   }
 
@@ -221,12 +221,12 @@ function goRound(event: KeyboardEvent, dialog: HTMLElement): void {
 }
 
 /** Where popovers have to stand: nothing outside of a modal dialog can be touched. */
-function homeOfPopovers(): HTMLElement {
+function popoverParent(): HTMLElement {
   return [...document.querySelectorAll<HTMLElement>("dialog:modal")].at(-1) ?? document.body;
 }
 
 function raise(popover: HTMLElement): void {
-  homeOfPopovers().append(popover);
+  popoverParent().append(popover);
   popover.showPopover();
 }
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { drag, missLongPresses, mouse, pause, touch } from "../testing/pointers.ts";
+import { drag, mouse, pause, preventLongPresses, touch } from "../testing/pointers.ts";
 import { listenToGestures } from "./gestures.ts";
 
 /** A list of 300 by 300 pixels that scrolls, and what is heard of a finger on it. */
@@ -45,7 +45,7 @@ it.each<{ finger: string; hold?: number; by: [x: number, y: number]; tells: stri
 it("follows the mouse also where text is selected, which browsers would carry away", async () => {
   list.firstElementChild!.textContent = "Northfield Dairy ".repeat(200);
   getSelection()!.selectAllChildren(list);
-  missLongPresses();
+  preventLongPresses();
   const start = Date.now();
   await mouse("mousePressed", start, 200, 100);
   for (let way = 10; way <= 150; way += 10) await mouse("mouseMoved", start + way, 200 - way, 100);

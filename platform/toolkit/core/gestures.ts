@@ -41,7 +41,7 @@ export function listenToGestures(element: HTMLElement, gestures: Gestures, signa
   element.addEventListener("pointerdown", begin, { signal });
   // browsers would drag selected text instead, and report no more moves of the mouse
   if (gestures.drag) element.addEventListener("dragstart", (event) => event.preventDefault(), { signal });
-  if (gestures.longpress) missMenu(element, signal);
+  if (gestures.longpress) preventMenu(element, signal);
   if (gestures.longpress && gestures.drag) {
     const keepFromScrolling = (move: TouchEvent) => isHeld && move.preventDefault();
     element.addEventListener("touchmove", keepFromScrolling, { signal, passive: false });
@@ -59,7 +59,7 @@ const onMenu = (menu: Event) => isForUs && menu.preventDefault();
  * Keeps the browser from opening its own menu after a long touch. Some browsers open it only when the finger is lifted, above
  * whatever has appeared by then.
  */
-function missMenu(element: HTMLElement, signal: AbortSignal): void {
+function preventMenu(element: HTMLElement, signal: AbortSignal): void {
   const onTouch = ({ pointerType }: PointerEvent) => {
     isForUs ||= pointerType !== "mouse";
   };

@@ -6,7 +6,7 @@ const PAUSE = 1000;
  * button that has the focus by then. Neither must a key that is still held, which may have opened the question. Arrow keys
  * press nothing, and may move on through a list that they have opened.
  */
-export function missStrayKeys(signal: AbortSignal): void {
+export function ignoreStrayKeys(signal: AbortSignal): void {
   let last: { layer: Element | null; time: number; isTyped: boolean } | undefined;
   const onKey = (event: KeyboardEvent) => {
     const layer = (event.target as Element).closest(".x-floating");
@@ -31,7 +31,7 @@ export function missStrayKeys(signal: AbortSignal): void {
 const LANGUAGE_KEY = 229;
 
 /** Keeps the page from reacting to arrow keys, Enter and Escape while they choose a Japanese or Chinese word from a list. */
-export function missWordKeys(signal: AbortSignal): void {
+export function ignoreInputMethodKeys(signal: AbortSignal): void {
   let isChoosing = false;
   const onKey = (event: KeyboardEvent) => {
     // the word is complete before the key is released

@@ -1,10 +1,10 @@
 import type { Component, Edge } from "./component.ts";
 import { Container } from "./container.ts";
-import { missDoubleTaps } from "./double-taps.ts";
+import { ignoreDoubleTaps } from "./double-taps.ts";
 import { followPopups } from "./floating.ts";
 import { keepPlace } from "./kept-place.ts";
 import { define } from "./registry.ts";
-import { missStrayKeys, missWordKeys } from "./stray-keys.ts";
+import { ignoreInputMethodKeys, ignoreStrayKeys } from "./stray-keys.ts";
 
 const SLIDE = 200;
 const OUTSIDE: Record<Edge, string> = {
@@ -89,9 +89,9 @@ export function viewport(): Viewport {
   if (!current || current.isDestroyed) {
     current = Viewport.create();
     followPopups((state) => current?.fire("transientState", state));
-    missDoubleTaps(current.lifetime);
-    missStrayKeys(current.lifetime);
-    missWordKeys(current.lifetime);
+    ignoreDoubleTaps(current.lifetime);
+    ignoreStrayKeys(current.lifetime);
+    ignoreInputMethodKeys(current.lifetime);
     keepPlace(current.element, current.lifetime);
     document.body.append(current.element);
   }

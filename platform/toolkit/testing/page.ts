@@ -2,7 +2,7 @@ import "#lib/framework";
 import { Service } from "#lib/core";
 import { type Classes, KLOR } from "#lib/utils";
 import { TranslationService } from "../core/texts.ts";
-import { wearLook } from "../theme/look.ts";
+import { applyLook } from "../theme/look.ts";
 import { type Component, create, viewport } from "../toolkit.ts";
 import { UIElementsCreationHelper } from "../touch/start.ts";
 
@@ -19,7 +19,7 @@ export function prepareWidgets(): void {
 export function prepareToolkit(): void {
   if (KLOR.getCreateHelper("klor.button")) return;
   KLOR.registerCreateHelper(new UIElementsCreationHelper());
-  wearLook();
+  applyLook();
 }
 
 type Widget = {

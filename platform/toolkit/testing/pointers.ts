@@ -34,7 +34,7 @@ export async function mouse(
 }
 
 /** For the rest of a test no press is a long one, however late a busy machine brings the next move. */
-export function missLongPresses(): void {
+export function preventLongPresses(): void {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
 }

@@ -1,7 +1,7 @@
 import look from "./look.css?inline";
-import { wear } from "./wear.ts";
+import { addStyles } from "./styles.ts";
 
-/** Gives the page its colours, sizes, signs and letters. */
-export function wearLook(): void {
-  wear(look);
+/** Gives the page its colours, sizes, icons and fonts. */
+export function applyLook(): void {
+  addStyles(look);
 }

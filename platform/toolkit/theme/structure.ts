@@ -1,5 +1,5 @@
 import structure from "./structure.css?inline";
-import { wear } from "./wear.ts";
+import { addStyles } from "./styles.ts";
 
 /** Without these rules containers would not arrange what they hold. */
-wear(structure);
+addStyles(structure);

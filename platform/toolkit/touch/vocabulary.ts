@@ -5,16 +5,16 @@ import { CacheService } from "./data/cache-service.ts";
 import { LoadMask } from "./load-mask.ts";
 import { NotificationManager } from "./notifications.ts";
 
-const offered: [name: string, typeName: string, widget: object][] = [];
+const shared: [name: string, typeName: string, widget: object][] = [];
 
-/** Notes a widget that tablets and phones share, until `speakAs` registers it. */
-export function offer(name: string, typeName: string, widget: object): void {
-  offered.push([name, typeName, widget]);
+/** Notes a widget that tablets and phones share, until `defineShared` registers it. */
+export function shareWidget(name: string, typeName: string, widget: object): void {
+  shared.push([name, typeName, widget]);
 }
 
 /** Registers everything that tablets and phones share, under names of the module that the page loads. */
-export function speakAs(module: string): void {
-  for (const [name, typeName, widget] of offered) define(`${module}.${name}`, typeName, widget);
+export function defineShared(module: string): void {
+  for (const [name, typeName, widget] of shared) define(`${module}.${name}`, typeName, widget);
   KLOR.Package(`${module}.data`).Class("CacheService", CacheService);
   KLOR.Package(`${module}.notifications`).Class("NotificationManager", NotificationManager);
   KLOR.Package(`${module}.impl`).Class("TranslationService", TranslationService);

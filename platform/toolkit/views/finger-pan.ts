@@ -8,7 +8,7 @@ const rowsOf = new WeakMap<Element, HTMLElement>();
 let observer: ResizeObserver | undefined;
 
 /** Lets a finger scroll sideways if the rows are wider than the screen. If they aren't, it swipes a row. */
-export function letFingerPan(rows: HTMLElement, frame: HTMLElement, until: AbortSignal): void {
+export function letFingerScrollSideways(rows: HTMLElement, frame: HTMLElement, until: AbortSignal): void {
   observer ??= new ResizeObserver((changes) => {
     const changed = new Set(changes.map(({ target }) => rowsOf.get(target)!));
     const decided = [...changed].map((each) => [each, canPan(each)] as const);

@@ -3,12 +3,12 @@ import "#lib/framework";
 import { viewport } from "../core/viewport.ts";
 import type { Row } from "../data/model.ts";
 import { Store } from "../data/store.ts";
-import { wearLook } from "../theme/look.ts";
+import { applyLook } from "../theme/look.ts";
 import "../theme/structure.ts";
 import { Grid } from "./grid.ts";
 
 beforeAll(async () => {
-  wearLook();
+  applyLook();
   await document.fonts.load("600 16px 'Public Sans'"); // one that comes later would be wider
 });
 afterEach(() => viewport().removeAll());

@@ -1,12 +1,12 @@
 import { afterEach, beforeAll, expect, it, vi } from "vitest";
 import "#lib/framework";
 import { viewport } from "../core/viewport.ts";
-import { wearLook } from "../theme/look.ts";
+import { applyLook } from "../theme/look.ts";
 import "../theme/structure.ts";
 import { swipe } from "../testing/pointers.ts";
 import { type Column, Grid } from "./grid.ts";
 
-beforeAll(wearLook);
+beforeAll(applyLook);
 afterEach(() => viewport().removeAll());
 
 it("scrolls to columns that have no room on the screen, with their headings, beside the one that is held", async () => {

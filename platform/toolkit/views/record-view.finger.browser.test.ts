@@ -5,12 +5,12 @@ import { Container } from "../core/container.ts";
 import { viewport } from "../core/viewport.ts";
 import { Store } from "../data/store.ts";
 import { pause, touch } from "../testing/pointers.ts";
-import { wearLook } from "../theme/look.ts";
+import { applyLook } from "../theme/look.ts";
 import "../theme/structure.ts";
 import { Grid } from "./grid.ts";
 import { List } from "./list.ts";
 
-beforeAll(wearLook);
+beforeAll(applyLook);
 afterEach(() => viewport().removeAll());
 
 it.each([

@@ -7,7 +7,7 @@ import { listenToGestures, swallowClick } from "../core/gestures.ts";
 import { Scroller } from "../core/scroller.ts";
 import type { Model, Row } from "../data/model.ts";
 import { Store } from "../data/store.ts";
-import { letFingerPan } from "./finger-pan.ts";
+import { letFingerScrollSideways } from "./finger-pan.ts";
 import { followLineHeight, lineHeight } from "./line-height.ts";
 import { RowWindow } from "./row-window.ts";
 
@@ -99,7 +99,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.bodyElement.addEventListener("click", (event) => this.#tap(event), { signal });
     this.bodyElement.addEventListener("keydown", (event) => this.#moveByKey(event), { signal });
     this.bodyElement.addEventListener("focusin", (event) => this.#rememberFocus(event), { signal });
-    letFingerPan(this.bodyElement, this.element, signal);
+    letFingerScrollSideways(this.bodyElement, this.element, signal);
     followLineHeight(() => this.setItemHeight(this.#designedHeight), signal);
     listenToGestures(this.bodyElement, { swipe: (direction, event) => this.#swipe(direction, event) }, signal);
     if (this.isScrolling()) {

@@ -1,13 +1,13 @@
 import { afterEach, beforeAll, expect, it, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import "#lib/framework";
-import { wearLook } from "../theme/look.ts";
+import { applyLook } from "../theme/look.ts";
 import "../theme/structure.ts";
 import { viewport } from "../core/viewport.ts";
 import { Tree } from "./tree.ts";
 import type { NodeRecord, TreeNode } from "./tree-rows.ts";
 
-beforeAll(wearLook);
+beforeAll(applyLook);
 afterEach(() => viewport().removeAll());
 
 const texts = (tree: Tree) =>

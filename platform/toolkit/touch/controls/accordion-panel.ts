@@ -1,6 +1,6 @@
 import { escapeMarkup } from "#lib/utils";
 import type { Component, Container, ContainerOptions, Item } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 import type { KLORIconButton } from "./buttons.ts";
 import { KLORContainer, type KLORLabel } from "./panels.ts";
 
@@ -133,4 +133,4 @@ export class KLORAccordionPanel extends KLORContainer<AccordionOptions> {
   }
 }
 
-offer("controls.impl.KLORAccordionPanel", "klor.accordionpanel", KLORAccordionPanel);
+shareWidget("controls.impl.KLORAccordionPanel", "klor.accordionpanel", KLORAccordionPanel);

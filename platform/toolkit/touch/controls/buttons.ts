@@ -1,5 +1,5 @@
 import { Button, type ButtonOptions, ButtonSet, type ButtonSetOptions } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -58,8 +58,8 @@ export class KLORButtonSet extends ButtonSet {
   static override readonly options: ButtonSetOptions & Record<string, unknown> = { ui: "klor-default" };
 }
 
-offer("controls.fixedbutton.FixedButton", "klor.fixedbutton", FixedButton);
-offer("controls.impl.KLORButton", "klor.button", KLORButton);
-offer("controls.impl.KLORTabButton", "klor.tabbutton", KLORTabButton);
-offer("controls.impl.KLORIconButton", "klor.iconbutton", KLORIconButton);
-offer("controls.impl.KLORButtonSet", "klor.buttonset", KLORButtonSet);
+shareWidget("controls.fixedbutton.FixedButton", "klor.fixedbutton", FixedButton);
+shareWidget("controls.impl.KLORButton", "klor.button", KLORButton);
+shareWidget("controls.impl.KLORTabButton", "klor.tabbutton", KLORTabButton);
+shareWidget("controls.impl.KLORIconButton", "klor.iconbutton", KLORIconButton);
+shareWidget("controls.impl.KLORButtonSet", "klor.buttonset", KLORButtonSet);

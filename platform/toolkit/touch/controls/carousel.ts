@@ -1,5 +1,5 @@
 import { type ContainerOptions, Carousel as CoreCarousel } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -43,4 +43,4 @@ export class Carousel extends CoreCarousel<CarouselOptions> {
   }
 }
 
-offer("controls.impl.Carousel", "klor.carousel", Carousel);
+shareWidget("controls.impl.Carousel", "klor.carousel", Carousel);

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { Component, Item, ItemSettings } from "#toolkit/toolkit";
 import type { KLORMenu } from "../popups/menus.ts";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 import { type IconButtonOptions, KLORIconButton } from "./buttons.ts";
 
 declare module "#lib/utils" {
@@ -97,5 +97,5 @@ export class KLORContextMenuButton extends KLORMenuButton {
   protected static override readonly iconName: string | undefined = undefined;
 }
 
-offer("controls.impl.KLORMenuButton", "klor.menubutton", KLORMenuButton);
-offer("controls.impl.KLORContextMenuButton", "klor.contextmenubutton", KLORContextMenuButton);
+shareWidget("controls.impl.KLORMenuButton", "klor.menubutton", KLORMenuButton);
+shareWidget("controls.impl.KLORContextMenuButton", "klor.contextmenubutton", KLORContextMenuButton);

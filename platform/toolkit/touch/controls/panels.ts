@@ -16,7 +16,7 @@ import {
   type TitleBarOptions,
   Toolbar,
 } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -97,12 +97,12 @@ export class KLORImage extends Image {}
 
 export class KLORSpacer extends Spacer {}
 
-offer("controls.impl.KLORContainer", "klor.container", KLORContainer);
-offer("controls.impl.KLORPanel", "klor.panel", KLORPanel);
-offer("controls.impl.KLORHorizPanel", "klor.horizontalpanel", KLORHorizPanel);
-offer("controls.impl.KLORVertPanel", "klor.verticalpanel", KLORVertPanel);
-offer("controls.impl.KLORToolbar", "klor.toolbar", KLORToolbar);
-offer("controls.impl.KLORLoadMask", "klor.loadmask", KLORLoadMask);
-offer("controls.impl.KLORLabel", "klor.label", KLORLabel);
-offer("controls.impl.KLORImage", "klor.image", KLORImage);
-offer("controls.impl.KLORSpacer", "klor.spacer", KLORSpacer);
+shareWidget("controls.impl.KLORContainer", "klor.container", KLORContainer);
+shareWidget("controls.impl.KLORPanel", "klor.panel", KLORPanel);
+shareWidget("controls.impl.KLORHorizPanel", "klor.horizontalpanel", KLORHorizPanel);
+shareWidget("controls.impl.KLORVertPanel", "klor.verticalpanel", KLORVertPanel);
+shareWidget("controls.impl.KLORToolbar", "klor.toolbar", KLORToolbar);
+shareWidget("controls.impl.KLORLoadMask", "klor.loadmask", KLORLoadMask);
+shareWidget("controls.impl.KLORLabel", "klor.label", KLORLabel);
+shareWidget("controls.impl.KLORImage", "klor.image", KLORImage);
+shareWidget("controls.impl.KLORSpacer", "klor.spacer", KLORSpacer);

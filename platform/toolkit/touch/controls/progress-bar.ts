@@ -1,5 +1,5 @@
 import { Component, type ComponentOptions } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -53,5 +53,5 @@ export class KLORProgressBarNew extends Progressbar {
   static override readonly options: ProgressbarOptions & Record<string, unknown> = { ui: "klor-default" };
 }
 
-offer("controls.impl.Progressbar", "klor.progressbar", Progressbar);
-offer("controls.impl.KLORProgressBarNew", "klor.progressbarnew", KLORProgressBarNew);
+shareWidget("controls.impl.Progressbar", "klor.progressbar", Progressbar);
+shareWidget("controls.impl.KLORProgressBarNew", "klor.progressbarnew", KLORProgressBarNew);

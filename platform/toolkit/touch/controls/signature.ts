@@ -1,6 +1,6 @@
 import SignaturePad, { type PointGroup } from "signature_pad";
 import type { Accessors, ContainerOptions } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 import { KLORContainer } from "./panels.ts";
 import { leavePenToFinger } from "./resting-hand.ts";
 
@@ -167,4 +167,4 @@ function block(className: string, width: number, height: number): HTMLElement {
   return element;
 }
 
-offer("controls.impl.Signature", "klor.signature", Signature);
+shareWidget("controls.impl.Signature", "klor.signature", Signature);

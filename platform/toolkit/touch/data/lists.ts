@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { Container, type ContainerOptions, List, type ListOptions, Model, Store } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -94,8 +94,8 @@ export class KLORComponentListItem extends Container<ComponentItemOptions> {
   protected updateRecord(_record: Model): void {}
 }
 
-offer("data.KLORStore", "klor.store", KLORStore);
-offer("data.KLORModel", "klor.model", KLORModel);
-offer("data.KLORList", "klor.list", KLORList);
-offer("data.KLORComponentList", "klor.componentlist", KLORComponentList);
-offer("data.KLORComponentListItem", "klor.list.componentitem", KLORComponentListItem);
+shareWidget("data.KLORStore", "klor.store", KLORStore);
+shareWidget("data.KLORModel", "klor.model", KLORModel);
+shareWidget("data.KLORList", "klor.list", KLORList);
+shareWidget("data.KLORComponentList", "klor.componentlist", KLORComponentList);
+shareWidget("data.KLORComponentListItem", "klor.list.componentitem", KLORComponentListItem);

@@ -11,7 +11,7 @@ import {
   RadioField,
   type Validity,
 } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -213,8 +213,8 @@ export class KLORRadioGroup extends KLORCheckboxGroup {
   }
 }
 
-offer("controls.form.KLORCheckboxField", "klor.field.checkbox", KLORCheckboxField);
-offer("controls.form.KLORRadioField", "klor.field.radio", KLORRadioField);
-offer("controls.form.KLORFieldSet", "klor.fieldset", KLORFieldSet);
-offer("controls.form.KLORCheckboxGroup", "klor.field.checkboxgroup", KLORCheckboxGroup);
-offer("controls.form.KLORRadioGroup", "klor.field.radiogroup", KLORRadioGroup);
+shareWidget("controls.form.KLORCheckboxField", "klor.field.checkbox", KLORCheckboxField);
+shareWidget("controls.form.KLORRadioField", "klor.field.radio", KLORRadioField);
+shareWidget("controls.form.KLORFieldSet", "klor.fieldset", KLORFieldSet);
+shareWidget("controls.form.KLORCheckboxGroup", "klor.field.checkboxgroup", KLORCheckboxGroup);
+shareWidget("controls.form.KLORRadioGroup", "klor.field.radiogroup", KLORRadioGroup);

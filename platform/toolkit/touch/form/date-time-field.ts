@@ -2,7 +2,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { inLatinDigits } from "#toolkit/fields/number-format";
 import type { Accessors, Field, TextFieldOptions } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 import { type MomentPicker, type MomentPickerOptions, PICKER_SETTINGS } from "./moment-picker.ts";
 import { KLORPickerField } from "./small-fields.ts";
 
@@ -229,5 +229,5 @@ export class KLORDateField extends KLORDateTimeField {
   }
 }
 
-offer("controls.form.KLORDateTimeField", "klor.field.datetime", KLORDateTimeField);
-offer("controls.form.KLORDateField", "klor.field.date", KLORDateField);
+shareWidget("controls.form.KLORDateTimeField", "klor.field.datetime", KLORDateTimeField);
+shareWidget("controls.form.KLORDateField", "klor.field.date", KLORDateField);

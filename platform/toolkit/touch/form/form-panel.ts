@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { ContainerOptions, Field, FieldOptions, Model, ModelField } from "#toolkit/toolkit";
 import { KLORContainer } from "../controls/panels.ts";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -132,4 +132,4 @@ export class KLORFormPanel extends KLORContainer<FormOptions> {
   }
 }
 
-offer("controls.form.KLORFormPanel", "klor.form", KLORFormPanel);
+shareWidget("controls.form.KLORFormPanel", "klor.form", KLORFormPanel);

@@ -1,5 +1,5 @@
 import type { TextFieldOptions } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 import { KLORTextField, linkTo } from "./text-fields.ts";
 
 declare module "#lib/utils" {
@@ -77,4 +77,4 @@ export class KLORLookupField extends KLORTextField<LookupOptions> {
   }
 }
 
-offer("controls.form.KLORLookupField", "klor.field.lookup", KLORLookupField);
+shareWidget("controls.form.KLORLookupField", "klor.field.lookup", KLORLookupField);

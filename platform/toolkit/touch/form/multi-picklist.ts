@@ -12,7 +12,7 @@ import {
   Toolbar,
   texts,
 } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 import { KLORSelect } from "./picklist.ts";
 
 declare module "#lib/utils" {
@@ -153,4 +153,4 @@ export class KLORMultiPicklistField<
   }
 }
 
-offer("controls.form.KLORMultiPicklistField", "klor.field.multipicklist", KLORMultiPicklistField);
+shareWidget("controls.form.KLORMultiPicklistField", "klor.field.multipicklist", KLORMultiPicklistField);

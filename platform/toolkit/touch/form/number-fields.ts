@@ -1,5 +1,5 @@
 import { NumberField, type NumberFieldOptions, SpinnerField } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -28,8 +28,8 @@ export class KLORPercentField extends KLORDoubleField {}
 
 export class KLORNumberSpinnerField extends SpinnerField {}
 
-offer("controls.form.KLORNumberField", "klor.field.number", KLORNumberField);
-offer("controls.form.KLORDoubleField", "klor.field.double", KLORDoubleField);
-offer("controls.form.KLORCurrencyField", "klor.field.currency", KLORCurrencyField);
-offer("controls.form.KLORPercentField", "klor.field.percent", KLORPercentField);
-offer("controls.form.KLORNumberSpinnerField", "klor.field.numberspinner", KLORNumberSpinnerField);
+shareWidget("controls.form.KLORNumberField", "klor.field.number", KLORNumberField);
+shareWidget("controls.form.KLORDoubleField", "klor.field.double", KLORDoubleField);
+shareWidget("controls.form.KLORCurrencyField", "klor.field.currency", KLORCurrencyField);
+shareWidget("controls.form.KLORPercentField", "klor.field.percent", KLORPercentField);
+shareWidget("controls.form.KLORNumberSpinnerField", "klor.field.numberspinner", KLORNumberSpinnerField);

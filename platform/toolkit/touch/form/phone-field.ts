@@ -1,7 +1,7 @@
 import { translate } from "#toolkit/core/texts";
 import { inLatinDigits } from "#toolkit/fields/number-format";
 import type { TextFieldOptions } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 import { KLORLinkField } from "./text-fields.ts";
 
 declare module "#lib/utils" {
@@ -71,4 +71,4 @@ export class KLORPhoneField extends KLORLinkField {
   }
 }
 
-offer("controls.form.KLORPhoneField", "klor.field.phone", KLORPhoneField);
+shareWidget("controls.form.KLORPhoneField", "klor.field.phone", KLORPhoneField);

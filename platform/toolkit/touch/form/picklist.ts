@@ -1,6 +1,6 @@
 import { type Panel, SelectField, type SelectFieldOptions } from "#toolkit/toolkit";
 import { KLORModel } from "../data/lists.ts";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 import type { Reference } from "./lookup-field.ts";
 
 declare module "#lib/utils" {
@@ -72,7 +72,7 @@ export class KLORPicklistField<Options extends PicklistOptions = PicklistOptions
 
 export class KLORRecordTypeField extends KLORPicklistField {}
 
-offer("controls.form.KLORPicklistModel", "klor.picklist.model", KLORPicklistModel);
-offer("controls.form.KLORSelect", "klor.field.select", KLORSelect);
-offer("controls.form.KLORPicklistField", "klor.field.picklist", KLORPicklistField);
-offer("controls.form.KLORRecordTypeField", "klor.field.recordtype", KLORRecordTypeField);
+shareWidget("controls.form.KLORPicklistModel", "klor.picklist.model", KLORPicklistModel);
+shareWidget("controls.form.KLORSelect", "klor.field.select", KLORSelect);
+shareWidget("controls.form.KLORPicklistField", "klor.field.picklist", KLORPicklistField);
+shareWidget("controls.form.KLORRecordTypeField", "klor.field.recordtype", KLORRecordTypeField);

@@ -11,7 +11,7 @@ import {
   ToggleField,
   type Validity,
 } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -105,10 +105,10 @@ export class KLORPaddedNumberField extends TextField<PaddedNumberOptions> {
   }
 }
 
-offer("controls.form.KLORPicker", "klor.picker", KLORPicker);
-offer("controls.form.KLORPickerField", "klor.field.picker", KLORPickerField);
-offer("controls.form.KLORToggleField", "klor.field.toggle", KLORToggleField);
-offer("controls.form.KLORSliderField", "klor.field.slider", KLORSliderField);
-offer("controls.form.KLORHiddenField", "klor.field.hidden", KLORHiddenField);
-offer("controls.form.KLORFileUpload", "klor.fileupload", KLORFileUpload);
-offer("controls.form.KLORPaddedNumberField", "klor.field.paddednumber", KLORPaddedNumberField);
+shareWidget("controls.form.KLORPicker", "klor.picker", KLORPicker);
+shareWidget("controls.form.KLORPickerField", "klor.field.picker", KLORPickerField);
+shareWidget("controls.form.KLORToggleField", "klor.field.toggle", KLORToggleField);
+shareWidget("controls.form.KLORSliderField", "klor.field.slider", KLORSliderField);
+shareWidget("controls.form.KLORHiddenField", "klor.field.hidden", KLORHiddenField);
+shareWidget("controls.form.KLORFileUpload", "klor.fileupload", KLORFileUpload);
+shareWidget("controls.form.KLORPaddedNumberField", "klor.field.paddednumber", KLORPaddedNumberField);

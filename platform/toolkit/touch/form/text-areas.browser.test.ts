@@ -1,12 +1,12 @@
 import { expect, it } from "vitest";
 import "#lib/framework";
 import { viewport } from "../../core/viewport.ts";
-import { wearLook } from "../../theme/look.ts";
+import { applyLook } from "../../theme/look.ts";
 import "../../theme/structure.ts";
 import { KLORTextAreaField, KLORTextAreaFieldExtended } from "./text-areas.ts";
 
 it("lets Arabic be read from the right, also around a Latin name", () => {
-  wearLook();
+  applyLook();
   const field = KLORTextAreaFieldExtended.create({ readOnly: true, width: 400, value: "وحدة FM-20 جديدة" });
   viewport().add<KLORTextAreaFieldExtended>(field);
   const texts = document.createTreeWalker(field.element, NodeFilter.SHOW_TEXT);
@@ -23,7 +23,7 @@ it("lets Arabic be read from the right, also around a Latin name", () => {
 });
 
 it("shows one endless word, as copied messages hold them, without a long wait", async () => {
-  wearLook();
+  applyLook();
   const [font] = await document.fonts.load('500 16px "Public Sans"');
   expect(font).toBeDefined();
   const begun = performance.now();
@@ -38,7 +38,7 @@ it.each([
   [KLORTextAreaField, "left"],
   [KLORTextAreaFieldExtended, "top"],
 ] as const)("never cuts a line of a long text through (%o, label at the %s)", (type, labelAlign) => {
-  wearLook();
+  applyLook();
   const field = type.create({ label: "Problem", labelAlign, width: 400, value: "Machine stops. ".repeat(200) });
   viewport().add<KLORTextAreaField>(field);
   const text = [...field.element.querySelectorAll("*")].find((each) => each.clientHeight < each.scrollHeight)!;

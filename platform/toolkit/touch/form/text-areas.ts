@@ -1,6 +1,6 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { type Accessors, isWriting, measureSoon, TextAreaField, type TextFieldOptions } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -122,5 +122,5 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
   }
 }
 
-offer("controls.form.KLORTextAreaField", "klor.field.textarea", KLORTextAreaField);
-offer("controls.form.KLORTextAreaFieldExtended", "klor.field.textareaextended", KLORTextAreaFieldExtended);
+shareWidget("controls.form.KLORTextAreaField", "klor.field.textarea", KLORTextAreaField);
+shareWidget("controls.form.KLORTextAreaFieldExtended", "klor.field.textareaextended", KLORTextAreaFieldExtended);

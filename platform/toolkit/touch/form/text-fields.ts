@@ -1,7 +1,7 @@
 import { isTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { escapeMarkup } from "#lib/utils";
 import { TextField, type TextFieldOptions } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -70,8 +70,8 @@ export class KLORSearchField extends KLORTextField {
   static override readonly options: TextFieldOptions & Record<string, unknown> = { inputType: "search", ui: "search" };
 }
 
-offer("controls.form.KLORTextField", "klor.field.text", KLORTextField);
-offer("controls.form.KLOREmailField", "klor.field.email", KLOREmailField);
-offer("controls.form.KLORUrlField", "klor.field.url", KLORUrlField);
-offer("controls.form.KLORPasswordField", "klor.field.password", KLORPasswordField);
-offer("controls.form.KLORSearchField", "klor.field.search", KLORSearchField);
+shareWidget("controls.form.KLORTextField", "klor.field.text", KLORTextField);
+shareWidget("controls.form.KLOREmailField", "klor.field.email", KLOREmailField);
+shareWidget("controls.form.KLORUrlField", "klor.field.url", KLORUrlField);
+shareWidget("controls.form.KLORPasswordField", "klor.field.password", KLORPasswordField);
+shareWidget("controls.form.KLORSearchField", "klor.field.search", KLORSearchField);

@@ -1,6 +1,6 @@
 import type { ContainerOptions, Layout } from "#toolkit/toolkit";
 import { type BoxPanelOptions, KLORContainer, KLORVertPanel } from "../controls/panels.ts";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -52,5 +52,5 @@ export class KLORCard<Options extends BoxPanelOptions = BoxPanelOptions> extends
   onHide(): void {}
 }
 
-offer("navigation.KLORCardPanel", "klor.cards", KLORCardPanel);
-offer("navigation.KLORCard", "klor.card", KLORCard);
+shareWidget("navigation.KLORCardPanel", "klor.cards", KLORCardPanel);
+shareWidget("navigation.KLORCard", "klor.card", KLORCard);

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { Component, type Item, type ItemSettings, TabPanel, type TabPanelOptions } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -56,5 +56,5 @@ export class KLORSlidingCardPanel extends KLORTabPanel {
   }
 }
 
-offer("navigation.KLORTabPanel", "klor.tabs", KLORTabPanel);
-offer("navigation.KLORSlidingCardPanel", "klor.slidingcards", KLORSlidingCardPanel);
+shareWidget("navigation.KLORTabPanel", "klor.tabs", KLORTabPanel);
+shareWidget("navigation.KLORSlidingCardPanel", "klor.slidingcards", KLORSlidingCardPanel);

@@ -2,9 +2,9 @@ import type { AbstractApplication } from "#lib/api";
 import type { Klor } from "#lib/utils";
 import { Component, type PanelOptions } from "#toolkit/toolkit";
 import { releaseOrientation } from "../orientation.ts";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 import { KLORSheet } from "./messages.ts";
-import { makeWay } from "./notices.ts";
+import { hideTappedNotice } from "./notices.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -70,7 +70,7 @@ export class GearlensWindow extends KLORSheet<GearlensWindowOptions> {
     // the page gets the focus: on the back button, the Enter key of a scanner would close the window
     Object.assign(this.#frame, { name: "GearlensWindow", src: this.src, title: "Explorer", autofocus: true });
     this.#frame.addEventListener("load", () => {
-      this.#frame.contentWindow?.addEventListener("pointerdown", makeWay, { capture: true });
+      this.#frame.contentWindow?.addEventListener("pointerdown", hideTappedNotice, { capture: true });
     });
     this.#page.element.append(this.#frame);
     // the page handles the back key, which must not change the screens below unseen
@@ -104,4 +104,4 @@ export class GearlensWindow extends KLORSheet<GearlensWindowOptions> {
   }
 }
 
-offer("popups.GearlensWindow", "klor.gearlenswindow", GearlensWindow);
+shareWidget("popups.GearlensWindow", "klor.gearlenswindow", GearlensWindow);

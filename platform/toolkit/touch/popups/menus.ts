@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { type Accessors, type Edge, moveByKeys, Panel, type PanelOptions, viewport } from "#toolkit/toolkit";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -168,8 +168,8 @@ export class KLORToast extends KLORInfoDropDown<NoticeOptions> {
   }
 }
 
-offer("popups.KLORMenu", "klor.menu", KLORMenu);
-offer("popups.KLORContextMenu", "klor.contextmenu", KLORContextMenu);
-offer("popups.KLORNavMenu", "klor.navmenu", KLORNavMenu);
-offer("popups.KLORInfoDropDown", "klor.infodropdown", KLORInfoDropDown);
-offer("popups.KLORToast", "klor.toast", KLORToast);
+shareWidget("popups.KLORMenu", "klor.menu", KLORMenu);
+shareWidget("popups.KLORContextMenu", "klor.contextmenu", KLORContextMenu);
+shareWidget("popups.KLORNavMenu", "klor.navmenu", KLORNavMenu);
+shareWidget("popups.KLORInfoDropDown", "klor.infodropdown", KLORInfoDropDown);
+shareWidget("popups.KLORToast", "klor.toast", KLORToast);

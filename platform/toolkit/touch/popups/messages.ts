@@ -11,7 +11,7 @@ import {
   viewport,
 } from "#toolkit/toolkit";
 import type { KLORLabel } from "../controls/panels.ts";
-import { offer } from "../vocabulary.ts";
+import { shareWidget } from "../vocabulary.ts";
 import type { KLORToast } from "./menus.ts";
 import { replaceNotice } from "./notices.ts";
 
@@ -172,5 +172,5 @@ let toast: KLORToast | undefined;
 
 KLOR.Msg = Msg;
 
-offer("popups.KLORSheet", "klor.sheet", KLORSheet);
-offer("popups.KLORMessageBox", "klor.messagebox", KLORMessageBox);
+shareWidget("popups.KLORSheet", "klor.sheet", KLORSheet);
+shareWidget("popups.KLORMessageBox", "klor.messagebox", KLORMessageBox);

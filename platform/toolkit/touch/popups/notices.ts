@@ -29,11 +29,11 @@ export function replaceNotice(element: HTMLElement, hide: () => void): () => voi
 
 function noteReading(input: Event): void {
   if (latest) latest.isRead = true;
-  if (input instanceof PointerEvent) makeWay(input);
+  if (input instanceof PointerEvent) hideTappedNotice(input);
 }
 
 /** Hides a notice that is tapped, and lets what it covers have the tap. A dialog below the notice isn't closed by it. */
-export function makeWay({ target, clientX: x, clientY: y }: PointerEvent): void {
+export function hideTappedNotice({ target, clientX: x, clientY: y }: PointerEvent): void {
   const { left, right, top, bottom } = latest?.element.getBoundingClientRect() ?? new DOMRect();
   if (x < left || x > right || y < top || y > bottom) return;
   latest?.hide();

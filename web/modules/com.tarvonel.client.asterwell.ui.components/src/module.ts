@@ -1,8 +1,8 @@
 /** The widgets of the explorer's screens, and how they look. */
 import { KLOR } from "#lib/utils";
 import { TranslationService } from "#toolkit/core/texts";
-import { wearLook } from "#toolkit/theme/look";
-import { wear } from "#toolkit/theme/wear";
+import { applyLook } from "#toolkit/theme/look";
+import { addStyles } from "#toolkit/theme/styles";
 import { takeCaptionsAsText, viewport } from "#toolkit/toolkit";
 import { followLanguage } from "#toolkit/touch/start";
 import { UIElementsCreationHelper } from "./creation.ts";
@@ -24,8 +24,8 @@ class Module extends OnlineRequests {
     KLOR.registerCreateHelper(new UIElementsCreationHelper());
     takeCaptionsAsText();
     nameWidgets();
-    wearLook();
-    wear(found);
+    applyLook();
+    addStyles(found);
     viewport();
     followLanguage(this);
   }

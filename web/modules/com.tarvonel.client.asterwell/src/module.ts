@@ -2,7 +2,7 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import "./app/application.ts";
 import "./commands.ts";
 import phone from "./ui/contentarea/phone.css?inline";
@@ -35,7 +35,8 @@ class Module extends ModuleActivator {
 
   override initialize(): void {
     KLOR.appType = KLOR.getClient().getApplicationParameter<string>("app-type") || "external";
-    for (const css of [home, tree, moving, record, attributes, dialogs, search, progress, upright, phone]) wear(css);
+    for (const css of [home, tree, moving, record, attributes, dialogs, search, progress, upright, phone])
+      addStyles(css);
   }
 }
 

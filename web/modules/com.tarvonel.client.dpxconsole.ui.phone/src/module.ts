@@ -2,7 +2,7 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { ConcreteConsoleApp, TransientStateService, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import { define } from "#toolkit/toolkit";
 import "./api/root-container.ts";
 import css from "./console.css?inline";
@@ -10,7 +10,7 @@ import { Application } from "./impl/application.ts";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    wear(css);
+    addStyles(css);
   }
 }
 

@@ -1,13 +1,13 @@
 /** The screen that offers new records on tablets and laptops. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import create from "./create.css?inline";
 import "./view.ts";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    wear(create);
+    addStyles(create);
   }
 }
 

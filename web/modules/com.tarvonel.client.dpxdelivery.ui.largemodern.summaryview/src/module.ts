@@ -2,13 +2,13 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { nameSummary } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/summary";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import summary from "./summary.css?inline";
 import { WOSummaryCard } from "./summary-card.ts";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    wear(summary);
+    addStyles(summary);
   }
 }
 

@@ -2,7 +2,7 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { watchClosedPages } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import "./api.ts";
 import "./attachments.ts";
 import "./checklisthomeview.ts";
@@ -27,7 +27,7 @@ import slaclock from "./slaclock.css?inline";
 class Module extends ModuleActivator {
   override initialize(): void {
     const sections = [pages, lines, attachments, earlierOrders, slaclock];
-    for (const css of [...sections, homeview, editview, lookupview, checklists]) wear(css);
+    for (const css of [...sections, homeview, editview, lookupview, checklists]) addStyles(css);
     watchClosedPages();
   }
 }

@@ -2,7 +2,7 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { watchClosedPages } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import "./api.ts";
 import "./attachments/attachment-document-view.ts";
 import "./editview.ts";
@@ -14,7 +14,7 @@ import homeview from "./homeview.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    for (const css of [attachments, editPage, homeview]) wear(css);
+    for (const css of [attachments, editPage, homeview]) addStyles(css);
     watchClosedPages();
   }
 }

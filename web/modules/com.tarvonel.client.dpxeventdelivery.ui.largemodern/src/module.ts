@@ -1,7 +1,7 @@
 /** The calendar's screens on tablets and laptops. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import "./api/calendar-panel.ts";
 import appointments from "./appointments.css?inline";
 import "./eventview.ts";
@@ -10,7 +10,7 @@ import homeview from "./homeview.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    for (const css of [homeview, appointments]) wear(css);
+    for (const css of [homeview, appointments]) addStyles(css);
   }
 }
 

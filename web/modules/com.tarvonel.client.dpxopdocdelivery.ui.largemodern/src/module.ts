@@ -2,7 +2,7 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { registerOperations } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import documents from "./documents.css?inline";
 import "./op-doc-view.ts";
 import { KLORSignatureDialog } from "./signature-dialog.ts";
@@ -11,7 +11,7 @@ const module = "com.tarvonel.client.dpxopdocdelivery.ui.largemodern";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    wear(documents);
+    addStyles(documents);
   }
 }
 

@@ -3,7 +3,7 @@ import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { ConcreteConsoleApp } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { registerOperations } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import documents from "./documents.css?inline";
 import "./op-doc-view.ts";
 import { KLORSignatureDialog } from "./signature-dialog.ts";
@@ -12,7 +12,7 @@ const module = "com.tarvonel.client.dpxopdocdelivery.ui.phone";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    wear(documents);
+    addStyles(documents);
   }
 }
 

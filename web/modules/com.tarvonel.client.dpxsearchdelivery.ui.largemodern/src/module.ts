@@ -1,7 +1,7 @@
 /** The search screens on tablets and laptops. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import "./for-other-modules.ts";
 import "./home-view.ts";
 import "./results-view.ts";
@@ -10,7 +10,7 @@ import { offerTutorialToNewcomers } from "./tutorial.ts";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    wear(search);
+    addStyles(search);
   }
 
   override afterInitialize(): void {

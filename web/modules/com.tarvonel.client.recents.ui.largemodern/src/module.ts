@@ -1,13 +1,13 @@
 /** The screen of recent items on tablets and laptops. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import recents from "./recents.css?inline";
 import "./recents-container.ts";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    wear(recents);
+    addStyles(recents);
   }
 }
 

@@ -1,13 +1,13 @@
 /** The screen of tasks on tablets and laptops. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import "./tasks-view.ts";
 import tasks from "./tasks.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    wear(tasks);
+    addStyles(tasks);
   }
 }
 

@@ -8,7 +8,7 @@ import {
   SyncProgressView,
   SyncStatusCard,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import { define } from "#toolkit/toolkit";
 import "./api.ts";
 import "./conflicts/conflict-list-view.ts";
@@ -21,7 +21,7 @@ import tools from "./tools.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    for (const css of [tools, conflicts, progress]) wear(css);
+    for (const css of [tools, conflicts, progress]) addStyles(css);
   }
 }
 

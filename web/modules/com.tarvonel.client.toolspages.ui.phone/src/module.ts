@@ -6,7 +6,7 @@ import {
   SyncConflictDetailView,
   SyncProgressView,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import { define } from "#toolkit/toolkit";
 import "./conflict-list-view.ts";
 import "./console-app.ts";
@@ -19,7 +19,7 @@ import tools from "./tools.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    for (const css of [tools, progress]) wear(css);
+    for (const css of [tools, progress]) addStyles(css);
   }
 }
 

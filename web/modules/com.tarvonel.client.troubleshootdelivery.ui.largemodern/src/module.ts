@@ -1,13 +1,13 @@
 /** The troubleshooting screens on tablets and laptops. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import "./home-view.ts";
 import troubleshooting from "./troubleshooting.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    wear(troubleshooting);
+    addStyles(troubleshooting);
   }
 }
 

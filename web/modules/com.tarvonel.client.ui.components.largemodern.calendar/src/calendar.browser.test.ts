@@ -3,7 +3,7 @@ import { cdp, userEvent } from "vitest/browser";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import type { CalendarCarousel, CalendarCarouselOptions } from "#toolkit/calendar/carousel";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
-import { missLongPresses, mouse, pause } from "#toolkit/testing/pointers";
+import { mouse, pause, preventLongPresses } from "#toolkit/testing/pointers";
 import type { Model } from "#toolkit/toolkit";
 import { prepareCalendar, showCalendar, storeOf } from "./testing/calendar.ts";
 
@@ -186,7 +186,7 @@ describe("events", () => {
     calendar.on("eventtap", () => heard.push("tap"));
     calendar.view.getScrollable()!.scrollTo(null, 700);
     const bar = () => calendar.view.element.querySelector<HTMLElement>("[eventID]")!;
-    missLongPresses();
+    preventLongPresses();
     for (const targetPosition of [
       { x: 140, y: 30 }, // goes aside
       { x: 40, y: 81 },

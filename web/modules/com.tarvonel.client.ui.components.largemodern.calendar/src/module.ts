@@ -8,9 +8,9 @@ import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 import { CalendarEventsPlugin } from "#toolkit/calendar/events/events-plugin";
 import { LAYOUTS } from "#toolkit/calendar/events/layouts";
-import { wearCalendar } from "#toolkit/calendar/look";
-import { speakAs } from "#toolkit/calendar/vocabulary";
-import { wear } from "#toolkit/theme/wear";
+import { addCalendarStyles } from "#toolkit/calendar/look";
+import { defineShared } from "#toolkit/calendar/vocabulary";
+import { addStyles } from "#toolkit/theme/styles";
 import { DayEventLayout } from "./events/day-layout.ts";
 import { MapEventLayout } from "./events/map-layout.ts";
 import words from "./events/words.css?inline";
@@ -19,8 +19,8 @@ import month from "./month.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    wearCalendar();
-    for (const css of [month, words, map]) wear(css);
+    addCalendarStyles();
+    for (const css of [month, words, map]) addStyles(css);
   }
 }
 
@@ -28,5 +28,5 @@ Object.assign(LAYOUTS, { DAY: DayEventLayout, MAP: MapEventLayout });
 Object.assign(CalendarEventsPlugin.options, { allowEventDragAndDrop: true });
 CalendarEventRecord.firstIdOf = (eventId) => allIdsOf(eventId).at(-1)!;
 const calendar = "com.tarvonel.client.ui.components.largemodern.calendar";
-speakAs(calendar);
+defineShared(calendar);
 KLOR.Package(`${calendar}.impl`).Class("Module", Module);

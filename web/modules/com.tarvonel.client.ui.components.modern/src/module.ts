@@ -2,7 +2,7 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { viewport } from "#toolkit/toolkit";
-import { speakAs } from "#toolkit/touch/vocabulary";
+import { defineShared } from "#toolkit/touch/vocabulary";
 import "./data.ts";
 import "./controls.ts";
 import "./form.ts";
@@ -23,5 +23,5 @@ class Module extends ModuleActivator {
   }
 }
 
-speakAs("com.tarvonel.client.ui.components.modern");
+defineShared("com.tarvonel.client.ui.components.modern");
 KLOR.Package("com.tarvonel.client.ui.components.modern.impl").Class("Module", Module);

@@ -2,9 +2,9 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { LAYOUTS } from "#toolkit/calendar/events/layouts";
-import { wearCalendar } from "#toolkit/calendar/look";
-import { speakAs } from "#toolkit/calendar/vocabulary";
-import { wear } from "#toolkit/theme/wear";
+import { addCalendarStyles } from "#toolkit/calendar/look";
+import { defineShared } from "#toolkit/calendar/vocabulary";
+import { addStyles } from "#toolkit/theme/styles";
 import { define } from "#toolkit/toolkit";
 import css from "./calendar.css?inline";
 import { PhoneCarousel } from "./month-carousel.ts";
@@ -12,13 +12,13 @@ import { MonthStripLayout } from "./month-strips.ts";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    wearCalendar();
-    wear(css);
+    addCalendarStyles();
+    addStyles(css);
   }
 }
 
 LAYOUTS.MONTH = MonthStripLayout;
 const calendar = "com.tarvonel.client.ui.components.touch.calendar";
-speakAs(calendar);
+defineShared(calendar);
 define(`${calendar}.carousel.CalendarCarousel`, "calendar", PhoneCarousel);
 KLOR.Package(`${calendar}.impl`).Class("Module", Module);

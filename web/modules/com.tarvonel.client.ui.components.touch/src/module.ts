@@ -7,7 +7,7 @@ import "#toolkit/touch/data";
 import "#toolkit/touch/form";
 import "#toolkit/touch/navigation";
 import { followLanguage, UIElementsCreationHelper } from "#toolkit/touch/start";
-import { speakAs } from "#toolkit/touch/vocabulary";
+import { defineShared } from "#toolkit/touch/vocabulary";
 import "./controls/buttons.ts";
 import "./form/date-time-picker.ts";
 import "./popups.ts";
@@ -29,6 +29,6 @@ class Module extends ModuleActivator {
 }
 
 const widgets = "com.tarvonel.client.ui.components.touch";
-speakAs(widgets);
+defineShared(widgets);
 KLOR.Package(`${widgets}.impl`).Class("Module", Module);
 KLOR.Package(`${widgets}.impl`).Class("UIElementsCreationHelper", UIElementsCreationHelper);

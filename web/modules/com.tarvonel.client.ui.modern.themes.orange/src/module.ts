@@ -1,10 +1,10 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { wearLook } from "#toolkit/theme/look";
+import { applyLook } from "#toolkit/theme/look";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    wearLook();
+    applyLook();
   }
 }
 

@@ -1,13 +1,13 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { wearLook } from "#toolkit/theme/look";
-import { wear } from "#toolkit/theme/wear";
+import { applyLook } from "#toolkit/theme/look";
+import { addStyles } from "#toolkit/theme/styles";
 import phone from "./phone.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    wearLook();
-    wear(phone);
+    applyLook();
+    addStyles(phone);
   }
 }
 

@@ -1,12 +1,12 @@
 import { beforeAll, expect, it } from "vitest";
 import { prepareWidgets, show } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import homeview from "../homeview.css?inline";
 import "./calendar-panel.ts";
 
 beforeAll(() => {
   prepareWidgets();
-  wear(homeview);
+  addStyles(homeview);
 });
 
 it("keeps the name of a long week apart from its neighbours' on a third of a tablet", () => {

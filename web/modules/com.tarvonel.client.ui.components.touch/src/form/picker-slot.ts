@@ -1,9 +1,9 @@
 import { isWriting, TypeAhead } from "#toolkit/core/type-ahead";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import { Component, type ComponentOptions } from "#toolkit/toolkit";
 import rolling from "./picker-slot.css?inline";
 
-wear(rolling);
+addStyles(rolling);
 
 export interface PickerSlotOptions extends ComponentOptions {
   title: string;

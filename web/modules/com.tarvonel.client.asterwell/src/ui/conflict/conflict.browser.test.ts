@@ -6,7 +6,7 @@ import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/s
 import { Translation } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { prepareToolkit } from "#toolkit/testing/page";
-import { wear } from "#toolkit/theme/wear";
+import { addStyles } from "#toolkit/theme/styles";
 import { takeCaptionsAsText } from "#toolkit/toolkit";
 import dialogs from "../root/dialogs.css?inline";
 import { Conflict } from "./conflict.ts";
@@ -34,7 +34,7 @@ const CONFLICTS = [
 it("keeps what the technician decides about each record", async () => {
   prepareToolkit();
   takeCaptionsAsText();
-  wear(dialogs);
+  addStyles(dialogs);
   const handleIncrementalSync = vi.fn();
   const home = {};
   const root = { handleIncrementalSync, selectTreeNode: async () => false, home, setActiveItem: vi.fn() };

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import "#lib/framework";
 import { drag, pause, touch } from "#toolkit/testing/pointers";
-import { wearLook } from "#toolkit/theme/look";
+import { applyLook } from "#toolkit/theme/look";
 import { type TreeNode, viewport } from "#toolkit/toolkit";
 import { MovableTree } from "./movable-tree.ts";
 
@@ -21,7 +21,7 @@ const nodes = (first: number) =>
   Array.from({ length: 40 }, (_, index) => ({ id: first + index, text: `Node ${first + index}` }));
 
 beforeEach(async () => {
-  wearLook();
+  applyLook();
   moves = [];
   tree = viewport().add<Shelves>(Shelves.create({ root: nodes(0), itemHeight: HEIGHT, height: 400, width: 300 }));
   tree.on("move", (node: TreeNode, target: TreeNode) => moves.push(`${node.id} to ${target.id}`));

@@ -1,5 +1,5 @@
-/** Gives the page another style sheet. */
-export function wear(css: string): void {
+/** Adds a style sheet to the page. */
+export function addStyles(css: string): void {
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(css);
   document.adoptedStyleSheets.push(sheet);
