@@ -14,7 +14,7 @@ import type { GuestApplication } from "#toolkit/touch/popups";
 import type { LaunchMessage } from "../launch-message.ts";
 import { Root as Metamodel } from "../metamodel/root.ts";
 import type { Record as RecordPage } from "../ui/record/record.ts";
-import { MachineAttributes } from "../ui/recordDetails/machine-attributes.ts";
+import { attributeSaves } from "../ui/recordDetails/attribute-changes.ts";
 import type { RecordDetails } from "../ui/recordDetails/record-details.ts";
 import { Root } from "../ui/root/root.ts";
 import { Blocks } from "./blocks.ts";
@@ -163,7 +163,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     (document.activeElement as HTMLElement | null)?.blur();
     await this.#root?.down<RecordPage>("asterwell.record")?.finish();
     await this.#root?.down<RecordDetails>("asterwell.recordDetails")?.finish();
-    await MachineAttributes.savesEnd();
+    await attributeSaves.end();
     const end = Date.now() + PATIENCE;
     do await new Promise((pass) => setTimeout(pass, 20));
     while (isWriting() && Date.now() < end);

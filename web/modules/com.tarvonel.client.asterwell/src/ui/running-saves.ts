@@ -21,9 +21,14 @@ export class RunningSaves<Work extends object> {
     return this.#running.has(work);
   }
 
-  /** The saves of all work, or of some. */
-  of(isMeant: (work: Work) => boolean = () => true): Promise<unknown>[] {
+  /** The saves of some work. */
+  of(isMeant: (work: Work) => boolean): Promise<unknown>[] {
     return [...this.#running].flatMap(([work, save]) => (isMeant(work) ? save : []));
+  }
+
+  /** Ends with all saves that have begun so far, also where some fail. */
+  async end(): Promise<void> {
+    await Promise.allSettled(this.#running.values());
   }
 
   leaveToNextPage(): void {

@@ -1,6 +1,6 @@
 import { isTrue } from "#lib/utils";
 import { CheckField, type Field, NumberField, type NumberFieldOptions, TextField } from "#toolkit/toolkit";
-import type { Attribute } from "./machine-attributes.ts";
+import type { Attribute } from "./stored-attributes.ts";
 
 /** An attribute on the screen. */
 export class AttributeField {

@@ -4,8 +4,10 @@ import { Button, Container, define, Label } from "#toolkit/toolkit";
 import type { IBNode } from "../ibtree/node.ts";
 import { saveOutOfSight, saveWhileTyping, tellOfLoss, unsaved } from "../saving.ts";
 import { application } from "../screen.ts";
-import { type Attribute, longDate, MachineAttributes, saves, type UnsavedAttributes } from "./machine-attributes.ts";
+import { AttributeChanges, attributeSaves } from "./attribute-changes.ts";
+import { longDate, MachineAttributes } from "./machine-attributes.ts";
 import { SectionPanel } from "./section-panel.ts";
+import type { Attribute } from "./stored-attributes.ts";
 
 /** The technical attributes of a machine, as they are and as they were on an earlier day. Every edit is stored at once. */
 export class RecordDetails extends Container {
@@ -19,13 +21,11 @@ export class RecordDetails extends Container {
     super.initialize();
     const save = () => {
       this.#takeEdits();
-      return MachineAttributes.savesEnd();
+      return attributeSaves.end();
     };
-    saveOutOfSight(save, saves, this.lifetime);
+    saveOutOfSight(save, attributeSaves, this.lifetime);
     saveWhileTyping(this.element, () => this.#takeEdits(), this.lifetime);
-    for (const left of saves.takeFromLastPage<UnsavedAttributes>()) {
-      void this.#report(left.machine, MachineAttributes.finish(left));
-    }
+    for (const left of AttributeChanges.fromLastPage()) void this.#report(left.machine, left.save());
     this.on("show", () => this.#machine && void this.showMachine(this.#machine));
   }
 
@@ -42,7 +42,7 @@ export class RecordDetails extends Container {
       this.add(Label.create({ text: translate("GRLENS001_TAG147"), cls: "explorer-view" }));
       return;
     }
-    if (!attributes.isStored && !attributes.isFixed) void this.#report(machine, attributes.store());
+    if (!attributes.isStored && !attributes.isFixed) void this.#report(machine, attributes.changes.store());
     this.#show(attributes);
   }
 
@@ -79,11 +79,11 @@ export class RecordDetails extends Container {
   }
 
   #show(attributes: MachineAttributes): void {
-    const { machine, sections, previous, isFixed: shouldDisableAllFields } = attributes;
+    const { sections, previous, isFixed: shouldDisableAllFields } = attributes;
     this.#current = sections.map((sectionDetails) => SectionPanel.create({ sectionDetails, shouldDisableAllFields }));
     for (const section of this.#current) {
       section.on("edit", (attribute: Attribute, value: Attribute["defaultValue"]) => {
-        void this.#report(machine, attributes.change(attribute, value));
+        void this.#report(attributes.changes.machine, attributes.change(attribute, value));
       });
     }
     const past = (previous?.sections ?? []).map((sectionDetails) => {

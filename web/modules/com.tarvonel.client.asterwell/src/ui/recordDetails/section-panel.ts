@@ -1,7 +1,7 @@
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Container, type ContainerOptions, define } from "#toolkit/toolkit";
 import { AttributeField } from "./attribute-field.ts";
-import type { Section } from "./machine-attributes.ts";
+import type { Section } from "./stored-attributes.ts";
 
 interface SectionPanelOptions extends ContainerOptions {
   sectionDetails: Section;

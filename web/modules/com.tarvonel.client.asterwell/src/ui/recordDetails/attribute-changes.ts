@@ -1,0 +1,96 @@
+import { payloadColumn } from "#modules/com.tarvonel.client.asterwell.offline.model/src/attribute-payload";
+import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import type { IBNode } from "../ibtree/node.ts";
+import { RunningSaves } from "../running-saves.ts";
+import { type Attribute, inTurn, readAttributes, type Section, type StoredAttributes } from "./stored-attributes.ts";
+
+/** What the technician has typed, and where. Several sections may measure a "Temperature", and one of them more than once. */
+interface Change {
+  section?: string;
+  label: string;
+  position: number;
+  isOnlyOne: boolean;
+  value: Attribute["defaultValue"];
+}
+
+/** Of all machines. */
+export const attributeSaves = new RunningSaves<AttributeChanges>("explorer.unsaved-attributes");
+
+/** What the technician has changed in the attributes of a machine, until the device has it. */
+export class AttributeChanges {
+  constructor(
+    readonly machine: IBNode,
+    private readonly changes: Change[] = [],
+  ) {}
+
+  /** What an earlier page had no time to save. */
+  static fromLastPage(): AttributeChanges[] {
+    const left = attributeSaves.takeFromLastPage<{ machine: IBNode; changes: Change[] }>();
+    return left.map(({ machine, changes }) => new AttributeChanges(machine, changes));
+  }
+
+  toJSON(): object {
+    return { machine: { ...this.machine, id: currentIdOf(this.machine.id), children: [] }, changes: this.changes };
+  }
+
+  get isEmpty(): boolean {
+    return this.changes.length === 0;
+  }
+
+  /** Gives one of the attributes on the screen another value. */
+  add(attribute: Attribute, value: Attribute["defaultValue"], sections: readonly Section[]): void {
+    const { label } = attribute;
+    const section = sections.find(({ technicalAttributes }) => technicalAttributes.includes(attribute))!.title;
+    const position = namesakes(label, sections, section).indexOf(attribute);
+    const isOnlyOne = namesakes(label, sections).length === 1;
+    attribute.defaultValue = value;
+    this.changes.push({ section, label, position, isOnlyOne, value });
+  }
+
+  save(): Promise<void> {
+    const save = this.store();
+    attributeSaves.add(this, save);
+    return save;
+  }
+
+  /**
+   * Puts the changes among the values that the device has now, since a sync may have brought others. A machine without
+   * attributes of its own gets those of the template, also where nothing has changed.
+   */
+  store(): Promise<void> {
+    return inTurn(async () => {
+      const stored = await readAttributes(this.machine);
+      if (!stored) throw new Error("They can't be read");
+      const { row, payload, history: histroryData } = stored;
+      const changes = [...this.changes];
+      if (histroryData && changes.length === 0) return;
+      const lost = changes.filter((change) => !apply(change, payload));
+      const data = { ...row, [payloadColumn(row)]: JSON.stringify(payload) };
+      const selectedIBNode = this.machine;
+      await (histroryData
+        ? ask("ASTERWELL.UPDATE_TA_TEMPLATE_FOR_SELECTD_IB", { data, histroryData, selectedIBNode })
+        : ask("ASTERWELL.SAVE_TA_TEMPLATE_INSTANCE_FOR_SELECTD_IB", { data, selectedIBNode }));
+      this.changes.splice(0, changes.length);
+      if (lost.length > 0) throw new Error(`The office has taken away ${lost.map(({ label }) => label)}`);
+    });
+  }
+}
+
+/** False when the office has taken the attribute away. It may also stand elsewhere now. */
+function apply(
+  { section, label, position, isOnlyOne, value }: Change,
+  { fields }: StoredAttributes["payload"],
+): boolean {
+  const attribute =
+    namesakes(label, fields, section)[position] ?? (isOnlyOne ? namesakes(label, fields)[0] : undefined);
+  if (attribute) attribute.defaultValue = value;
+  return attribute !== undefined;
+}
+
+/** The attributes with a name, of one section or of all. */
+function namesakes(label: string, sections: readonly Section[], title?: string): Attribute[] {
+  return sections
+    .filter((section) => title === undefined || section.title === title)
+    .flatMap(({ technicalAttributes }) => technicalAttributes.filter((attribute) => attribute.label === label));
+}
