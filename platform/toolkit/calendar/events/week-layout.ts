@@ -86,8 +86,8 @@ export class WeekEventLayout extends EventLayoutBase {
   }
 
   /**
-   * The bar of a short visit reaches beyond its end. Where the next one begins half an hour later, it ends there: otherwise
-   * both would share the width.
+   * The bar of a short visit reaches beyond its end. Where the next visit begins at least half an hour after this one, the bar
+   * ends there: otherwise both would share the width.
    */
   #giveWay(extent: Extent, next = Number.POSITIVE_INFINITY): void {
     if (next - extent.top >= this.getCalendar().slotHeight) extent.bottom = Math.min(extent.bottom, next - GAP);

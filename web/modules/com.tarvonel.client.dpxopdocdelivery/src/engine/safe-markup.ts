@@ -36,7 +36,7 @@ export function readCleaned(markup: string, clean: (content: DocumentFragment) =
   const { content } = Object.assign(document.createElement("template"), { innerHTML: markup });
   for (const comment of commentsIn(content)) comment.remove();
   clean(content);
-  // without it, browsers draw a sign for a picture that is missing
+  // without an `alt`, browsers show an icon in place of a missing picture
   for (const picture of content.querySelectorAll("img:not([alt])")) picture.setAttribute("alt", "");
   const links = content.querySelectorAll(":is(a, area)[*|href]:not([*|href^='#'])");
   for (const link of links) link.setAttribute("target", "_blank"); // the document stays open
