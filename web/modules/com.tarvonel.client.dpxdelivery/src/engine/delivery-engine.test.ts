@@ -195,12 +195,13 @@ describe("records that a page edits", () => {
   });
 });
 
-it("keeps what is typed while a code snippet or a save runs", async () => {
+it("keeps what is typed while a code snippet or a save runs, and knows the technician's van afterwards", async () => {
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   const run = page.press("Start work");
   page.type(CITY, "Plön");
   await run;
   expect([page.valueOf(CITY), storedValue(page.valueOf(STATUS))]).toEqual(["Plön", "In Progress"]);
+  expect(page.engine.getUserTrunk()).toBe("a0S000000000007EAA");
   const saving = page.save(CONFIRMED);
   page.type(CITY, "Ulm");
   await saving;

@@ -87,6 +87,7 @@ export class DeliveryEngineImpl extends TellingEngine {
   #settings = new Settings();
   #sourceRecordId?: string;
   #rootContainerId = "";
+  #userTrunk = "";
   /** The ids of the records in conflict of which the technician has been warned here. */
   readonly #conflicts = new Set<string | undefined>();
 
@@ -266,6 +267,8 @@ export class DeliveryEngineImpl extends TellingEngine {
     const lost = input && resumeInput(data, input, page);
     this.recordId = data.getRawValues().Id;
     this.record = undefined;
+    // a code snippet takes the constants out of the page's data
+    this.#userTrunk = data.getRawData().klorConstants?.find(({ key }) => key === "KLOR.USERTRUNK")?.value ?? "";
     page.getDataModel().setData(data, true);
     if (lost) {
       page.getDataModel().noteChange();
@@ -536,8 +539,7 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   /** The stock in the technician's van, or an empty text. */
   getUserTrunk(): string {
-    const constants = this.getTargetData()?.getData()?.getRawData().klorConstants;
-    return constants?.find(({ key }) => key === "KLOR.USERTRUNK")?.value ?? "";
+    return this.#userTrunk;
   }
 
   isFieldUpdatesEnabled(): boolean {
