@@ -16,7 +16,7 @@ export interface FieldPath {
   isNumber?: boolean;
 }
 
-/** The names of records that the device doesn't hold. */
+/** The table with the names of records that the device doesn't hold. */
 export const NAMES = "SFRecordName";
 
 /**

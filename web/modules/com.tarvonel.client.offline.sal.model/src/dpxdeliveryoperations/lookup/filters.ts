@@ -20,7 +20,10 @@ export interface SwitchedOnFilter extends LookupFilter {
   criteria?: Criteria;
 }
 
-/** Without a lookup field, somebody wants to see a certain record, and gets it whatever the filters say. */
+/**
+ * The filters that apply to a search. Where no field looks up, somebody wants to see a certain record, and gets it
+ * whatever the filters say.
+ */
 export function filtersFor({ field, filtersToQuery, userTrunk }: LookupQuestion, filters: FilterRow[]): Filters {
   const placeholders = (name: string) => {
     const [, source, fieldName] = name.split(".");
