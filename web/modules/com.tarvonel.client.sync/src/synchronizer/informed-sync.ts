@@ -1,7 +1,8 @@
-import { KLOR, withFallback } from "#lib/utils";
+import { KLOR, succeeds, withFallback } from "#lib/utils";
 import { AbstractSync } from "#modules/com.tarvonel.client.dpxconsole/src/api";
-import { Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { AT_ONCE, Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { SyncType } from "../api.ts";
 import type { SyncService } from "../sync-manager/sync-service.ts";
 import { applyDeviceLocale } from "./locale.ts";
 import { readSyncSettings, readValues, type SettingValue, type SyncSetting } from "./sync-settings.ts";
@@ -18,10 +19,73 @@ export type Asker<Answer> = [context?: unknown, callback?: (answer: NonNullable<
 
 type Found<Keys> = Keys extends string ? string | undefined : Record<string, string>;
 
-/** A synchronizer that knows whose data the device holds, since when, and how the office wants it to sync. */
+/**
+ * The part of the synchronizer that only answers questions: whose data the device holds, since when, how the office wants it
+ * to sync, which run is in progress, whether there is a connection, and whether the technician may be disturbed.
+ */
 export abstract class InformedSync extends AbstractSync<SyncService> {
   protected readonly logger = KLOR.getLoggingService().getLogger("CONSOLE-SYNC-IMPL");
   #settings?: Record<SyncSetting, SettingValue>;
+  /** The screens on which something is being edited, also those that others cover. */
+  readonly #editors = new Set<unknown>();
+
+  override getSyncManager(): SyncService {
+    this.__syncManager ??= KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncService;
+    return this.__syncManager;
+  }
+
+  getSyncType(): SyncType | undefined {
+    return this.getSyncManager().getSyncType();
+  }
+
+  isSyncRunning(): boolean {
+    return this.getSyncManager().getIsRunning();
+  }
+
+  isDataPurgeRunning(): boolean {
+    return this.getSyncManager().isDataPurge(this.getSyncType());
+  }
+
+  isDataSyncRunning(): boolean {
+    return this.getSyncManager().isDataSync(this.getSyncType());
+  }
+
+  isConfigSyncRunning(): boolean {
+    return this.getSyncManager().isConfigSync(this.getSyncType());
+  }
+
+  isInitialSyncRunning(): boolean {
+    return this.getSyncManager().isInitialSync(this.getSyncType());
+  }
+
+  isLocationSyncRunning(): boolean {
+    return this.getSyncManager().isLocationSyncRunning();
+  }
+
+  /** Whether an edit made now belongs into the log of edits made during a sync. */
+  isSuccessiveSyncEnabled(): boolean {
+    return this.isSyncRunning();
+  }
+
+  async checkConnectivity(
+    context?: unknown,
+    callback?: (isConnected: boolean) => void,
+    delay = AT_ONCE.delay,
+  ): Promise<boolean> {
+    const isConnected = await succeeds(this.getSyncManager().checkConnectivity({ delay }));
+    callback?.call(context, isConnected);
+    return isConnected;
+  }
+
+  /** Tells who has signed in, if the device holds their data, and whether there is a connection. Without one the user is undefined. */
+  async getInitialUserInfoFromServer(
+    context?: unknown,
+    callback?: (user: UserInfo | false | undefined, isConnected: boolean) => void,
+  ): Promise<void> {
+    const isConnected = await this.checkConnectivity();
+    const user = isConnected ? ((await this.getSyncUserInfo()) ?? false) : undefined;
+    callback?.call(context, user, isConnected);
+  }
 
   getLastSync(...asker: Asker<LastSync>): Promise<LastSync> {
     const lastSync = Promise.all([this.getLastSyncTime(), this.getSyncUserInfo()]);
@@ -103,6 +167,25 @@ export abstract class InformedSync extends AbstractSync<SyncService> {
     if (!owner || !isSameTechnician(login, owner)) return undefined;
     const reSync = ["true", "1"].includes(String(login.IsSyncOnLogin).toLowerCase());
     return { ...owner, Timezone: login.TimeZone, TimezoneOffset: login.TimeZoneOffSet, reSync };
+  }
+
+  bindPopUpEvents(): void {
+    this.bind("EDITMODE_IN", ({ target }) => void this.#editors.add(target));
+    this.bind("EDITMODE_OUT", ({ target }) => void this.#editors.delete(target));
+    // the container asks in this way before it interrupts the technician
+    globalThis.addEventListener?.("interrupt", (event) => {
+      if (!this.allowsPopUps) event.preventDefault();
+    });
+  }
+
+  /** False while the technician edits something. */
+  get allowsPopUps(): boolean {
+    return this.#editors.size === 0 && !this.isTyping();
+  }
+
+  /** Whether the technician is typing, perhaps in the explorer, which has a frame of its own. */
+  protected isTyping(): boolean {
+    return Boolean(globalThis.document?.activeElement?.matches("input, textarea, iframe"));
   }
 
   async #findOwner(): Promise<UserInfo | undefined> {

@@ -1,7 +1,6 @@
 import type { EventDispatcher } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR, succeeds } from "#lib/utils";
-import { AT_ONCE } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { KLOR } from "#lib/utils";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { translate, translateWords } from "#toolkit/core/texts";
 import type { ExternalAnswer, RequestState, RunState, SyncType } from "../api.ts";
@@ -73,8 +72,6 @@ export class SyncImpl extends InformedSync {
   /** Whether the console waits for this run before it opens. */
   #isStarting = false;
   #box?: ProgressBox;
-  /** The screens on which something is being edited, also those that others cover. */
-  readonly #editors = new Set<unknown>();
 
   constructor(private readonly console: Console) {
     super();
@@ -130,66 +127,8 @@ export class SyncImpl extends InformedSync {
     else this.showConnectionError("INITIAL", true);
   }
 
-  override getSyncManager(): SyncService {
-    this.__syncManager ??= KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncService;
-    return this.__syncManager;
-  }
-
-  getSyncType(): SyncType | undefined {
-    return this.getSyncManager().getSyncType();
-  }
-
-  isSyncRunning(): boolean {
-    return this.getSyncManager().getIsRunning();
-  }
-
-  isDataPurgeRunning(): boolean {
-    return this.getSyncManager().isDataPurge(this.getSyncType());
-  }
-
-  isDataSyncRunning(): boolean {
-    return this.getSyncManager().isDataSync(this.getSyncType());
-  }
-
-  isConfigSyncRunning(): boolean {
-    return this.getSyncManager().isConfigSync(this.getSyncType());
-  }
-
-  isInitialSyncRunning(): boolean {
-    return this.getSyncManager().isInitialSync(this.getSyncType());
-  }
-
-  isLocationSyncRunning(): boolean {
-    return this.getSyncManager().isLocationSyncRunning();
-  }
-
   setRunningInital(isStarting: boolean): void {
     this.#isStarting = isStarting;
-  }
-
-  /** Whether an edit made now belongs into the log of edits made during a sync. */
-  isSuccessiveSyncEnabled(): boolean {
-    return this.isSyncRunning();
-  }
-
-  async checkConnectivity(
-    context?: unknown,
-    callback?: (isConnected: boolean) => void,
-    delay = AT_ONCE.delay,
-  ): Promise<boolean> {
-    const isConnected = await succeeds(this.getSyncManager().checkConnectivity({ delay }));
-    callback?.call(context, isConnected);
-    return isConnected;
-  }
-
-  /** Tells who has signed in, if the device holds their data, and whether there is a connection. Without one the user is undefined. */
-  async getInitialUserInfoFromServer(
-    context?: unknown,
-    callback?: (user: UserInfo | false | undefined, isConnected: boolean) => void,
-  ): Promise<void> {
-    const isConnected = await this.checkConnectivity();
-    const user = isConnected ? ((await this.getSyncUserInfo()) ?? false) : undefined;
-    callback?.call(context, user, isConnected);
   }
 
   getScheduledSyncTime(type: string): Date | undefined {
@@ -368,20 +307,6 @@ export class SyncImpl extends InformedSync {
     this.#ask("SYNC_PROFILE_ERROR_DIALOG", { syncType: this.#currentType });
   }
 
-  bindPopUpEvents(): void {
-    this.bind("EDITMODE_IN", ({ target }) => void this.#editors.add(target));
-    this.bind("EDITMODE_OUT", ({ target }) => void this.#editors.delete(target));
-    // the container asks in this way before it interrupts the technician
-    globalThis.addEventListener?.("interrupt", (event) => {
-      if (!this.allowsPopUps) event.preventDefault();
-    });
-  }
-
-  /** False while the technician edits something. */
-  get allowsPopUps(): boolean {
-    return this.#editors.size === 0 && !isTyping();
-  }
-
   #tellUnreadable(): void {
     const [title, text] = [translate("IPAD022_TAG003", "Error"), translateWords(UNREADABLE)];
     this.#ask("SYNC_FAILED_DIALOG", { title, text, allowRetry: true, allowContinue: false });
@@ -448,7 +373,7 @@ export class SyncImpl extends InformedSync {
   /** Whether a dialog would take the focus from a technician who is typing beside the sync. Then a notice has to do. */
   #wouldInterrupt(type = this.getSyncType()): boolean {
     const manager = this.getSyncManager();
-    return isTyping() && !manager.isConfigSync(type) && !manager.isDataPurge(type);
+    return this.isTyping() && !manager.isConfigSync(type) && !manager.isDataPurge(type);
   }
 
   /** Gives up the run, and only mentions it: the next sync sends the same. */
@@ -577,11 +502,6 @@ async function hasProfile(user: UserInfo): Promise<boolean> {
   } catch {
     return true; // as without a connection
   }
-}
-
-/** Whether the technician is typing, perhaps in the explorer, which has a frame of its own. */
-function isTyping(): boolean {
-  return Boolean(globalThis.document?.activeElement?.matches("input, textarea, iframe"));
 }
 
 KLOR.Package("com.tarvonel.client.sync.impl").Class("SyncImpl", SyncImpl);
