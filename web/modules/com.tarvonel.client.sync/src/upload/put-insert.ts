@@ -110,34 +110,50 @@ export class SyncPutInsert extends UploadStep implements Responder {
     await this._markAsSent([...verdicts.keys()].filter(isRefused), false);
   }
 
+  /** Takes over what the server has made of new records. If the power fails on the way, the next start goes on with it. */
   async #takeOver(inserted: InsertedRecord[]): Promise<void> {
+    if (!(await this.#noteIds(inserted))) return;
+    const renamed = await this.#replaceIds(inserted);
+    if (renamed) await this.#fetchCompleted(renamed);
+  }
+
+  /** From now on everybody uses the new ids. Answers false if they can't be stored. */
+  async #noteIds(inserted: InsertedRecord[]): Promise<boolean> {
     const changes = inserted.map(({ localId, serverId: Id }) => ({ Id, new_values: this.#filledValues(localId) }));
     const machines = inserted.filter(({ object }) => object === KLOR.getCustomObjectName("Installed_Product"));
     const made = notingMade(serverIdsOf(machines));
     const notes = [...this.#deliveries(inserted), ...notingNewIds(inserted), ...notingTaken(changes), ...made];
-    if (!(await readRows(this, { queryArray: notes, doRollBack: true, isVital: true }))) return;
-    const remoteIds = inserted.map(({ localId, serverId }) => [localId, serverId] as const);
-    for (const ids of remoteIds) SyncData.addOpenRecordRemoteId(...ids);
-    this._setState("MAP_REMOTE_IDS", { ...this._getState("MAP_REMOTE_IDS"), ...Object.fromEntries(remoteIds) });
+    if (!(await readRows(this, { queryArray: notes, doRollBack: true, isVital: true }))) return false;
+    for (const { localId, serverId } of inserted) {
+      SyncData.addOpenRecordRemoteId(localId, serverId);
+      this._shared("MAP_REMOTE_IDS", {})[localId] = serverId;
+    }
     this._goOn(serverIdsOf(inserted), () => "taken");
     const [waiting, references] = [this._getState("WAITING") ?? {}, this._getState("UNSYNCABLE_RECORDS") ?? {}];
     const awaited = new Set(Object.keys(waiting).flatMap((id) => (waiting[id] === "id" ? (references[id] ?? []) : [])));
     if (inserted.some(({ localId }) => awaited.has(localId))) this._setState("RECURSIVE_DATA_SYNC", true);
-    // from here on saves use the new ids; those that have begun before shall end first
-    await SyncData.writeSyncRecords({});
+    await SyncData.writeSyncRecords({}); // saves that have begun with the old ids end first
+    return true;
+  }
 
-    const missing = new Set(await goneHere(this, remoteIds.flat()));
+  /** Puts the new ids in place of the old ones. Answers the records that are still on the device, or nothing if that has failed. */
+  async #replaceIds(inserted: InsertedRecord[]): Promise<InsertedRecord[] | undefined> {
+    const ids = inserted.flatMap(({ localId, serverId }) => [localId, serverId]);
+    const missing = new Set(await goneHere(this, ids));
     // the record may already be stored under its new id, by a save
     const isGone = ({ localId, serverId }: InsertedRecord) => missing.has(localId) && missing.has(serverId);
     const records = inserted.map((record) => ({ ...record, isGone: isGone(record) }));
     const read = <Found extends object>(request: { query: string }) => this._initSQLServiceRequest<Found>(request);
     const joining = await joiningStatements(inserted, read);
     const queryArray = [...joining, ...renamingStatements(records, await lookAtDevice(read))];
-    const isRenamed = await readRows(this, { queryArray, doRollBack: true, isVital: true });
-    if (!isRenamed) return;
+    if (!(await readRows(this, { queryArray, doRollBack: true, isVital: true }))) return undefined;
     if (joining.length > 0) this._setState("RECURSIVE_DATA_SYNC", true);
+    return inserted.filter((record) => !isGone(record));
+  }
 
-    const ids = serverIdsOf(inserted.filter((record) => !isGone(record)));
+  /** Fetches the records as the server has completed them, and lets later edits go on from there. */
+  async #fetchCompleted(inserted: InsertedRecord[]): Promise<void> {
+    const ids = serverIdsOf(inserted);
     await this._fetchLater(ids);
     const requests = await this._byObject(ids);
     const wereKnown = new Set(serverIdsOf(inserted.filter(({ localId }) => this.#sentBefore.has(localId))));
