@@ -148,6 +148,11 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     return KLOR.getCurrentApplication<ShellApplication>()!;
   }
 
+  /** Whether this is the open screen. It is no longer as soon as another one is being opened, before that is drawn. */
+  get isCurrent(): boolean {
+    return this.application.getCurrentView() === (this as unknown as View);
+  }
+
   /** Covers this view. Each block needs an unblock of its own. */
   blockApplication(): void {
     this.#blocks++;

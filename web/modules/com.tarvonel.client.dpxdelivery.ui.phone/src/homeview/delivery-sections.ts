@@ -34,8 +34,6 @@ export class DeliverySections extends KLORCard<SectionsOptions> {
   };
 
   readonly #store = KLOR.create<KLORStore>("klor.store", { model: DeliverySectionsModel });
-  /** A second tap must not open a second screen. */
-  #isLeaving = false;
 
   protected override initialize(): void {
     super.initialize();
@@ -49,10 +47,7 @@ export class DeliverySections extends KLORCard<SectionsOptions> {
       itemTpl: drawSection,
       listeners: { select: (_list: unknown, row: Model) => this.onSectionSelect(row) },
     });
-    whenBack(this, this.getView(), () => {
-      this.#isLeaving = false;
-      void this.#countFiles(); // by now there may be others
-    });
+    whenBack(this, this.getView(), () => void this.#countFiles()); // by now there may be others
     // files arrive after the records, and only records have the page shown anew
     this.getView().bind(syncManager(), "SYNC_ATTACHMENTS_COMPLETED", () => void this.#countFiles());
   }
@@ -95,8 +90,7 @@ export class DeliverySections extends KLORCard<SectionsOptions> {
   }
 
   onSectionSelect(row: Model): void {
-    if (this.#isLeaving) return;
-    this.#isLeaving = true;
+    if (!this.getView().isCurrent) return; // a second tap must not open a second screen
     const view = String(row.get("sectionType"));
     this.getView().changeView({
       view,

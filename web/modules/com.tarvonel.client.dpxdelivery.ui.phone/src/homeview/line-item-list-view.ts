@@ -15,8 +15,6 @@ export class LineItemsModel extends KLORModel {
 export class LineItemListView extends TransactionView {
   readonly #store = KLOR.create<KLORStore>("klor.store", { model: LineItemsModel });
   #section!: DPXPageDetail;
-  /** A second tap must not open a second line. */
-  #isLeaving = false;
 
   override ready(): void {
     const page = this.deliveryEngine.getMetaModel()!;
@@ -55,13 +53,8 @@ export class LineItemListView extends TransactionView {
     this.#store.setData(rows);
   }
 
-  override onShow(): void {
-    this.#isLeaving = false;
-  }
-
   #open(recordId: unknown): void {
-    if (this.#isLeaving) return;
-    this.#isLeaving = true;
+    if (!this.isCurrent) return; // a second tap must not open a second line
     this.changeView({ view: "linedetails", options: { recordId, detailId: this.getOption("detailId") } });
   }
 }

@@ -7,9 +7,6 @@ import type { DeliveryEngineImpl } from "../engine.ts";
 
 /** What can be searched. A tap opens the search. */
 export abstract class SearchesView extends View {
-  /** A second tap must not open a second search over the first. */
-  #isLeaving = false;
-
   protected abstract get title(): string;
 
   protected override updateOptions(): void {
@@ -17,7 +14,6 @@ export abstract class SearchesView extends View {
   }
 
   override ready(): void {
-    this.#isLeaving = false;
     this.removeAll();
     const searches = (this.deliveryEngine as DeliveryEngineImpl).getMetaModel();
     this.add({
@@ -38,13 +34,8 @@ export abstract class SearchesView extends View {
   }
 
   onSearchSelect(_list: KLORList, record: Model): void {
-    if (this.#isLeaving) return;
-    this.#isLeaving = true;
+    if (!this.isCurrent) return; // a second tap must not open a second search
     this.changeView({ view: "searchresults", options: { searchId: record.get("searchId"), record } });
-  }
-
-  override onShow(): void {
-    this.#isLeaving = false;
   }
 }
 

@@ -159,7 +159,7 @@ export class HomeView extends View implements ToolActions {
 
   /** Whether the technician is still here. On another screen they may be typing, so nothing begins then that would close it. */
   get #isInView(): boolean {
-    return this.application.getCurrentView() === this;
+    return this.isCurrent;
   }
 
   #refreshSoon(): void {

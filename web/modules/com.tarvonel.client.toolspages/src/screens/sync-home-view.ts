@@ -130,7 +130,7 @@ export abstract class SyncHomeView extends View {
     const manager = syncManager();
     if (!manager.getIsRunning() || manager.getSyncType() === type) return;
     await syncEnds();
-    if (this.application.getCurrentView() !== this) return;
+    if (!this.isCurrent) return;
     this.disableButtons();
     await this.#startLongRun(type);
   }

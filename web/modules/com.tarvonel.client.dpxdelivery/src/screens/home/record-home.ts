@@ -103,7 +103,7 @@ export abstract class RecordHome extends TransactionView {
   }
 
   protected get isShown(): boolean {
-    return this.application.getCurrentView() === this;
+    return this.isCurrent;
   }
 
   // What can be done
