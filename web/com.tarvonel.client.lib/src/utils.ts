@@ -18,6 +18,7 @@ export * from "#lib/utils/xml";
 export * from "#lib/utils/xml-object";
 
 import "#lib/utils/array";
+import "#lib/utils/custom-names";
 import "#lib/utils/json";
 import "#lib/utils/objects";
 import "#lib/utils/page";

@@ -1,7 +1,6 @@
 /** The explorer: the tree of a customer's places and machines, and the records in it. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 import { addStyles } from "#toolkit/theme/styles";
 import "./app/application.ts";
 import "./commands.ts";

@@ -7,7 +7,6 @@ import "./toolbar-menu.ts";
 import "./expressionbridge.ts";
 import "./impl/application.ts";
 import "./impl/composition-engine.ts";
-import "./impl/namespace.ts";
 import "./ui/view-composition.ts";
 import "./utils.ts";
 

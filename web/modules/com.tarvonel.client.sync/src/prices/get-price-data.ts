@@ -1,5 +1,4 @@
 import { KLOR } from "#lib/utils";
-import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { ValueMapEntry } from "../api.ts";
 import { hasMore } from "../download/get-download-criteria.ts";

@@ -1,7 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 import { selectOwnLines } from "../on-demand/own-lines.ts";
 import { readRows } from "../sync-step/read-rows.ts";
 import type { SyncStep } from "../sync-step.ts";

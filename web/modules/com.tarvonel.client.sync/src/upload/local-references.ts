@@ -5,7 +5,6 @@ import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import { isDescribed, type SyncRecords } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
-import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 
 /** By record that is about to go up: the ids of new records that it names. */
 export type References = Record<string, string[]>;

@@ -1,7 +1,6 @@
 /** Puts the ids that the server has given to new records in the places of those that they had on the device. */
-import { KLOR } from "#lib/utils";
-import "#modules/com.tarvonel.client.dpxconsole/src/impl/namespace";
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR } from "#lib/utils";
 import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";

@@ -1,7 +1,7 @@
 /** How objects and fields of the managed package are called in the org. */
-import { KLOR } from "#lib/utils";
+import { KLOR } from "#lib/utils/klor";
 
-declare module "#lib/utils" {
+declare module "#lib/utils/klor" {
   interface Klor {
     /** "Service_Order" becomes "ZAVAZ__Service_Order__c". */
     getCustomFieldName(name: string): string;
