@@ -3,17 +3,8 @@ import { createQueue, Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { nameStatement } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/reading/record-names";
-import { columnValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
-import {
-  compareRows,
-  type StoredRow,
-  type UpdatedValues,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/compare-rows";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
-import {
-  type DescribedField,
-  shareDescribe,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import {
   deleteFrom,
@@ -22,55 +13,22 @@ import {
   selectFrom,
   update,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import {
-  type Change,
-  type FieldValues,
-  isLocalId,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { isFormOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
-import { requiredFields } from "../configuration/listed-fields.ts";
-import { readConfiguration } from "../configuration/stored-configuration.ts";
+import { type Change, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { changeInFerrodesk, updateOf } from "../ferrodesk.ts";
 import { host } from "../host.ts";
 import { readRows } from "../read-rows.ts";
-import type { Values } from "../requests.ts";
-import { changeLog, currentIdOf } from "./change-log.ts";
+import { changeLog, currentIdOf, withServerIds } from "./change-log.ts";
 import { isComplete, type RequiredFields } from "./complete-records.ts";
+import { notingEdit, notingReferences } from "./noted-edits.ts";
 import {
   addingEntry,
-  baseIn,
   type LoggedRecord,
-  logged,
   markingPending,
-  openingDecision,
   readEntries,
   readIdsOnTheirWay,
   removingEntries,
 } from "./own-log.ts";
-
-/** A change of one record. */
-export interface Edit {
-  objectName: string;
-  operation: "insert" | "update" | "delete";
-  /** The record's id, and the columns that are written. An update leaves all others as they are. */
-  values: Values & { Id: string };
-  /** The fields that the page asks for on which the edit was made. */
-  required?: RequiredFields;
-  /** The whole record as the page has read it. A sync may have removed it since. */
-  asRead?: Values;
-}
-
-/** An edit with what it really changes. */
-interface Planned extends Edit {
-  fields: readonly DescribedField[];
-  /** What an update changes, and how it was before. */
-  difference?: Pick<UpdatedValues, "oldValues" | "newValues">;
-  /** All columns that an update has found. */
-  before?: StoredRow;
-  isComplete: boolean;
-  /** The record is written already, and only the log lacks it. */
-  isStored?: boolean;
-}
+import { type Edit, type Planned, planEdits } from "./planned-edit.ts";
 
 /** Stores the technician's edits, together with what the next sync has to know of them. */
 export class SyncData extends BaseObject {
@@ -123,10 +81,8 @@ export class SyncData extends BaseObject {
   }
 }
 
-async function write(given: readonly Edit[]): Promise<void> {
-  const edits = await withRequired(given);
-  const stored = await readStored(edits);
-  const planned = await Promise.all(edits.map((edit) => plan(edit, stored)));
+async function write(edits: readonly Edit[]): Promise<void> {
+  const planned = await planEdits(edits);
   if (planned.length > 0) await keep(planned);
 }
 
@@ -146,27 +102,11 @@ async function keep(planned: readonly Planned[]): Promise<void> {
   else {
     await refuseSent(planned);
     const waiting = await readEntries(planned.flatMap(({ values }) => changeLog().allIdsOf(values.Id)));
-    const entries = planned.flatMap((edit) => [...ownEntries(edit, waiting), ...localReferences(edit)]);
+    const entries = planned.flatMap((edit) => [...notingEdit(edit, waiting), ...notingReferences(edit)]);
     await runAsOne([...planned.flatMap(rowStatements), ...entries, markingPending()]);
     void showInFerrodesk(planned);
   }
   for (const { values, isComplete: valid } of planned) tellStatus(values.Id, valid);
-}
-
-/** A record that waits for a value goes on waiting when it is moved, or changed elsewhere than on its page. */
-async function withRequired(edits: readonly Edit[]): Promise<readonly Edit[]> {
-  const { allIdsOf } = changeLog();
-  const elsewhere = edits.filter(({ operation, required }) => operation === "update" && !required);
-  if (elsewhere.length === 0) return edits;
-  const Id = elsewhere.flatMap(({ values }) => allIdsOf(values.Id));
-  const rows = await execQuery<{ Id: string }>({ query: selectFrom("ClientSyncLogTransient", { Id }) });
-  if (rows.length === 0) return edits;
-  const waiting = new Set(rows.flatMap((row) => allIdsOf(row.Id)));
-  const configuration = await readConfiguration("user");
-  return edits.map((edit) => {
-    const required = edit.required ?? requiredFields(configuration, edit.objectName);
-    return waiting.has(edit.values.Id) ? { ...edit, required } : edit;
-  });
 }
 
 /** A new record that is on its way to the org, or has just arrived there, can't be deleted any more: it would come back. */
@@ -176,46 +116,6 @@ async function refuseSent(planned: readonly Planned[]): Promise<void> {
   const sent = await readIdsOnTheirWay();
   const id = doomed.map(({ values }) => values.Id).find((each) => sent.includes(each) || !isLocalId(currentIdOf(each)));
   if (id) throw new Error(`The org may know ${id} already`);
-}
-
-/** The records that are to be changed, by their ids. */
-async function readStored(edits: readonly Edit[]): Promise<Map<string, StoredRow>> {
-  const updates = edits.filter(({ operation }) => operation === "update");
-  const found = [...groupsOf(updates, ({ objectName }) => objectName)].map(([name, own]) => {
-    const Id = own.flatMap(({ values }) => changeLog().allIdsOf(values.Id));
-    return execQuery<StoredRow>({ query: selectFrom<string>(name, { Id }) });
-  });
-  return new Map((await Promise.all(found)).flat().map((row) => [String(row["Id"]), row]));
-}
-
-/** Of a known record only what differs is written: somebody else may be changing the rest. */
-async function plan(edit: Edit, stored: ReadonlyMap<string, StoredRow>): Promise<Planned> {
-  const { objectName, operation, values, required, asRead } = edit;
-  if (operation === "delete") return { ...edit, fields: [], isComplete: true };
-  const isInsert = operation === "insert";
-  const describe = await shareDescribe(objectName);
-  const given = isInsert ? describe.fields : describe.fields.filter(({ name }) => name in values);
-  const columns = columnValues(values, { ...describe, fields: given }, isInsert);
-  const fillable = given.filter(({ type }) => type !== "boolean");
-  for (const { name } of fillable) columns[name] ??= ""; // null would mean that nobody knows
-  const ids = changeLog().allIdsOf(values.Id);
-  const row = ids.map((id) => stored.get(id)).find(Boolean);
-  const canComeBack = asRead && !isLocalId(ids[0]!); // without what was read, it would have no name
-  if (!isInsert && !row && !canComeBack) throw new Error(`The record ${values.Id} has been deleted`);
-  const before = row ?? (asRead ? (columnValues(asRead, describe, false) as StoredRow) : {});
-  const difference = compareRows(before, { ...columns, Id: values.Id } as StoredRow, given);
-  const fields = isInsert ? given : given.filter(({ name }) => name !== "Id" && name in difference.newValues);
-  const written = Object.fromEntries(fields.map(({ name }) => [name, columns[name]]));
-  const cleared = Object.entries(columns).map(([name, value]) => [name, value ?? ""]);
-  const after: SqlRow = { ...before, ...Object.fromEntries(cleared) };
-  return {
-    ...edit,
-    values: { ...written, Id: values.Id } as Planned["values"],
-    fields,
-    difference,
-    before,
-    isComplete: isComplete(after, describe.fields, required),
-  };
 }
 
 /** Both applications' changes of a record go into one entry, or wait together until a running sync has ended. */
@@ -262,70 +162,10 @@ function rowStatements({ objectName, operation, values, fields, before, isStored
   return [updating, insertIfNotUpdated<string>(objectName, { ...withServerIds(before ?? {}), ...row }), ...naming];
 }
 
-function withServerIds(values: Values): Values {
-  return Object.fromEntries(Object.entries(values).map(([column, value]) => [column, withServerId(value)]));
-}
-
-function withServerId(value: Values[string]): Values[string] {
-  return typeof value === "string" ? (changeLog().getOpenRecordRemoteId(value) ?? value) : value;
-}
-
 function incompleteEntry({ objectName, values, isComplete }: Planned): string[] {
   const ids = changeLog().allIdsOf(values.Id);
   const removal = deleteFrom("ClientSyncLogTransient", { Id: ids });
   return isComplete ? [removal] : [removal, addingEntry("ClientSyncLogTransient", ids[0]!, objectName)];
-}
-
-/**
- * What the technician found in the changed fields. A sync may have brought other values since his page was read. He
- * hasn't seen these: by what he found, the next sync tells that it has to ask him.
- */
-function foundBy({ fields, difference, before, asRead }: Planned): FieldValues {
-  const isPageOld =
-    asRead?.["LastModifiedDate"] !== undefined && asRead["LastModifiedDate"] !== before?.["LastModifiedDate"];
-  const found = fields.map(({ name }) => {
-    const [stored, read] = [difference?.oldValues[name], withServerId(asRead?.[name])];
-    return [name, (isPageOld && !isFormOf(read, stored) ? read : stored) ?? ""];
-  });
-  return Object.fromEntries(found);
-}
-
-function ownEntries(edit: Planned, waiting: readonly LoggedRecord[]): Sql[] {
-  const { objectName, operation, values, fields, isComplete, isStored } = edit;
-  const ids = changeLog().allIdsOf(values.Id);
-  if (operation === "delete") return [...removingEntries(ids), deleteFrom("ClientSyncConflict", { Id: ids })];
-  const table = isComplete ? "ClientSyncLog" : "ClientSyncLogTransient";
-  const earlier = waiting.find(({ Id }) => ids.includes(Id));
-  if (operation === "update" && fields.length === 0 && !earlier) return [];
-  const changed = operation === "insert" ? {} : foundBy(edit);
-  const before = earlier ? baseIn(earlier) : {};
-  const isWhole = !before || (isStored && operation === "update");
-  const base = isWhole ? undefined : { ...changed, ...before };
-  return [
-    ...removingEntries(ids),
-    addingEntry(table, ids[0]!, objectName, logged(base)),
-    ...(fields.length > 0 ? [openingDecision(ids)] : []),
-  ];
-}
-
-/** Notes to which new records of Ferrodesk this one refers: before a sync, Ferrodesk is asked to send them. */
-function localReferences({ objectName, values, fields }: Planned): Sql[] {
-  const [parent_record_id] = changeLog().allIdsOf(values.Id);
-  const references = fields.filter(({ type }) => type === "reference").map(({ name }) => name);
-  if (references.length === 0) return [];
-  const local = references.filter((name) => isLocalId(String(withServerId(values[name]) ?? "")));
-  return [
-    deleteFrom("SyncDependentLog", { parent_record_id, parent_field_name: references }),
-    ...local.map((parent_field_name) => {
-      const local_id = String(values[parent_field_name]);
-      return insertInto("SyncDependentLog", {
-        local_id,
-        parent_object_name: objectName,
-        parent_record_id,
-        parent_field_name,
-      });
-    }),
-  ];
 }
 
 /** Makes the same changes in Ferrodesk, but not to new records, which only the explorer has. */

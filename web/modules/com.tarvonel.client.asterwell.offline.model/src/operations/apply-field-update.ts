@@ -5,7 +5,8 @@ import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { valuesOf } from "../configuration/mapped-values.ts";
 import { readConfiguration } from "../configuration/stored-configuration.ts";
 import { currentIdOf } from "../edits/change-log.ts";
-import { type Edit, SyncData } from "../edits/sync-data.ts";
+import type { Edit } from "../edits/planned-edit.ts";
+import { SyncData } from "../edits/sync-data.ts";
 import type { Values } from "../requests.ts";
 import { familyOf } from "../tree/family.ts";
 import { withParts } from "../tree/parts-follow.ts";

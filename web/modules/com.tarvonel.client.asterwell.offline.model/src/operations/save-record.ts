@@ -5,7 +5,8 @@ import { changedValues } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { WITHIN_ITSELF } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/own-parts";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { checkRules } from "../configuration/validation.ts";
-import { type Edit, SyncData } from "../edits/sync-data.ts";
+import type { Edit } from "../edits/planned-edit.ts";
+import { SyncData } from "../edits/sync-data.ts";
 import type { PageFieldInfo, SaveOutcome, SaveQuestion, Values } from "../requests.ts";
 import { belongsToItself } from "../tree/family.ts";
 import { withParts } from "../tree/parts-follow.ts";

@@ -9,7 +9,8 @@ import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { payloadColumn } from "../attribute-payload.ts";
 import { changeLog } from "../edits/change-log.ts";
 import { newIdFor } from "../edits/new-ids.ts";
-import { type Edit, SyncData } from "../edits/sync-data.ts";
+import type { Edit } from "../edits/planned-edit.ts";
+import { SyncData } from "../edits/sync-data.ts";
 import { readRows } from "../read-rows.ts";
 import { ATTRIBUTE_OBJECTS, objectOf, type StoredRecord } from "../records.ts";
 import type { AttributeIds, Values } from "../requests.ts";

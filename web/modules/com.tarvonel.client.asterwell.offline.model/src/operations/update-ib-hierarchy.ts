@@ -5,7 +5,8 @@ import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { changeLog } from "../edits/change-log.ts";
-import { type Edit, SyncData } from "../edits/sync-data.ts";
+import type { Edit } from "../edits/planned-edit.ts";
+import { SyncData } from "../edits/sync-data.ts";
 import { objectOf, references, type StoredRecord } from "../records.ts";
 import { belongsToItself } from "../tree/family.ts";
 import { withParts, withSite } from "../tree/parts-follow.ts";

@@ -1,7 +1,7 @@
 import { packageName } from "#lib/utils";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { changeLog, currentIdOf } from "../edits/change-log.ts";
-import type { Edit } from "../edits/sync-data.ts";
+import type { Edit } from "../edits/planned-edit.ts";
 import { type NodeType, objectOf, type StoredRecord } from "../records.ts";
 import type { Values } from "../requests.ts";
 import { ancestorsOf, familyOf } from "./family.ts";

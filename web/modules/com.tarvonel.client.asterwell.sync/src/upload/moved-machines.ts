@@ -1,6 +1,7 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { baseIn } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
-import { type Edit, SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
+import type { Edit } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/planned-edit";
+import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";

@@ -1,0 +1,61 @@
+/** What an explorer with a database of its own notes of an edit, for its next sync. */
+import type { Sql } from "#lib/utils/sql-literal";
+import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { isFormOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
+import { changeLog, withServerId } from "./change-log.ts";
+import { addingEntry, baseIn, type LoggedRecord, logged, openingDecision, removingEntries } from "./own-log.ts";
+import type { Planned } from "./planned-edit.ts";
+
+/** The entry in the change log, in place of the one before. */
+export function notingEdit(edit: Planned, waiting: readonly LoggedRecord[]): Sql[] {
+  const { objectName, operation, values, fields, isComplete, isStored } = edit;
+  const ids = changeLog().allIdsOf(values.Id);
+  if (operation === "delete") return [...removingEntries(ids), deleteFrom("ClientSyncConflict", { Id: ids })];
+  const table = isComplete ? "ClientSyncLog" : "ClientSyncLogTransient";
+  const earlier = waiting.find(({ Id }) => ids.includes(Id));
+  if (operation === "update" && fields.length === 0 && !earlier) return [];
+  const changed = operation === "insert" ? {} : foundBy(edit);
+  const before = earlier ? baseIn(earlier) : {};
+  const isWhole = !before || (isStored && operation === "update");
+  const base = isWhole ? undefined : { ...changed, ...before };
+  return [
+    ...removingEntries(ids),
+    addingEntry(table, ids[0]!, objectName, logged(base)),
+    ...(fields.length > 0 ? [openingDecision(ids)] : []),
+  ];
+}
+
+/**
+ * What the technician found in the changed fields. A sync may have brought other values since his page was read. He
+ * hasn't seen these: by what he found, the next sync tells that it has to ask him.
+ */
+function foundBy({ fields, difference, before, asRead }: Planned): FieldValues {
+  const isPageOld =
+    asRead?.["LastModifiedDate"] !== undefined && asRead["LastModifiedDate"] !== before?.["LastModifiedDate"];
+  const found = fields.map(({ name }) => {
+    const [stored, read] = [difference?.oldValues[name], withServerId(asRead?.[name])];
+    return [name, (isPageOld && !isFormOf(read, stored) ? read : stored) ?? ""];
+  });
+  return Object.fromEntries(found);
+}
+
+/** Notes to which new records of Ferrodesk this one refers: before a sync, Ferrodesk is asked to send them. */
+export function notingReferences({ objectName, values, fields }: Planned): Sql[] {
+  const [parent_record_id] = changeLog().allIdsOf(values.Id);
+  const references = fields.filter(({ type }) => type === "reference").map(({ name }) => name);
+  if (references.length === 0) return [];
+  const local = references.filter((name) => isLocalId(String(withServerId(values[name]) ?? "")));
+  return [
+    deleteFrom("SyncDependentLog", { parent_record_id, parent_field_name: references }),
+    ...local.map((parent_field_name) => {
+      const local_id = String(values[parent_field_name]);
+      return insertInto("SyncDependentLog", {
+        local_id,
+        parent_object_name: objectName,
+        parent_record_id,
+        parent_field_name,
+      });
+    }),
+  ];
+}
