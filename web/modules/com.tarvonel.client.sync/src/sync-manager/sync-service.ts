@@ -118,8 +118,9 @@ export class SyncService extends EventDispatcher implements SyncManager {
       if (this.#attachments.pause()) this.dispatchEvent("SYNC_PAUSED", this);
       return;
     }
-    if (run.phase !== "beginning") {
-      if (run.phase === "running") run.phase = "paused";
+    // also again: a step may have gone on by itself to find out whether there is a connection
+    if (run.phase === "running" || run.phase === "paused") {
+      run.phase = "paused";
       run.runner?.pauseAll();
       this.logger.info("Sync paused");
       this.dispatchEvent("SYNC_PAUSED", this);
