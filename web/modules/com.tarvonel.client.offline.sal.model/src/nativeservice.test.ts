@@ -9,7 +9,7 @@ import {
   File,
   type ServiceRequestEvent,
   type ServiceResponse,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+} from "./nativeservice.ts";
 
 /** Keeps the commands that were sent, for the tests to answer when they like. */
 class Client extends AbstractClient {

@@ -1,15 +1,15 @@
 /** The way to the container: requests for the database, the server, the files and the device. */
-export * from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
-export * from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/facade";
-export * from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/file";
-export * from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/file-request";
-export * from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/http-request";
-export * from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-request";
-export * from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
-export * from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/session-requests";
-export * from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/sql-request";
+export * from "./nativeservice/abstract-client.ts";
+export * from "./nativeservice/facade.ts";
+export * from "./nativeservice/file.ts";
+export * from "./nativeservice/file-request.ts";
+export * from "./nativeservice/http-request.ts";
+export * from "./nativeservice/service-request.ts";
+export * from "./nativeservice/service-response.ts";
+export * from "./nativeservice/session-requests.ts";
+export * from "./nativeservice/sql-request.ts";
 
-import "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/device-requests";
-import "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/document-requests";
-import "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
-import "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/org-request";
+import "./nativeservice/device-requests.ts";
+import "./nativeservice/document-requests.ts";
+import "./nativeservice/laptop-requests.ts";
+import "./nativeservice/org-request.ts";

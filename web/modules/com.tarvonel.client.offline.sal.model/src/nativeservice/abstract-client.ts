@@ -1,6 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import type { ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
+import type { ServiceResponse } from "./service-response.ts";
 
 /** What a request asks of the container. */
 export interface Command {

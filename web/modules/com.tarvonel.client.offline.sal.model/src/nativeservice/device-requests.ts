@@ -1,8 +1,4 @@
-import {
-  declareRequests,
-  plainRequest,
-  type RequestsOf,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/plain-request";
+import { declareRequests, plainRequest, type RequestsOf } from "./plain-request.ts";
 
 /** Requests for what the device can do: find its place, scan, call, write, open a map or a page. */
 const deviceRequests = {

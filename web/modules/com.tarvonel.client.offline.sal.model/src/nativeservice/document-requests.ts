@@ -1,8 +1,4 @@
-import {
-  declareRequests,
-  plainRequest,
-  type RequestsOf,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/plain-request";
+import { declareRequests, plainRequest, type RequestsOf } from "./plain-request.ts";
 
 /** Requests that make documents or carry them between the device and the server. */
 const documentRequests = {

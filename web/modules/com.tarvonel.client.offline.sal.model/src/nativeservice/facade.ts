@@ -1,23 +1,16 @@
 import { BaseObject } from "#lib/api";
 import type { Logger } from "#lib/services/logging";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
-import type {
-  AbstractClient,
-  Command,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
-import type { DeviceRequests } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/device-requests";
-import type { DocumentRequests } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/document-requests";
-import type { FileRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/file-request";
-import type { HTTPRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/http-request";
-import type { LaptopRequests } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
-import type { ServiceRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-request";
-import {
-  hasSucceeded,
-  ServiceRequestError,
-  type ServiceResponse,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
-import type { SessionRequests } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/session-requests";
-import type { SQLRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/sql-request";
+import type { AbstractClient, Command } from "./abstract-client.ts";
+import type { DeviceRequests } from "./device-requests.ts";
+import type { DocumentRequests } from "./document-requests.ts";
+import type { FileRequest } from "./file-request.ts";
+import type { HTTPRequest } from "./http-request.ts";
+import type { LaptopRequests } from "./laptop-requests.ts";
+import type { ServiceRequest } from "./service-request.ts";
+import { hasSucceeded, ServiceRequestError, type ServiceResponse } from "./service-response.ts";
+import type { SessionRequests } from "./session-requests.ts";
+import type { SQLRequest } from "./sql-request.ts";
 
 /**
  * Every request by the name of its class. A module that brings its own puts the class on the same package and adds it

@@ -1,7 +1,7 @@
 import { KLOR, type Outcome } from "#lib/utils";
-import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
-import { ServiceRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-request";
-import type { ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
+import type { Command } from "./abstract-client.ts";
+import { ServiceRequest } from "./service-request.ts";
+import type { ServiceResponse } from "./service-response.ts";
 
 /**
  * The operations on the device's files: what each takes beside its name, and what the answer's `data` hold. A path

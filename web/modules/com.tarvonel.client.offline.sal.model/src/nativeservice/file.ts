@@ -1,8 +1,8 @@
 import { BaseObject } from "#lib/api";
 import { Deferred, isTrue, KLOR, type Outcome } from "#lib/utils";
-import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/facade";
-import type { FileCall, FileInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/file-request";
-import type { ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
+import { Facade } from "./facade.ts";
+import type { FileCall, FileInfo } from "./file-request.ts";
+import type { ServiceRequestError } from "./service-response.ts";
 
 /** Takes the success flag, and the answer or the reason of the failure. */
 export type FileCallback<Data = unknown> = (success: boolean, data: Data) => void;

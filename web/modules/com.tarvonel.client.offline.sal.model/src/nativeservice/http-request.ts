@@ -1,10 +1,7 @@
 import { KLOR, type Outcome } from "#lib/utils";
-import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
-import { ServiceRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-request";
-import {
-  readJsonWithLineBreaks,
-  type ServiceResponse,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
+import type { Command } from "./abstract-client.ts";
+import { ServiceRequest } from "./service-request.ts";
+import { readJsonWithLineBreaks, type ServiceResponse } from "./service-response.ts";
 
 const JSON_TYPE = "application/json";
 /** The server can break off in the middle of an answer, and then adds this text to it. */

@@ -1,10 +1,6 @@
-import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
-import {
-  declareRequests,
-  plainRequest,
-  type RequestsOf,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/plain-request";
-import { ServiceRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-request";
+import type { Command } from "./abstract-client.ts";
+import { declareRequests, plainRequest, type RequestsOf } from "./plain-request.ts";
+import { ServiceRequest } from "./service-request.ts";
 
 interface Message {
   appName: string;

@@ -1,7 +1,7 @@
 import { KLOR, setOrgRequestClass } from "#lib/utils";
-import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/facade";
-import type { HttpAnswer } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/http-request";
-import type { ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
+import { Facade } from "./facade.ts";
+import type { HttpAnswer } from "./http-request.ts";
+import type { ServiceRequestError } from "./service-response.ts";
 
 /** Texts of other types than plain JSON are sent and answered as they are. */
 const JSON_TEXT = "application/json; charset=UTF-8";

@@ -1,9 +1,6 @@
 import { KLOR } from "#lib/utils";
-import type {
-  Command,
-  RequestType,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
-import { ServiceRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-request";
+import type { Command, RequestType } from "./abstract-client.ts";
+import { ServiceRequest } from "./service-request.ts";
 
 /**
  * Makes the class of a request that sends what it is given. The defaults take the place of members that the caller leaves

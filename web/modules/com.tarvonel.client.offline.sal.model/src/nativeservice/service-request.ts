@@ -1,8 +1,8 @@
 import { Event, EventDispatcher, getBlockableScreen } from "#lib/api";
 import { KLOR, type Outcome } from "#lib/utils";
-import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
-import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/facade";
-import type { ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
+import type { Command } from "./abstract-client.ts";
+import { Facade } from "./facade.ts";
+import type { ServiceResponse } from "./service-response.ts";
 
 /**
  * "REQUEST_COMPLETED" or "REQUEST_ERROR" with the response, or "CALLBACK_ERROR" when somebody who was told of the

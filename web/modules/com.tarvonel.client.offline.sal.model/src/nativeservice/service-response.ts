@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import type { CommandParameters } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
+import type { CommandParameters } from "./abstract-client.ts";
 
 /** What the container answered, in the form that fits the request. */
 export interface ServiceResponse {

@@ -1,8 +1,4 @@
-import {
-  declareRequests,
-  plainRequest,
-  type RequestsOf,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/plain-request";
+import { declareRequests, plainRequest, type RequestsOf } from "./plain-request.ts";
 
 /** Requests about the technician's session, the installation and the connection. */
 const sessionRequests = {

@@ -1,12 +1,9 @@
 import { KLOR, type Outcome } from "#lib/utils";
 import { bindSqlValues, type SqlValue, withoutSqlValues } from "#lib/utils/sql-literal";
-import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
-import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/facade";
-import { ServiceRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-request";
-import {
-  readJsonWithLineBreaks,
-  type ServiceResponse,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/service-response";
+import type { Command } from "./abstract-client.ts";
+import { Facade } from "./facade.ts";
+import { ServiceRequest } from "./service-request.ts";
+import { readJsonWithLineBreaks, type ServiceResponse } from "./service-response.ts";
 
 export interface Statement {
   query?: string;

@@ -4,13 +4,9 @@ import { join } from "node:path";
 import { Database } from "#container/database";
 import { recordsOf } from "#container/page/records";
 import { KLOR } from "#lib/utils";
-import {
-  AbstractClient,
-  type Command,
-  type Statement,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { resetAllJSCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/memory-cache";
 import type { Visitor } from "#org/testing/visitor";
+import { AbstractClient, type Command, type Statement } from "../nativeservice.ts";
+import { resetAllJSCaches } from "../utils/cache/memory-cache.ts";
 import { DeviceFiles, type FileCommand } from "./device-files.ts";
 
 export const USERNAME = "tech@demo.example";
