@@ -15,18 +15,23 @@ import { textsIn } from "../../engine.ts";
 
 const KEY = "UNSAVED_WORK";
 
-/** The titles of the open pages on which something can get lost. */
-const titles = new Map<object, string>();
+/** Work that gets lost when its page closes before it is saved. */
+interface OpenWork {
+  /** What the page is called. */
+  readonly title: string;
+}
+
+const openWork = new Set<OpenWork>();
 
 /** If the device goes off before the page is saved, the technician hears of it at the next start. */
-export function noteOpenWork(work: object, title: string): void {
-  if (titles.has(work)) return;
-  titles.set(work, title);
+export function noteOpenWork(work: OpenWork): void {
+  if (openWork.has(work)) return;
+  openWork.add(work);
   write();
 }
 
-export function forgetOpenWork(work: object): void {
-  if (titles.delete(work)) write();
+export function forgetOpenWork(work: OpenWork): void {
+  if (openWork.delete(work)) write();
 }
 
 /**
@@ -40,7 +45,7 @@ export function watchClosedPages(): void {
     isWatching = true;
     const syncs = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
     syncs?.bind("SYNC_COMPLETED", ({ data }: BusEvent<{ syncType?: string }>) => {
-      if (data?.syncType !== "CONFIG" || titles.size > 0) return;
+      if (data?.syncType !== "CONFIG" || openWork.size > 0) return;
       readDrafts()
         .then(tellOfLostPages)
         .catch((reason) => logger().error(reason));
@@ -52,7 +57,7 @@ export function watchClosedPages(): void {
  * For the start: says which pages were open when the application ended, and deletes the files of new records that are lost.
  */
 export async function tellOfClosedPages(): Promise<void> {
-  if (titles.size > 0) return; // the stored titles are those of pages that are open now
+  if (openWork.size > 0) return; // the stored titles are those of pages that are open now
   deleteFilesOfLostPages().catch((reason) => logger().error(reason));
   const drafts = await readDrafts();
   void tellOfLostPages(drafts);
@@ -104,9 +109,12 @@ async function tellOfLostPages(drafts: StoredDraft[]): Promise<void> {
 }
 
 function write(): void {
-  if (titles.size > 0) addEventListener("beforeunload", askToStay);
+  if (openWork.size > 0) addEventListener("beforeunload", askToStay);
   else removeEventListener("beforeunload", askToStay);
-  void Cache.writeObjectToDBCache(KEY, [...titles.values()]);
+  void Cache.writeObjectToDBCache(
+    KEY,
+    [...openWork].map(({ title }) => title),
+  );
 }
 
 /** Makes the browser ask before it leaves the page. */

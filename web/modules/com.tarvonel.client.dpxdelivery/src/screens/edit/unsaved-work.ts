@@ -44,7 +44,7 @@ export class UnsavedWork {
     const { isDestroyed, dataModel, pageModel } = this.page;
     if (isDestroyed || !dataModel || pageModel.isDisplayOnly) return;
     this.#title ??= this.page.titleOfWork;
-    if (this.#title) noteOpenWork(this, this.#title);
+    if (this.#title) noteOpenWork(this);
     this.#elsewhere = elsewhere;
     this.page.draft.write(() => this.#take());
   }
