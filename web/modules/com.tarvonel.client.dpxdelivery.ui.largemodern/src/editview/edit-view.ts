@@ -14,9 +14,6 @@ import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.component
 import { translatePage } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 
-/** Processes that make records: a save that stays on the page would make them again. */
-const MAKING = ["STANDALONE CREATE", "SOURCE TO TARGET ALL", "SOURCE TO TARGET CHILD"];
-
 /** A record is edited in sections beside a list of them. Pages for other kinds of work derive from it. */
 export class EditView<Settings extends ViewSettings = ViewSettings> extends EditPage<Settings> {
   __deliverySections!: KLORNavContainer;
@@ -80,7 +77,9 @@ export class EditView<Settings extends ViewSettings = ViewSettings> extends Edit
       model: page,
     });
     const header = page.getHeaderMetaModel();
-    const canSaveQuickly = !page.isDisplayOnly && !header.hideQuickSave && !MAKING.includes(page.getProcessType());
+    // a second save on the same page would make the record, or its lines, again
+    const makesRecords = page.makesRecord || page.getProcessType() === "SOURCE TO TARGET CHILD";
+    const canSaveQuickly = !page.isDisplayOnly && !header.hideQuickSave && !makesRecords;
     const items = [
       ...this.createActions(page),
       { xtype: "klor.spacer" },

@@ -31,7 +31,7 @@ export class SlaClock extends BaseObject {
     this.#record = settings.object_data.getRawValues({ referenceValue: "key" });
   }
 
-  /** Nothing while the page shows a clock already. */
+  /** Answers nothing while the page already shows a clock. */
   createSlaView(): Component | undefined {
     if (byId(this.#idOf(PROMISED[0]!))) return undefined;
     const heads = ["Status", "Deadline", "Remain"].map((text) => label("dpx-sla-head", translatePageWords(text)));

@@ -43,9 +43,6 @@ export interface DataChange {
 
 export type ViewProcess = Process & { isCurrentView?: boolean };
 
-/** Pages that make a record. */
-const MAKING = ["STANDALONE CREATE", "SOURCE TO TARGET ALL"];
-
 /**
  * From one process to the next. Until the page of a new process is there, and also when it can't be shown, the engine is
  * "loading", and leaves the page before as it is. Once "closed", it no longer holds the page's records.
@@ -177,7 +174,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     const { savedId, savedLines, origins } = earlierInput ?? {};
     if (savedId) Object.assign(this.additionalInfo, { savedId, savedLines, origins });
     this.#reader = new PageReader(this, page, earlierInput);
-    const isMade = MAKING.includes(page.getProcessType()) && !savedId;
+    const isMade = page.makesRecord && !savedId;
     if (isMade && page.getObjectInfo(page.getHeaderMetaModel().objectName)?.["createable"] === false) {
       return this.#refuse(translatePageWords("Only the office can add this."), input);
     }
@@ -528,7 +525,7 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   /** The record that gets the files that are added here. A page that makes a record has none before its data are read. */
   get fileOwnerId(): string | undefined {
-    const isSource = MAKING.includes(this.#page?.getProcessType() ?? "") && this.recordId === this.#sourceRecordId;
+    const isSource = this.#page?.makesRecord && this.recordId === this.#sourceRecordId;
     return isSource ? undefined : this.recordId;
   }
 

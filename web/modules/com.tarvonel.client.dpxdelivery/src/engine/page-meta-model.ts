@@ -108,6 +108,11 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this._data.response.dpxProcessType;
   }
 
+  /** Whether the page makes its record, which isn't stored before the first save. */
+  get makesRecord(): boolean {
+    return ["STANDALONE CREATE", "SOURCE TO TARGET ALL"].includes(this.getProcessType());
+  }
+
   getHeaderMetaModel(): DPXPageHeader {
     return this._children["header"] as DPXPageHeader;
   }

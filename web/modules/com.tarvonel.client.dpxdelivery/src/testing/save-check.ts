@@ -78,7 +78,7 @@ export function surplusOf({ kept, removed }: Wanted, before: StoredRecords, afte
   ];
 }
 
-/** Who gives an event of whole days a time at one end has the other one stored as the page has shown it. */
+/** If an event of whole days gets a time at one end, the other end is stored as the page has shown it. */
 function isEndOfDays(field: string, row: Record<string, unknown>): boolean {
   const isWholeDay = field.replace(/(Start|End)DateTime/, "IsAllDayEvent");
   return isWholeDay !== field && row[isWholeDay] === "true";

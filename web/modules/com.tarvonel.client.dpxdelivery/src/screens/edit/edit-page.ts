@@ -27,9 +27,6 @@ import { askToRemove, linesOf, removeLine } from "./remove-line.ts";
 import { SavingView } from "./saving-view.ts";
 import { takeAnswer } from "./take-answer.ts";
 
-/** Processes whose record is not stored before the page is saved. */
-const NEW_UNTIL_SAVED = ["STANDALONE CREATE", "SOURCE TO TARGET ALL"];
-
 /**
  * The page on which a record is edited through a process: what it does on every device. Each device arranges it in its own
  * way.
@@ -102,7 +99,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   /** Files that were added to a new record count as unsaved work: they are lost with the record. */
   #watchFiles({ data }: Event<{ request: { recordId: string } }>): void {
     const { fileOwnerId, additionalInfo } = this.deliveryEngine;
-    const isMade = NEW_UNTIL_SAVED.includes(this.pageModel.getProcessType()) && !additionalInfo.savedId;
+    const isMade = this.pageModel.makesRecord && !additionalInfo.savedId;
     if (!isMade || data?.request.recordId !== fileOwnerId) return;
     this.dataModel?.noteChange();
     this.unsaved.check();
