@@ -61,22 +61,23 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     await this._commonSyncObjectRecords(counted, "update.incremental");
     await tellOfLateEdits(this);
     const rows = Object.values(await this._getSyncConflicts("update"));
-    const idsOf = (standing: Standing) => rows.filter((row) => standingOf(row) === standing).map(({ Id }) => Id);
-    const retried = idsOf("sent again"); // without insisting: the server shall notice what others have done since
+    const idsOf = (...standings: Standing[]) =>
+      rows.filter((row) => standings.includes(standingOf(row))).map(({ Id }) => Id);
+    // a change that is sent again goes like a new one: the server shall notice what others have done since
+    const staying = idsOf("asked", "refused", "given up", "deleted");
     const found = await this._getSyncRecords("update");
     const { syncLogRecords: logged } = found;
     // they insist on the fields that they have changed, and on no others. If they have changed only lines, there are none
     const own = idsOf("insisted").map((Id) => logged[Id] ?? { Id, new_values: JSON.stringify({ Id }) });
     const insisted = await this._getSyncRecordResults(own, "update", true);
     const givenUp = idsOf("given up").map((Id) => logged[Id] ?? { Id });
-    const undecided = rows.map(({ Id }) => Id).filter((id) => !retried.includes(id) && !insisted.ids.includes(id));
     const waiting: Waiting = {
       ...(await readIncomplete(this)),
       ...Object.fromEntries((await ordersClosedForFiles(this, found)).map((id) => [id, "files"])),
-      ...Object.fromEntries(undecided.map((id) => [id, "decision"])),
+      ...Object.fromEntries(staying.map((id) => [id, "decision"])),
     };
     const lines = await readChangedLines(this);
-    if (this._getState("FAILED")) return; // nobody knows what is undecided: nothing leaves, and decisions still hold for the next sync
+    if (this._getState("FAILED")) return; // nobody knows what has to wait: nothing leaves, and decisions still hold for the next sync
     this._filterSyncRecordsById(
       found,
       found.ids.filter((id) => !insisted.ids.includes(id)),
