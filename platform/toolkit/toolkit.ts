@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
-import { byId, byItemId, byType } from "./core/living.ts";
+import { byId, byItemId, byType } from "./core/by-id.ts";
 import { viewport } from "./core/viewport.ts";
-import { texts } from "./texts.ts";
+import { texts } from "./own-texts.ts";
 import "./theme/structure.ts";
 
 declare module "#lib/utils" {
@@ -31,13 +31,13 @@ export * from "./controls/label.ts";
 export * from "./controls/panel.ts";
 export * from "./controls/tab-panel.ts";
 export * from "./controls/title-bar.ts";
+export * from "./core/by-id.ts";
 export * from "./core/captions.ts";
 export * from "./core/component.ts";
 export * from "./core/configurable.ts";
 export * from "./core/container.ts";
 export * from "./core/gestures.ts";
 export * from "./core/layout.ts";
-export * from "./core/living.ts";
 export * from "./core/mask.ts";
 export * from "./core/measure-soon.ts";
 export * from "./core/menu-keys.ts";
@@ -63,10 +63,10 @@ export * from "./fields/spinner-field.ts";
 export * from "./fields/text-area-field.ts";
 export * from "./fields/text-field.ts";
 export * from "./fields/toggle-field.ts";
+export * from "./own-texts.ts";
 export * from "./popups/message-box.ts";
 export * from "./popups/picker.ts";
 export * from "./popups/sheet.ts";
-export * from "./texts.ts";
 export * from "./views/grid.ts";
 export * from "./views/list.ts";
 export * from "./views/record-view.ts";

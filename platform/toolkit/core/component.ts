@@ -1,7 +1,7 @@
+import { byId, forget, giveId, remember } from "./by-id.ts";
 import { type Accessors, Configurable, withBodyOf } from "./configurable.ts";
 import type { Container } from "./container.ts";
 import { Floating, type FloatingOptions } from "./floating.ts";
-import { byId, forget, giveId, remember } from "./living.ts";
 import { createMask, type MaskOptions } from "./mask.ts";
 import type { Listener, Listeners, Observable } from "./observable.ts";
 import { create, namesOf } from "./registry.ts";

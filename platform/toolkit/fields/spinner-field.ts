@@ -1,4 +1,4 @@
-import { texts } from "../texts.ts";
+import { texts } from "../own-texts.ts";
 import { NumberField, type NumberFieldOptions } from "./number-field.ts";
 
 /** A number with a button to lower it and one to raise it. Fires "spin" (field, value, "up" or "down"). */

@@ -1,7 +1,7 @@
 import { Event as ApplicationEvent } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { Accessors } from "../core/configurable.ts";
-import { texts } from "../texts.ts";
+import { texts } from "../own-texts.ts";
 import { Field, type FieldOptions } from "./field.ts";
 
 export interface TextFieldOptions extends FieldOptions {

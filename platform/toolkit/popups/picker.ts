@@ -3,7 +3,7 @@ import type { PanelOptions } from "../controls/panel.ts";
 import { Toolbar } from "../controls/title-bar.ts";
 import type { Accessors } from "../core/configurable.ts";
 import type { Container, Item } from "../core/container.ts";
-import { texts } from "../texts.ts";
+import { texts } from "../own-texts.ts";
 import { Sheet } from "./sheet.ts";
 
 export interface PickerOptions extends PanelOptions {
