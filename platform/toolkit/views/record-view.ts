@@ -194,16 +194,16 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.#selected = this.#selected.filter((record) => !gone.includes(record));
     this.#window?.setCount(count);
     if (this.getScrollToTopOnRefresh()) this.#scroller?.scrollTo(null, 0);
-    this.#drawAroundKeyboard();
+    this.#drawAroundFocus();
     if (gone.length > 0) this.fire("selectionchange", this, gone);
     this.fire("refresh", this);
   }
 
   /** Draws the rows and keeps the focus on its record, even if others have come above it. */
-  #drawAroundKeyboard(): void {
+  #drawAroundFocus(): void {
     const row = this.#focused ? this.#placeOf(this.#focused) : -1;
     const hasMoved = row >= 0 && row !== this.#focusedRow;
-    const isInUse = hasMoved && this.#hasKeyboard;
+    const isInUse = hasMoved && this.#isRowFocused;
     if (hasMoved) this.#focusedRow = row;
     if (isInUse) this.focusRow(row);
     else this.draw();
@@ -214,17 +214,17 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     const store = this.getStore();
     const place = store?.indexOf(record) ?? -1;
     const id = record.identity;
-    if (!store || place >= 0 || id === undefined || !this.#hasKeyboard) return place;
+    if (!store || place >= 0 || id === undefined || !this.#isRowFocused) return place;
     return store.findBy((each) => each.identity === id);
   }
 
-  get #hasKeyboard(): boolean {
+  get #isRowFocused(): boolean {
     const row = this.#rowAt(this.#focusedRow);
     return row !== null && row === document.activeElement;
   }
 
   /** Whether the focus is in the list: on a row, or on a control within one. */
-  get #holdsKeyboard(): boolean {
+  get #isFocusWithin(): boolean {
     return this.bodyElement.contains(document.activeElement);
   }
 
@@ -269,8 +269,8 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.bodyElement.dataset["drawn"] = this.#window ? "window" : "all";
     const emptyText = count === 0 && (store.isLoaded || !this.getDeferEmptyText()) ? this.getEmptyText() : "";
     const tabStop = this.#tabStopIn(rows);
-    const hadKeyboard = this.#hasKeyboard;
-    const heldKeyboard = this.#holdsKeyboard;
+    const wasRowFocused = this.#isRowFocused;
+    const wasFocusWithin = this.#isFocusWithin;
     const keyOf = ({ index }: DrawnRow, position: number) =>
       this.holdsComponents() ? store.getAt(index)!.internalId : position;
     render(
@@ -284,7 +284,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     }
     this.#keepTabStops();
     // elements of rows that are out of sight are used for others, and the last row may have been removed by a control within it
-    if ((hadKeyboard && !this.#hasKeyboard) || (heldKeyboard && !this.#holdsKeyboard)) {
+    if ((wasRowFocused && !this.#isRowFocused) || (wasFocusWithin && !this.#isFocusWithin)) {
       this.#rowAt(Math.min(this.#focusedRow ?? 0, count - 1))?.focus({ preventScroll: true });
     }
     if (this.#rowToFocus !== undefined) this.#focusDrawnRow();
