@@ -1,4 +1,8 @@
-/** The explorer: the tree of a customer's places and machines, and the records in it. */
+/**
+ * The explorer's screens. `app/` is the page itself, and `ui/root/` changes from one screen to the other. The main screen
+ * has the tree (`ui/ibtree/`) and beside it the chosen record (`ui/record/`), with a tab for what is measured at a
+ * machine (`ui/recordDetails/`). What can be done with the chosen node stands in `actions/`.
+ */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { addStyles } from "#toolkit/theme/styles";
