@@ -26,6 +26,10 @@ function shown(): Locator {
   return page.locator(".calendar-view:not([inert])").filter({ visible: true });
 }
 
+function execute(query: string): Promise<unknown> {
+  return page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
+}
+
 function title(): Promise<string> {
   return page.locator(".dpxevent-nav-title").filter({ visible: true }).innerText();
 }
@@ -121,8 +125,6 @@ it("moves an appointment to where it is dropped, over others only on demand, and
   expect(await timesAtOffice(VISIT)).toEqual(times.map((time) => time - anHour));
 
   await holdAndDrag(page, visit, 20); // still over the van check: there is a question at any time of the day
-  const execute = (query: string) =>
-    page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
   const moved = "StartDateTime = '2026-01-02 03:00:00', LastModifiedDate = '2026-01-02 03:00:00'";
   await execute(`UPDATE Event SET ${moved} WHERE Id = '${VISIT}'`); // as a sync does
   await tap("Save");
@@ -131,6 +133,9 @@ it("moves an appointment to where it is dropped, over others only on demand, and
 });
 
 it("shows what the office has refused once the technician has dropped the appointment and decided on its times", async () => {
+  await tablet.waitUntilSynced();
+  await execute(`INSERT OR REPLACE INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag)
+    VALUES ('${VISIT}', 'update', 'error', 'No access', '')`);
   const isOver = page.evaluate(() => {
     const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
     return new Promise<void>((resolve) => {

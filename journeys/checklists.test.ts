@@ -15,11 +15,7 @@ shareDevice("tablet", async (filled) => {
 
 async function openChecklists(): Promise<void> {
   page = tablet.page;
-  await page.evaluate(
-    (key) =>
-      void KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics")!.showRecord({ key }),
-    ORDER,
-  );
+  await tablet.showRecord(ORDER);
   await tap("Actions");
   await tap("Checklists");
 }

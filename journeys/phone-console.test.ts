@@ -40,9 +40,7 @@ function sync(type: "ONECALLSYNC" | "CONFIG"): Promise<void> {
 }
 
 async function openOrder(key = "a0W000000000003EAA"): Promise<void> {
-  await phone.page.evaluate((key) => {
-    void KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!.showRecord({ key });
-  }, key);
+  await phone.showRecord(key);
   await button("Details").waitFor();
 }
 

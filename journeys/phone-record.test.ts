@@ -19,13 +19,23 @@ const seen = (text: string): Locator => page.getByText(text, { exact: true }).fi
 const rows = (): Promise<string[]> => page.locator(".x-row-body").filter({ visible: true }).allInnerTexts();
 const title = (): Promise<string> => page.locator(".dpx-console-titlelabel").innerText();
 
+/** Opens an order, unless it is on screen: a second page of it would look the same before it is there. */
 async function open(order: number): Promise<void> {
   const name = `WO-${String(order).padStart(5, "0")}`;
+  if ((await title()) === name) return;
   const key = `a0W${String(order).padStart(12, "0")}EAA`;
-  await page.evaluate((key) => {
-    void KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!.showRecord({ key });
-  }, key);
+  await phone.showRecord(key);
   await expect.poll(title).toBe(name);
+}
+
+async function openLines(order: number, kind: string): Promise<void> {
+  await open(order);
+  await button("Sections").tap();
+  await page
+    .getByText(new RegExp(`^${kind} \\(\\d\\)$`))
+    .filter({ visible: true })
+    .tap();
+  await expect.poll(title).toBe(kind);
 }
 
 it("leads from the day to the customer: when, where, and whom to call", async () => {
@@ -54,6 +64,7 @@ it("leads from the day to the customer: when, where, and whom to call", async ()
 });
 
 it("has room for each tab on a small phone", async () => {
+  await open(1);
   const usual = page.viewportSize()!;
   await page.setViewportSize({ width: 320, height: 568 });
   const isCut = (tab: Element) => {
@@ -68,6 +79,7 @@ it("has room for each tab on a small phone", async () => {
 });
 
 it("leads to the lines of an order, to each line, and back by the device's key", async () => {
+  await open(1);
   await button("Sections").tap();
   await expect.poll(rows).toEqual(["Parts (3)", "Labour (1)", "Attached Documents (3)", "Attached Images/Video (2)"]);
   await seen("Parts (3)").dblclick(); // by an unsteady finger
@@ -87,8 +99,7 @@ it("leads to the lines of an order, to each line, and back by the device's key",
 });
 
 it("offers the steps of an order also among its lines, and says which of them a phone can't take", async () => {
-  await seen("Labour (1)").tap();
-  await expect.poll(title).toBe("Labour");
+  await openLines(1, "Labour");
   await button("Actions").tap();
   await button("Checklists").tap();
   await seen("This type of wizard is not yet supported").waitFor();
@@ -101,8 +112,7 @@ it("offers the steps of an order also among its lines, and says which of them a 
 });
 
 it("keeps up with what is saved while somebody reads the lines", async () => {
-  await phone.pressBack();
-  await seen("Parts (3)").tap();
+  await openLines(1, "Parts");
   await seen("Dosing Pump P-4").tap();
   await seen("480.00").first().waitFor();
   await button("Actions").tap();
@@ -121,10 +131,8 @@ it("keeps up with what is saved while somebody reads the lines", async () => {
 });
 
 it("leaves a record with its lines when a sync has taken it away", async () => {
-  await open(6);
-  await button("Sections").tap();
-  await seen("Parts (3)").tap();
-  await expect.poll(title).toBe("Parts");
+  await openLines(1, "Parts");
+  await openLines(6, "Parts");
   await page.evaluate(() => {
     const query = "DELETE FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00006'";
     return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });

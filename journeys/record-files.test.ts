@@ -12,13 +12,6 @@ shareDevice("tablet", (filled) => {
   ({ org, device: tablet } = filled);
 });
 
-function showOrder(): Promise<void> {
-  return tablet.page.evaluate((key) => {
-    const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!;
-    void opener.showRecord({ key });
-  }, ORDER);
-}
-
 function editOrder(): Promise<void> {
   return tablet.page.evaluate((KLOR_recordId) => {
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
@@ -29,7 +22,7 @@ function editOrder(): Promise<void> {
 const fileRow = (name: string) => tablet.page.locator(".dpx-attachment:visible", { hasText: name });
 
 it("fetches the files that are tapped, also after a loss of the connection, and opens what is there", async () => {
-  await showOrder();
+  await tablet.showRecord(ORDER);
   const { switches } = tablet.container;
   org.switches.mishaps.push({ kind: "cut", on: "/Body" }); // so that none arrives before the connection goes
   await fileRow("manual.pdf").tap();
@@ -53,6 +46,8 @@ it("fetches the files that are tapped, also after a loss of the connection, and 
 
 it("goes on showing the files while they can't be listed", async () => {
   const names = () => tablet.page.locator(".dpx-attachment-name:visible").allTextContents();
+  if ((await names()).length === 0) await tablet.showRecord(ORDER);
+  await expect.poll(names).toHaveLength(5);
   const shown = await names();
   await tablet.page.evaluate(async () => {
     const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
@@ -63,7 +58,7 @@ it("goes on showing the files while they can't be listed", async () => {
     await Promise.all(sections.map((section) => section.refreshData!()));
     await execQuery({ query: "ALTER TABLE Elsewhere RENAME TO SFAttachments" });
   });
-  expect([shown.length, await names()]).toEqual([5, shown]);
+  expect(await names()).toEqual(shown);
 });
 
 /** Whether the technician has the right to. */
@@ -102,6 +97,7 @@ it("deletes the chosen files where the technician may, and leaves those that are
 });
 
 it("says so when the device has no program for a file", async () => {
+  await editOrder();
   tablet.container.switches.chosenFile = import.meta.filename;
   await tablet.page.locator(".dpx-attachments:visible .dpx-add button").first().tap();
   await fileRow("record-files.test.ts").tap();
@@ -109,7 +105,7 @@ it("says so when the device has no program for a file", async () => {
 });
 
 it("fetches an earlier order for the customer from the server, and opens it", async () => {
-  await showOrder();
+  await tablet.showRecord(ORDER);
   const { page } = tablet;
   const history = page.locator(".x-panel:visible", { hasText: "Account History" }).last();
   org.switches.mishaps.push({ kind: "broken", on: "Service_Order__c", times: 3 });

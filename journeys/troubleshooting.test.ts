@@ -46,6 +46,15 @@ function documents(): Locator {
   return visible(page.locator(".troubleshoot-documents .x-row"));
 }
 
+/** Downloads a document, unless an earlier test has. */
+async function takeAlong(name: string): Promise<void> {
+  const row = documents().filter({ hasText: name });
+  await row.waitFor();
+  const download = row.getByRole("button", { name: "Download" });
+  if (await download.count()) await download.tap();
+  await row.locator(".x-cell-sign").locator("button, .x-spinner").waitFor({ state: "detached" });
+}
+
 function names(): Promise<string[]> {
   return documents().locator(".x-row-name").allInnerTexts();
 }
@@ -61,11 +70,7 @@ async function openFeed(): Promise<void> {
 
 it("takes documents along, and opens them where there is no signal", async () => {
   await expect.poll(names).toEqual(["Pressure alarms", "Starting up", "Setup", MANUAL]);
-  for (const name of ["Pressure alarms", MANUAL]) {
-    const row = documents().filter({ hasText: name });
-    await row.getByRole("button", { name: "Download" }).tap();
-    await row.locator(".x-cell-sign").locator("button, .x-spinner").waitFor({ state: "detached" });
-  }
+  for (const name of ["Pressure alarms", MANUAL]) await takeAlong(name);
 
   await loseSignal();
   await documents().filter({ hasText: "Setup" }).getByRole("button", { name: "Download" }).tap();
@@ -82,9 +87,14 @@ it("takes documents along, and opens them where there is no signal", async () =>
 });
 
 it("has what is on the device at once, however long the office takes", async () => {
+  await takeAlong("Setup");
   org.switches.delay = 60_000;
   await tablet.takeStep(1, "Troubleshooting");
-  await expect.poll(names).toEqual(["Pressure alarms", MANUAL]);
+  const areShown = async () => {
+    const shown = await names();
+    return ["Setup", "Starting up"].map((name) => shown.includes(name));
+  };
+  await expect.poll(areShown).toEqual([true, false]);
 });
 
 it("still shows a big document on its way to a technician who has been elsewhere meanwhile", async () => {
@@ -124,6 +134,7 @@ it("asks colleagues, answers them, and gives a refused text back", async () => {
 });
 
 it("keeps the conversation for places without signal, and takes nothing there that would be lost", async () => {
+  await takeAlong("Setup"); // with no document there is a message before the conversation
   await openFeed();
   await button("New Post").tap();
   const newPost = visible(page.getByText("New Post", { exact: true })).locator("xpath=..");
