@@ -1,6 +1,6 @@
 /** What the screens of transactions share: package "com.tarvonel.client.dpxdelivery.ui.largemodern.api". */
 import {
-  nameEditors,
+  defineEditors,
   SectionBuilderPlugin,
   SectionDetails,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields";
@@ -15,6 +15,6 @@ export * from "./api/detail-section.ts";
 export * from "./api/menu-buttons.ts";
 
 const api = "com.tarvonel.client.dpxdelivery.ui.largemodern.api";
-nameEditors(api);
+defineEditors(api);
 define(`${api}.SectionBuilderPlugin`, "dpx.delivery.sectionbuilder", SectionBuilderPlugin);
 define(`${api}.SectionDetails`, "dpx.delivery.sectiondetails", SectionDetails);

@@ -1,7 +1,7 @@
 /** What the phone's screens of transactions share: package "com.tarvonel.client.dpxdelivery.ui.phone.api". */
-import { nameEditors } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields";
+import { defineEditors } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields";
 import "./api/section-builder.ts";
 
 export * from "./api/delivery-details.ts";
 
-nameEditors("com.tarvonel.client.dpxdelivery.ui.phone.api");
+defineEditors("com.tarvonel.client.dpxdelivery.ui.phone.api");

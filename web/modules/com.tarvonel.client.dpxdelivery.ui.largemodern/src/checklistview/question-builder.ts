@@ -5,10 +5,10 @@ import type {
   Validation,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { DECIMALS_OF_READINGS } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/checklists/questions";
+import type { EditorRow } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/editor-table";
 import type { FieldEditor } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/field-taps";
 import {
   type Choice,
-  type EditorRow,
   type EditorSettings,
   SectionBuilderPlugin,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/section-builder";

@@ -14,6 +14,7 @@ import type {
 } from "../../engine.ts";
 import type { EditorHost, FieldGroup } from "../hosts.ts";
 import type { CheckboxField } from "./checkbox-editor.ts";
+import { EDITORS, type EditorRow } from "./editor-table.ts";
 import { runFieldEvent } from "./field-event.ts";
 import { type FieldEditor, FieldTaps } from "./field-taps.ts";
 import { arrangeLabels } from "./labels.ts";
@@ -27,37 +28,7 @@ export interface EditorSettings extends ItemSettings {
 
 type Configure = (field: DPXPageField, editor: EditorSettings) => void;
 
-/**
- * For a type of field: the method that completes the editor's settings, the editor, and the tag of the text for an empty
- * value.
- */
-export type EditorRow = [configure: string | null, type: string, emptyTag: string];
-
 export type Choice = ReturnType<DPXPagePicklistField["getPicklistValues"]>[number];
-
-/** By the type of the field. A new editor is declared in `editors.ts`, and registered in `fields.ts` beside this folder. */
-const EDITORS: Record<string, EditorRow> = {
-  double: ["createNumber", "dpx.field.double", "TAGTODO1"],
-  reference: ["createLookup", "dpx.field.lookup", "TAGTODO2"],
-  id: ["createText", "dpx.field.text", "TAGTODO1"],
-  string: ["createText", "dpx.field.text", "TAGTODO1"],
-  datetime: [null, "dpx.field.datetime", "TAGTODO1"],
-  date: ["createDate", "dpx.field.date", "TAGTODO1"],
-  time: [null, "dpx.field.time", "TAGTODO1"],
-  picklist: ["createPicklist", "dpx.field.picklist", "TAGTODO2"],
-  recordtype: ["createRecordType", "dpx.field.recordtype", "TAGTODO2"],
-  boolean: ["createCheckbox", "dpx.field.checkbox", "TAGTODO1"],
-  textarea: ["createTextArea", "dpx.field.textarea", "TAGTODO1"],
-  textareaextended: ["createTextAreaExtended", "dpx.field.textareaextended", "TAGTODO1"],
-  hidden: [null, "dpx.field.text", "TAGTODO1"],
-  currency: ["createNumber", "dpx.field.currency", "TAGTODO1"],
-  email: ["createEmail", "dpx.field.email", "TAGTODO1"],
-  phone: ["createPhone", "dpx.field.phone", "TAGTODO1"],
-  percent: ["createNumber", "dpx.field.percent", "TAGTODO1"],
-  url: ["createUrl", "dpx.field.url", "TAGTODO1"],
-  multipicklist: ["createMultiPicklist", "dpx.field.multipicklist", "TAGTODO1"],
-  int: ["createNumber", "dpx.field.number", "TAGTODO1"],
-};
 
 /** Shorter texts fit into one line. */
 const LINE_LENGTH = 35;
