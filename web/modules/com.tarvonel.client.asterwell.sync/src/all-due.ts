@@ -5,9 +5,9 @@
 import { caching, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 
-export const fetchAllNextTime = caching("IsAllDue", "true");
+export const notingAllDue = caching("IsAllDue", "true");
 
-export const allIsFetched = deleteFrom<string>("ClientCache", { Key: "IsAllDue" });
+export const forgettingAllDue = deleteFrom<string>("ClientCache", { Key: "IsAllDue" });
 
 export async function isAllDue(): Promise<boolean> {
   return (await readCached("IsAllDue")) !== undefined;

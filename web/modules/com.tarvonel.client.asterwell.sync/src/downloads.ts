@@ -4,7 +4,7 @@ import { type Cached, caching } from "#modules/com.tarvonel.client.asterwell.off
 import { explorerSync } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { allIsFetched } from "./all-due.ts";
+import { forgettingAllDue } from "./all-due.ts";
 import { creatingAnew, creatingIfMissing, NAMES, tablesLeftEmpty, UNSENT } from "./own-tables.ts";
 import { placingRecords } from "./placement.ts";
 import { IBSyncProvider } from "./providers/installed-products.ts";
@@ -14,9 +14,9 @@ import { RecordNameSyncProvider } from "./providers/record-names.ts";
 import type { SyncProvider } from "./providers/sync-provider.ts";
 import { IBTemplateSyncProvider } from "./providers/templates.ts";
 import type { SyncRun } from "./sync-run.ts";
-import { forgetAskedAbout } from "./upload/conflicts.ts";
+import { forgettingAskedAbout } from "./upload/conflicts.ts";
 import { forgettingLostEdits } from "./upload/lost-edits.ts";
-import { forgetSent } from "./upload/sent-values.ts";
+import { forgettingSent } from "./upload/sent-values.ts";
 import { forgettingAttempt } from "./upload/unanswered.ts";
 
 /** Each builds on what the ones before have brought. */
@@ -52,7 +52,7 @@ export async function finish(sync: SyncRun, providers: SyncProvider[]): Promise<
     ...forgettingGivenUp(sync),
     ...placed,
     ...providers.flatMap((provider) => provider.cleanup()),
-    ...("LastDataSyncTime" in cached ? [forgetSent, forgetAskedAbout, allIsFetched] : []),
+    ...("LastDataSyncTime" in cached ? [forgettingSent, forgettingAskedAbout, forgettingAllDue] : []),
     ...Object.entries(cached).map(([key, value]) => caching(key as keyof Cached, value)),
   ]);
   tellTimes(cached);

@@ -126,12 +126,13 @@ async function writeWithApplication(planned: readonly Planned[]): Promise<void> 
     insertRecords: changes("insert"),
     updateRecords: changes("update"),
     deleteRecords: changes("delete"),
-    alongside: () => [dispute, rowStatements, incompleteEntry].flatMap((statements) => planned.flatMap(statements)),
+    alongside: () =>
+      [notingDispute, rowStatements, incompleteEntry].flatMap((statements) => planned.flatMap(statements)),
   });
 }
 
 /** Notes where others have changed the same fields since the page was read, as the application's own pages do. */
-function dispute({ objectName, operation, values: { Id, ...values }, fields, asRead: known }: Planned): string[] {
+function notingDispute({ objectName, operation, values: { Id, ...values }, fields, asRead: known }: Planned): string[] {
   if (operation !== "update" || fields.length === 0 || !known) return [];
   return changeLog().notingDispute({ Id: currentIdOf(Id), objectName, values, known });
 }

@@ -1,6 +1,6 @@
 import type { Sql } from "#lib/utils/sql-literal";
 import { fieldsLookedAt } from "#modules/com.tarvonel.client.asterwell.offline.model/src/tree/hidden-fields";
-import { fetchAllNextTime } from "../all-due.ts";
+import { notingAllDue } from "../all-due.ts";
 import { newFields } from "../placement.ts";
 import { copyOf, dataObjects } from "../sync-run.ts";
 import { RecordNameSyncProvider } from "./record-names.ts";
@@ -30,6 +30,6 @@ export class NewFieldsProvider extends RecordNameSyncProvider {
   override cleanup(): Sql[] {
     if (!this.#hasCopies) return [];
     const copies = dataObjects().map((name) => `DROP TABLE IF EXISTS ${copyOf(name)}`);
-    return [...super.cleanup(), ...copies, ...(this.#isMuchMissing ? [fetchAllNextTime] : [])];
+    return [...super.cleanup(), ...copies, ...(this.#isMuchMissing ? [notingAllDue] : [])];
   }
 }

@@ -17,7 +17,7 @@ export function notingRefusal(Id: string, ObjectName: string, Message: string): 
   return noting({ Id, ObjectName, Type: "error", Message, Action });
 }
 
-export const forgetAskedAbout = `DELETE FROM ClientCache WHERE Key LIKE 'AskedAbout.%'
+export const forgettingAskedAbout = `DELETE FROM ClientCache WHERE Key LIKE 'AskedAbout.%'
   AND replace(Key, 'AskedAbout.', '') NOT IN (SELECT Id FROM ClientSyncConflict)`;
 
 /**

@@ -28,5 +28,5 @@ export function renamingSent(localId: string, serverId: string): Sql {
     WHERE Key BETWEEN ${sqlLiteral(from)} AND ${sqlLiteral(`${from}~`)}`;
 }
 
-export const forgetSent = `DELETE FROM ClientCache WHERE Key LIKE 'SentValues.%'
+export const forgettingSent = `DELETE FROM ClientCache WHERE Key LIKE 'SentValues.%'
   AND NOT EXISTS (SELECT 1 FROM (${UNSENT_IDS_OF_EXPLORER}) AS unsent WHERE Key LIKE 'SentValues.' || unsent.Id || '%')`;
