@@ -97,9 +97,10 @@ it("deletes the chosen files where the technician may, and leaves those that are
 });
 
 it("says so when the device has no program for a file", async () => {
-  await editOrder();
+  const add = tablet.page.locator(".dpx-attachments:visible .dpx-add button").first();
+  if (!(await add.isVisible())) await editOrder();
   tablet.container.switches.chosenFile = import.meta.filename;
-  await tablet.page.locator(".dpx-attachments:visible .dpx-add button").first().tap();
+  await add.tap();
   await fileRow("record-files.test.ts").tap();
   await tablet.page.getByText("This device can't open the file.").waitFor();
 });
