@@ -1,3 +1,3 @@
-/** What the console asks: package "com.tarvonel.client.offline.sal.model.dpxconsole.operations". */
+/** Operations for the console: package "com.tarvonel.client.offline.sal.model.dpxconsole.operations". */
 export * from "./dpxconsoleoperations/get-app-info.ts";
 export * from "./dpxconsoleoperations/session.ts";

@@ -1,4 +1,4 @@
-/** What transaction pages ask: package "com.tarvonel.client.offline.sal.model.dpxdelivery.operations". */
+/** Operations for transaction pages: package "com.tarvonel.client.offline.sal.model.dpxdelivery.operations". */
 import "./dpxdeliveryoperations/get-user-info.ts";
 
 export * from "./dpxdeliveryoperations/close-process.ts";

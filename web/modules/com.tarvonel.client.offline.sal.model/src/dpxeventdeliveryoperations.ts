@@ -1,4 +1,4 @@
-/** What the calendar asks: package "com.tarvonel.client.offline.sal.model.dpxeventdelivery.operations". */
+/** Operations for the calendar: package "com.tarvonel.client.offline.sal.model.dpxeventdelivery.operations". */
 import "./dpxeventdeliveryoperations/execute-query.ts";
 import "./dpxeventdeliveryoperations/platform-specifics.ts";
 

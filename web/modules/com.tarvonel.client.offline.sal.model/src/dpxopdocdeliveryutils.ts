@@ -30,7 +30,7 @@ import { Data, type OfflineRecord } from "./utils.ts";
 
 export const NOT_STORED = 'The document "{{name}}" could not be stored';
 
-/** A document by the unique id of its process. */
+/** Identifies a document by its record and the unique id of its process. */
 interface Asked {
   ProcessId: string;
   RecordId: string;
@@ -49,7 +49,7 @@ export class DocumentUtils extends BaseObject {
   readonly findSignatures = findSignatures;
   readonly captureSignature = captureSignature;
   readonly onCaptureHtmlSignatureComplete = keepDrawn;
-  /** Screens ask for it before a document opens and after it has closed. */
+  /** Screens call it before a document opens and after it has closed. */
   readonly clearOrphanSignatures = removeOrphanSignatures;
   readonly finalize = finishDocument;
 
@@ -89,7 +89,7 @@ export class DocumentUtils extends BaseObject {
       .fail(() => tell([]));
   }
 
-  /** Answers the address of a template's picture that a query finds. */
+  /** Finds the address of a template's picture by a query. */
   submitQuery({ Query }: { Query: string }, callback?: Callback<string | undefined>): Outcome<string | undefined> {
     return answer(findImage(Query), callback);
   }
@@ -107,8 +107,8 @@ export class DocumentUtils extends BaseObject {
   }
 
   /**
-   * Finishes a document whose PDF the device makes. Calls back with true once it is stored, and not at all after a
-   * failure.
+   * Finishes a document whose PDF the device makes. Calls back with true once it is stored; after a failure, it doesn't
+   * call back.
    */
   finalizeLocal(document: Finished, callback: Callback<true>, context?: unknown): Promise<void> {
     return this.#finish(document, false, () => callback.call(context, true));

@@ -1,4 +1,4 @@
-/** What searches ask: package "com.tarvonel.client.offline.sal.model.dpxsearchdelivery.operations". */
+/** Operations for searches: package "com.tarvonel.client.offline.sal.model.dpxsearchdelivery.operations". */
 import "./dpxsearchdeliveryoperations/get-search-info.ts";
 import "./dpxsearchdeliveryoperations/get-search-results.ts";
 import "./dpxsearchdeliveryoperations/server-questions.ts";

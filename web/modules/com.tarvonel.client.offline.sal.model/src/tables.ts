@@ -1,10 +1,10 @@
 /**
- * Every table of the local database: its columns, its indexes, and what a sync may do with it. Whoever creates, fills,
- * reads or answers for a table looks here. A row's type follows from the table's name:
+ * Every table of the local database: its columns, its indexes, and what a sync may do with it. All code that creates,
+ * fills or reads tables relies on it. A row's type follows from the table's name:
  *
  *     const waiting: Row<"ClientSyncLog">[] = await execQuery({ query: "SELECT * FROM ClientSyncLog" });
  *
- * Names that begin with `ZAVAZ__` take the org's own namespace at run time. The data in these files are plain, so that
+ * Names that begin with `ZAVAZ__` take the org's own namespace at run time. These files hold plain data, so that
  * programs outside the web view can read them too.
  */
 import { cacheTables } from "./tables/caches.ts";
@@ -49,7 +49,7 @@ export const tables = {
 
 export type TableName = keyof typeof tables;
 
-/** A row as "SELECT *" answers it. */
+/** A row as "SELECT *" returns it. */
 export type Row<Name extends TableName> = RowOf<(typeof tables)[Name]["columns"]>;
 
 /** Finds a table whose name is known only when the program runs. */

@@ -1,3 +1,3 @@
-/** What code snippets and web services see of a transaction. */
+/** What code snippets and web services get to see of a transaction. */
 export * from "./targetrecord/save-request.ts";
 export * from "./targetrecord/target-record.ts";

@@ -1,4 +1,4 @@
-/** What the tools ask: package "com.tarvonel.client.offline.sal.model.toolspages.operations". */
+/** Operations for the tools: package "com.tarvonel.client.offline.sal.model.toolspages.operations". */
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { IS_UNBOUND, READ_TEXT } from "./dpxopdocdeliveryutils/signatures.ts";
@@ -11,7 +11,7 @@ import { UNSENT_IDS_OF_APPLICATION } from "./utils/sync-data/unsent-work.ts";
 /** Writes down how the technician wants a conflict resolved; the next data sync carries it out. */
 export class UpdateConflict extends Operation<"TOOLSPAGES.UPDATE_CONFLICT"> {
   protected override async perform({ action, record }: Ask<"TOOLSPAGES.UPDATE_CONFLICT">): Promise<boolean | null> {
-    // a sync may have found something else to ask about the record while the technician was deciding
+    // a sync may have raised another question about the record while the technician was deciding
     const isMeant = "WHERE CAST(local_id AS TEXT) = ? AND Id = ? AND error_type IS coalesce(?, error_type)";
     const ids = [String(record.local_id), record.Id, record.error_type ?? null];
     try {
@@ -20,7 +20,7 @@ export class UpdateConflict extends Operation<"TOOLSPAGES.UPDATE_CONFLICT"> {
         query: `UPDATE ClientSyncConflict SET override_flag = ? ${isMeant}`,
         queryBinds: [action, ...ids],
       });
-      // or a sync may have removed the conflict
+      // a sync may have removed the conflict in the meantime
       const query = `SELECT Id FROM ClientSyncConflict ${isMeant}`;
       return (await execQuery({ query, queryBinds: ids })).length > 0 || null;
     } catch {
@@ -30,7 +30,7 @@ export class UpdateConflict extends Operation<"TOOLSPAGES.UPDATE_CONFLICT"> {
 }
 
 async function isOnItsWay(Id: string): Promise<boolean> {
-  // while no sync runs, nothing is on its way: an answer that never came is no reason to wait
+  // without a running sync, nothing is on its way: "sent" is left over from a request that was never answered
   if (!getConsole()?.getSyncImpl?.()?.isSuccessiveSyncEnabled()) return false;
   return (await execQuery({ query: selectFrom("ClientSyncLog", { Id, sent: "true" }) })).length > 0;
 }
@@ -51,13 +51,13 @@ export class GetOutputDocsCount extends Operation<"TOOLSPAGES.GET_OUTPUT_DOCS_CO
 
 /**
  * Selects unsent work beside the logged changes: documents that somebody has signed or finished and the server hasn't
- * made yet, and input that was never saved. A document that was only open when the device went off is no work.
+ * made yet, and input that was never saved. A document that was merely open when the device went off doesn't count.
  */
 const OTHER_WORK = `SELECT record_id FROM QuillsheetHTML
   UNION SELECT record_id FROM QuillsheetSignature WHERE ${IS_UNBOUND}
   UNION SELECT key FROM ClientCache WHERE key LIKE '${DRAFT}%' AND key NOT LIKE '${DRAFT}${READ_TEXT}%'`;
 
-/** Counts the records for which the device holds work that the server has never got. */
+/** Counts the records with work on the device that the server doesn't have yet. */
 export class CountUnsentRecords extends Operation<"TOOLSPAGES.COUNT_UNSENT_RECORDS"> {
   protected override async perform(): Promise<number | null> {
     try {

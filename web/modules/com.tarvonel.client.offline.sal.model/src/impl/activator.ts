@@ -14,7 +14,7 @@ interface ServiceRequestOptions {
   context?: unknown;
 }
 
-/** Starts the offline data layer. Its operations also ask this class for a few things. */
+/** Starts the offline data layer, and offers its operations a few services. */
 export class Module extends ModuleActivator {
   static instance: Module;
 

@@ -23,7 +23,7 @@ const pageData = (): PageData => ({
     },
     bubbleInfo: reference("Company", "001", "Acme"),
   },
-  // what comes from XML has a single item where there could be a list
+  // in data that come from XML, a list with one item is just that item
   detailDataSet: {
     aliasName: "parts",
     pageDataSet: {
@@ -125,7 +125,7 @@ it("still knows after a code snippet what records are made from, and what they w
   for (let snippets = 0; snippets < 2; snippets++) {
     const request = new DPXTargetRecord(data, layout, {}).getRequest();
     expect(request.headerRecord.records[0]).toMatchObject({ sourceRecordId: "500" });
-    if (snippets > 0) request.detailRecords = []; // it says nothing of the lines
+    if (snippets > 0) request.detailRecords = []; // the snippet leaves out the lines
     data.copyFromTargetRecord(KLOR.cloneObject(request));
   }
   expect(data.getRawValues()).toMatchObject({ sourceRecordId: "500", attributes: { asRead }, Company });

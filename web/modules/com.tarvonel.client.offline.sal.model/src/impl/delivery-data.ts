@@ -26,7 +26,7 @@ export interface RawValuesOptions {
   referenceValue?: "key" | "value";
   /** The record to copy, such as a line; otherwise the header. */
   data?: TransactionRecord;
-  /** The types of fields by object: texts become what they mean to a field of that type. */
+  /** Field types by object. With them, texts are turned into values of their field's type. */
   fieldTypes?: Record<string, Record<string, string>>;
 }
 
@@ -54,7 +54,7 @@ export class DPXDeliveryData extends EventDispatcher {
     this.#sourceRecordId = this.#record.sourceRecordID;
   }
 
-  /** Takes other data for the same transaction. */
+  /** Replaces the data of the transaction. */
   reset(pageData: PageData, notify?: boolean): void {
     this.#logger.info("Performing reset of sal-model");
     this.#pageData = pageData;
@@ -68,8 +68,9 @@ export class DPXDeliveryData extends EventDispatcher {
   }
 
   /**
-   * Takes over what a code snippet has made of the records. What its answer leaves out stays as it is. Of the lines
-   * that the snippet takes off the page, the next save deletes only those that the snippet names as deleted.
+   * Takes over a code snippet's changes to the records. Whatever its answer leaves out stays as it is. If lines are
+   * missing from a section, they disappear from the page, but the next save deletes only those that the snippet lists as
+   * deleted.
    */
   copyFromTargetRecord({ headerRecord, detailRecords }: SaveRequest): void {
     const deleted = listOf(detailRecords).flatMap((section) => this.#deletedIn(section));
@@ -97,7 +98,7 @@ export class DPXDeliveryData extends EventDispatcher {
     this.updateFromEvent(pageData);
   }
 
-  /** The lines that the snippet has deleted, as far as the section still has them. */
+  /** The lines that the snippet has deleted, unless the section has lost them already. */
   #deletedIn({ aliasName: alias, deleteRecID }: DetailSection): DeletedLine[] {
     const { lines = [] } = this.#record.details?.[alias] ?? {};
     return lines.flatMap(({ Id: id }) => (id && listOf(deleteRecID).includes(id) ? { alias, id } : []));
@@ -128,7 +129,7 @@ export class DPXDeliveryData extends EventDispatcher {
     return this.#pageData;
   }
 
-  /** A field's value, or with "details." and an alias the lines of a section. */
+  /** Returns a field's value or, for "details." and an alias, the lines of that section. */
   getValueFromPath(path: string): unknown {
     let found: unknown = this.#record;
     for (const step of path.split(".")) {
@@ -138,7 +139,7 @@ export class DPXDeliveryData extends EventDispatcher {
     return found;
   }
 
-  /** Where a record on the path is missing, the value is put at that place. */
+  /** If a record on the path is missing, the value takes its place. */
   setValueToPath(path: string, value: unknown): void {
     let holder = this.#record;
     const steps = path.split(".");
@@ -146,7 +147,7 @@ export class DPXDeliveryData extends EventDispatcher {
     holder[steps[0]!] = value;
   }
 
-  /** The header itself, or a copy of one record in which values are what its reader wants them to be. */
+  /** Returns the header itself or, with options, a copy of a record with its values converted. */
   getRawValues(options?: RawValuesOptions): TransactionRecord {
     if (!options) return this.#record;
     const { data = this.#record, referenceValue, fieldTypes } = options;
@@ -160,7 +161,7 @@ export class DPXDeliveryData extends EventDispatcher {
     return copy;
   }
 
-  /** Each position counts after the deletions before it in the same call. */
+  /** Each position allows for the deletions before it in the same call. */
   deleteDetailRecords(records: { rowIndex: number }[], alias: string): void {
     const lines = this.#linesOf(alias);
     const gone = records.flatMap(({ rowIndex }) => lines.splice(rowIndex, 1)[0]?.Id ?? []);
@@ -169,7 +170,7 @@ export class DPXDeliveryData extends EventDispatcher {
     for (const id of gone) this.#dropElsewhere(alias, id);
   }
 
-  /** Sections may overlap: takes the line out of the others, too. */
+  /** Sections may overlap, so the line is removed from the others, too. */
   #dropElsewhere(alias: string, id: string): void {
     for (const [other, { lines }] of Object.entries(this.#record.details ?? {})) {
       const rowIndex = lines.findIndex((line) => currentIdOf(line.Id) === currentIdOf(id));
@@ -260,13 +261,10 @@ function plainCopy(record: PageDataSet["sobjectinfo"]): TransactionRecord {
   return copy;
 }
 
-/**
- * Of the pairs, "Id" becomes the record's plain id. The attributes hold what a save has to know of the record as it was
- * read.
- */
+/** Keeps the earlier attributes, since a save needs to know what the record was like when it was read. */
 function dataSetOf(objectName: string, changed: Pair[], earlier: TransactionRecord = {}): PageDataSet {
   const attributes = { url: "TODO", type: objectName, ...earlier.attributes };
-  // a computed value that is no number is left out: nobody could save it
+  // a failed calculation (NaN or infinity) is left out, since it couldn't be saved
   const values = changed.filter(({ value }) => typeof value !== "number" || Number.isFinite(value));
   const pairs = new Map([...pairsOf(earlier), ...values.map(storedPair)].map((pair) => [pair.key, pair]));
   return {
@@ -279,13 +277,13 @@ function dataSetOf(objectName: string, changed: Pair[], earlier: TransactionReco
 }
 
 /**
- * The value that a field gets from a snippet. Snippets often change what is stored and leave the old text beside it.
- * Only for references may that text still be right, since different records may share a name.
+ * The value that a field gets from a snippet. Snippets often change the stored value, and leave the old text beside it.
+ * That text can only be right for a reference, since different records may share a name.
  */
 function takenValue({ value: key, value1 }: Pair, earlier: unknown): Bubble["fieldvalue"] {
   const { fieldvalue: before = { key: earlier, value: earlier } } = (earlier ?? {}) as Partial<WrappedValue>;
   const isOldText = value1 === before.value && before.value === before.key;
-  const known = before.key === key ? before : undefined; // this also tells whether the device has the record
+  const known = before.key === key ? before : undefined; // keeps the flag that says whether the device has the record
   return { ...known, key, value: isOldText ? key : value1 || key };
 }
 

@@ -12,7 +12,7 @@ interface ExpressionEngine {
 interface Parameters {
   /** The image element that is being filled. */
   node?: Element;
-  /** What the document has to wait for before its text is taken. */
+  /** The document's text is taken once this list is empty. */
   pendingNodeItems?: { addItem(key: string, value: string): void; removeItem(key: string): void };
 }
 
@@ -53,7 +53,7 @@ export function provideImages({ data }: Event<{ jsee: ExpressionEngine }>): void
   });
 }
 
-/** The server finds the image by its name when it prints the document. */
+/** The name is for the server, which looks up the image when it prints the document. */
 function showImage(place: Element, name: string, path: string): void {
   place.setAttribute("src", path);
   place.setAttribute("klor-data", name);

@@ -1,4 +1,4 @@
-/** The data of an open transaction, as operations answer them and as screens read them. */
+/** The data of an open transaction, as operations return them and as screens read them. */
 import type { DataRecord, WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 
 export interface PageData {
@@ -12,7 +12,7 @@ export interface PageData {
   dpxData?: TransactionRecord;
 }
 
-/** A record, with those of its values that are shown differently from how they are stored. */
+/** A record, and the values whose shown text differs from the stored value. */
 export interface PageDataSet {
   sobjectinfo: DataRecord | Record<string, unknown>;
   bubbleInfo?: Bubble | Bubble[];
@@ -32,7 +32,7 @@ export interface Bubble {
   fieldvalue?: {
     key?: unknown;
     value?: unknown;
-    /** The shown text, where an event has filled the field; `value` is then what is stored. */
+    /** The shown text, if an event has filled the field; `value` is then the stored one. */
     value1?: unknown;
     isNameSyncData?: boolean;
     hasViewDPX?: boolean;
@@ -43,7 +43,7 @@ export interface Bubble {
 export interface TransactionRecord {
   Id?: string;
   attributes?: { type?: string; url?: string; [attribute: string]: unknown };
-  /** The lines by section; the header has them. */
+  /** The lines by section. Only the header has them. */
   details?: Record<string, { lines: TransactionRecord[] }>;
   /** The record that this one is made from. Saves read the first name, save requests and screens the second. */
   sourceRecordId?: string;

@@ -11,7 +11,7 @@ import { type Qualification, qualify } from "./qualification.ts";
 
 export type { Qualification };
 
-/** What this file needs of the transaction engine. */
+/** What this file needs from the transaction engine. */
 export interface TransactionEngine {
   returnUrl?: unknown;
   nextStepId?: unknown;
@@ -37,18 +37,18 @@ declare module "#lib/core" {
 
 const NOT_QUALIFIED = "This record does not meet the qualification criteria for this DPX Transaction";
 
-/** What a page may say about itself. */
+/** Settings that a page may define as global variables. */
 const page = globalThis as {
   klor_dpx_delivery_process_lmd?: unknown;
   klor_dpx_delivery_attachments_enabled?: boolean;
 };
 
-/** What transactions do differently on a device, where they decide from the local data. */
+/** What transactions do differently on a device, where they work with the local data. */
 export class PlatformSpecifics extends RecordOpener {
   protected override readonly source = "DPXDelivery : PlatformSpecifics";
   readonly #clientType = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase();
 
-  /** "true" or "false". */
+  /** Returns "true" or "false" as a text. */
   checkConnectivity(): Outcome<string> {
     const answer = Facade.createConnectivityRequest()
       .execute()
@@ -56,7 +56,7 @@ export class PlatformSpecifics extends RecordOpener {
     return withFallback(answer, () => "False");
   }
 
-  /** Of all events, only code snippets run on the device. */
+  /** Code snippets are the only events that run on the device. */
   isEventSupported(event: Record<string, unknown>): boolean {
     return event[`${KLOR.OrgNamespace}__Event_Call_Type__c`] === "JAVASCRIPT";
   }
@@ -102,14 +102,14 @@ export class PlatformSpecifics extends RecordOpener {
     });
   }
 
-  /** Calls back with whether the process may open on the record. Where that can't be found out, it may. */
+  /** Tells the callback whether the process may open on the record. If that can't be found out, it may. */
   getQualificationInfo(
     recordId: string | null,
     record: OfflineRecord | null,
     processId: string,
     callback: (qualification: Qualification) => void,
   ): void {
-    // a record that is still to be made can't meet a condition
+    // a record that doesn't exist yet can't be checked
     if (!recordId && !record) return void callback({ isDPXProcess: true, isQualified: true, errorMessage: "" });
     const defaultMessage = () => translatePage("IPAD023_TAG005", NOT_QUALIFIED);
     qualify({ recordId, record, processId, defaultMessage }, callback);
@@ -133,7 +133,7 @@ export class PlatformSpecifics extends RecordOpener {
     });
   }
 
-  /** Opens the saved record. A laptop shows it in a window of its own, and closes the old one when that is there. */
+  /** Opens the saved record. A laptop shows it in a new window, and closes the old one once the new one has loaded. */
   navigateToTargetRecord(
     recordId: string | null,
     callback: (isDone: true) => void,
@@ -165,7 +165,7 @@ export class PlatformSpecifics extends RecordOpener {
     return isEmailAddress(text);
   }
 
-  /** The time is in GMT already, as it is stored. */
+  /** The value is already in GMT, as it is stored. */
   getFormattedDateTimeValue(value: string | null | undefined): string {
     return value || "";
   }
@@ -174,12 +174,12 @@ export class PlatformSpecifics extends RecordOpener {
     return value || "";
   }
 
-  /** Shows a record in its view, in place of what is shown now. */
+  /** Shows a record in its view, in place of the current one. */
   createNavigation({ recordId }: { recordId: string }): Outcome<void> {
     return Deferred.of(replaceByRecord(recordId)).promise();
   }
 
-  /** Shows no message: answers null when there is no view. */
+  /** Returns null if there is no view, without a message. */
   override __getProcessId(record: OfflineRecord, objectName: string): Outcome<string | null> {
     return super.__getProcessId(record, objectName, undefined, true);
   }

@@ -11,14 +11,14 @@ export interface Qualification {
 
 export interface QualificationRequest {
   recordId: string | null;
-  /** The record itself, where there is no id. */
+  /** The record itself, if it has no id. */
   record?: OfflineRecord | null;
   processId: string;
-  /** What the technician is told where the process gives no reason. */
+  /** The message if the process has none of its own. */
   defaultMessage(): string;
 }
 
-/** Calls back with whether the process may open on the record. Where that can't be found out, it may. */
+/** Tells the callback whether the process may open on the record. If that can't be found out, it may. */
 export function qualify(
   { recordId, record: data, processId, defaultMessage }: QualificationRequest,
   callback: (qualification: Qualification) => void,

@@ -2,18 +2,18 @@ import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { ServiceResponse } from "./service-response.ts";
 
-/** What a request asks of the container. */
+/** The command that a request sends to the container. */
 export interface Command {
   type: RequestType | "LOG" | "CLIENT_INFO";
-  /** What to do with the other application's data. Other types take no method. */
+  /** For requests to the laptop's other application: what to do with its data. */
   method?: string;
-  /** The method of a type that implies none. */
+  /** The operation, for types that have several. */
   operation?: string;
   parameters?: CommandParameters;
   callback?: { handler: (response: ServiceResponse) => void; context?: unknown };
 }
 
-/** `async` false means that the caller would rather wait. The answer comes later all the same. */
+/** `async: false` asks for an immediate answer, but it still comes after the call has returned. */
 export type CommandParameters = Record<string, unknown> & { async?: boolean };
 
 export type RequestType =

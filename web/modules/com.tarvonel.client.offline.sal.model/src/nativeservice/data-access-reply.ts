@@ -1,11 +1,11 @@
-/** Reads the records that a laptop's other application has answered; none unless it reports success. */
+/** Returns the records in a reply of the laptop's other application, or none if the reply reports a failure. */
 export function readDataAccessReply(reply: string): Record<string, string>[] {
   const lines = valuesOf(JSON.parse(reply), " : ");
   if (lines["Response Code"] !== "1" || !lines["Output"]) return [];
   return readOutput(lines["Output"]).map((record) => valuesOf(record, ":"));
 }
 
-/** Whether the reply holds all that was asked for. */
+/** Whether the reply is complete: a long one may break off. */
 export function isWholeReply(reply: string): boolean {
   const lines = valuesOf(JSON.parse(reply), " : ");
   return lines["Response Code"] === "1" && (!lines["Output"] || lines["Output"].endsWith("]"));

@@ -1,6 +1,6 @@
 import { declareRequests, plainRequest, type RequestsOf } from "./plain-request.ts";
 
-/** Requests for what the device can do: find its place, scan, call, write, open a map or a page. */
+/** Requests for the device's own abilities: to find its position, scan, call, send messages, or open a map or a page. */
 const deviceRequests = {
   /** `data` is the JSON text of {location {lat, lng}, accuracy}. */
   LocationTrackingRequest: plainRequest<undefined, { data: string }>("LOCATION_TRACKING"),

@@ -93,7 +93,7 @@ export class Facade extends BaseObject {
     callback.handler?.call(callback.context, request);
   }
 
-  /** Sends a request's command and brings the request its answer. */
+  /** Sends a request's command, and passes the answer on to the request. */
   static execute(request: ServiceRequest<never>, command: Command): Outcome<ServiceResponse> {
     const outcome = new Deferred<ServiceResponse>();
     const answer = (response: ServiceResponse | Error) => Facade._executeResponse(request, response, outcome);
@@ -102,7 +102,7 @@ export class Facade extends BaseObject {
 
     const client = commandClient["Client"] as typeof AbstractClient | undefined;
     if (!client) {
-      // Nobody is told, as pages without a container expect it; only who awaits the answer must not wait for ever.
+      // pages without a container expect no event, but code that awaits the answer must not wait for ever
       const message = "Native client interface is not available";
       Facade.logger.error(message);
       outcome.reject(new ServiceRequestError({ data: message }));
@@ -132,7 +132,7 @@ export class Facade extends BaseObject {
       try {
         outcome.resolve(answer);
       } finally {
-        request._executeSuccess(answer); // also when somebody who awaits the answer has failed
+        request._executeSuccess(answer); // even if code that awaits the answer has thrown an error
       }
     } else {
       outcome.reject(new ServiceRequestError(answer));
@@ -157,7 +157,7 @@ function creatorOf<Name extends keyof ServiceRequests>(className: Name): Creator
   >;
 }
 
-/** The client for the container at hand comes with a module of its own, which builds on this one. */
+/** The client for the device's container is in a module of its own, which builds on this one. */
 const commandClient = KLOR.Package("com.tarvonel.client.nativeservice");
 const requests = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice");
 requests.Class("Facade", Facade);

@@ -4,12 +4,12 @@ import { ServiceRequest } from "./service-request.ts";
 import type { ServiceResponse } from "./service-response.ts";
 
 /**
- * The operations on the device's files: what each takes beside its name, and what the answer's `data` hold. A path
- * begins with the token of its folder, such as "{DownloadDirectory}/".
+ * The operations on the device's files: the parameters of each, and the `data` of its answer. A path begins with the
+ * token of its folder, such as "{DownloadDirectory}/".
  */
 export interface FileOperations {
   READ: Operation<{ file: string }, string>;
-  /** Text is written as UTF-8 with `isQuillsheet`; without it, only the low eight bits of each character are. */
+  /** With `isQuillsheet`, text is written as UTF-8; without it, only the low eight bits of each character are kept. */
   WRITE: Operation<{ file: string; data: string; isBase64Encoded?: boolean; isQuillsheet?: boolean }>;
   APPEND: Operation<{ file: string; data: string }>;
   COPY: Operation<{ file: string; targetPath?: string; targetFile?: string }>;
@@ -19,7 +19,7 @@ export interface FileOperations {
   INFO: Operation<{ file: string }, FileInfo>;
   /** Lets the technician choose files and copies them to the target. */
   SELECT: Operation<{ multiSelect?: boolean; targetPath?: string }, { OriginalFileName: string; FilePath: string }[]>;
-  /** Answers the JSON text of {FileList} for a token alone. */
+  /** For a folder token alone, `data` is the JSON text of {FileList}. */
   LIST: Operation<{ file: string }, string>;
   /** These three are for a laptop's own log and its usage reports. */
   READOPENFILE: Operation<{ file: string }, string>;

@@ -4,7 +4,7 @@ import { Facade } from "./facade.ts";
 import type { FileCall, FileInfo } from "./file-request.ts";
 import type { ServiceRequestError } from "./service-response.ts";
 
-/** Takes the success flag, and the answer or the reason of the failure. */
+/** Takes the success flag, and the data or the reason for the failure. */
 export type FileCallback<Data = unknown> = (success: boolean, data: Data) => void;
 
 /** What `info` tells about a file. */
@@ -24,8 +24,8 @@ interface Task {
 }
 
 /**
- * One file or folder of the device, by its path. Its operations run one after the other. Every outcome holds the
- * success flag and the data, also after a failure; only that of `info` is rejected.
+ * One file or folder of the device, by its path. Its operations run one after the other. Every outcome resolves with the
+ * success flag and the data, even after a failure; only that of `info` is rejected.
  */
 export class File extends BaseObject {
   readonly #request = Facade.createFileRequest();
@@ -62,7 +62,7 @@ export class File extends BaseObject {
     return outcome.promise();
   }
 
-  /** As UTF-8, in which `read` and `append` take the file, too. */
+  /** Writes UTF-8, which `read` and `append` expect, too. */
   write(data: string, callback?: FileCallback): Outcome<boolean> {
     return this.#ask({ operation: "WRITE", file: this.#path, data, isQuillsheet: true }, callback);
   }
@@ -98,7 +98,7 @@ export class File extends BaseObject {
       if (!isCopied) return outcome.resolve(false, "");
       const name = this.getName();
       if (target.getName() && target.getName() !== name) return removeSource();
-      // a folder has several names, and a copy into it keeps that of the file
+      // the target may be the file's own folder by another name: then there is no copy, and the file must stay
       const copy = new File(`${target.getParentFolder().getPath()}/${name}`);
       return Promise.all([this.#findPlace(), copy.#findPlace()]).then(
         ([source, place]) => (source === place ? outcome.resolve(true, "") : removeSource()),
@@ -117,14 +117,14 @@ export class File extends BaseObject {
     return outcome.promise();
   }
 
-  /** Drops all waiting tasks. What is under way on the device goes on to its end. */
+  /** Drops all tasks. The device still finishes the one that it has begun. */
   cancel(): void {
     const canceled = this.#tasks;
     this.#tasks = [];
     for (const task of canceled) settle(task, false, "Canceled by cancelRequest Call");
   }
 
-  /** Finds the path that the device itself gives the file, which may be named in several ways. */
+  /** Asks the device for its own path of the file, since a file may be named in several ways. */
   #findPlace(): Promise<string> {
     return new Promise((resolve, reject) => {
       this.info((_, { path }) => resolve(path)).fail(reject);

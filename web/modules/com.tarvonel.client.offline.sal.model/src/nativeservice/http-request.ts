@@ -4,11 +4,11 @@ import { ServiceRequest } from "./service-request.ts";
 import { readJsonWithLineBreaks, type ServiceResponse } from "./service-response.ts";
 
 const JSON_TYPE = "application/json";
-/** The server can break off in the middle of an answer, and then adds this text to it. */
+/** If the server fails in the middle of an answer, it adds this text. */
 const BROKEN_OFF = '[{"message":"An unexpected error occurred.","errorCode":"UNKNOWN_EXCEPTION"}]';
 
 export interface HttpCall {
-  /** A path on the org's server, or a full address; `url` says the same. */
+  /** A path on the org's server, or a full address. `url` means the same. */
   uri?: string;
   url?: string;
   /** "GET" if missing. */

@@ -42,7 +42,7 @@ class DataAccessAPIRequest extends ServiceRequest<DataAccess, { data: string }> 
   }
 }
 
-/** Requests that only a laptop knows: its other application, its encrypted database and its windows. */
+/** Requests that only laptops support: for the other application, the encrypted database and the windows. */
 const laptopRequests = {
   CheckExternalRequest,
   SendExternalRequest,
@@ -51,7 +51,7 @@ const laptopRequests = {
   SetExternalHandlerRequest: plainRequest<{ handler: string }>("SETEXTERNALHANDLER", { handler: "" }),
   /** Brings the window to the front. */
   ApplicationFocusRequest: plainRequest<{ handler?: string } | undefined>("APPLICATIONFOCUS", { handler: "" }),
-  /** Brings the database to the encryption that the org asks for. `data` is the JSON text of {restartApp}. */
+  /** Encrypts or decrypts the database, as the org demands. `data` is the JSON text of {restartApp}. */
   EncryptDecryptRequest: plainRequest<undefined, { data: string }>("ENCRYPT_OR_DECRYPT"),
   AppRestartRequest: plainRequest("APP_RESTART"),
 };

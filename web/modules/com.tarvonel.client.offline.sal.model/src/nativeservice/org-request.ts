@@ -3,12 +3,12 @@ import { Facade } from "./facade.ts";
 import type { HttpAnswer } from "./http-request.ts";
 import type { ServiceRequestError } from "./service-response.ts";
 
-/** Texts of other types than plain JSON are sent and answered as they are. */
+/** Only plain "application/json" is converted on the way; with this type, texts are sent and returned as they are. */
 const JSON_TEXT = "application/json; charset=UTF-8";
 
 /**
- * A request to the org, for scripts that only know the web view's own requests. Like all others, it goes through the
- * container.
+ * A request to the org, for scripts that expect the interface of the web view's own requests. Like all others, it goes
+ * through the container.
  */
 class OrgRequest {
   status = 0;
@@ -56,7 +56,7 @@ class OrgRequest {
     this.onload?.();
   }
 
-  /** The org's own answer, or a text that says why there is none. */
+  /** `reason` holds the org's own answer, or is a text that says why there is none. */
   #takeRefusal(reason: unknown): void {
     const refusal = KLOR.toObject<{ StatusCode?: number; ResponseBody?: string } | undefined>(reason);
     if (refusal?.StatusCode) this.#take({ status: refusal.StatusCode, data: refusal.ResponseBody ?? "", headers: {} });

@@ -6,7 +6,7 @@ import { KLOR } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
 import type { DataAccess } from "./laptop-requests.ts";
 
-/** Fails on a device that can't tell. */
+/** Fails on devices that can't check it. */
 export async function isInstalled(appName: string): Promise<boolean> {
   const { data } = await Facade.createCheckExternalRequest().execute({ appName });
   const [application] = [KLOR.toObject<{ Installed?: string }[] | undefined>(data)].flat();
@@ -14,8 +14,8 @@ export async function isInstalled(appName: string): Promise<boolean> {
 }
 
 /**
- * Reads and changes the other application's data, one step after the other, in the name of the technician who has
- * logged in. Answers the reply to each step.
+ * Reads and changes the other application's data, one step after the other, on behalf of the technician who is logged
+ * in. Returns the reply to each step.
  */
 export async function accessData(...steps: DataAccess[]): Promise<string[]> {
   const { data: login } = await Facade.createLoginInfoRequest().execute(undefined);

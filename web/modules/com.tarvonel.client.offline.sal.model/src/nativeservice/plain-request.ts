@@ -3,8 +3,8 @@ import type { Command, RequestType } from "./abstract-client.ts";
 import { ServiceRequest } from "./service-request.ts";
 
 /**
- * Makes the class of a request that sends what it is given. The defaults take the place of members that the caller leaves
- * out or empty.
+ * Makes the class of a request that sends its argument as it is. The defaults replace members that the caller leaves out
+ * or empty.
  */
 export function plainRequest<Asked = undefined, Answer extends object = object>(
   type: RequestType,
@@ -18,7 +18,7 @@ export function plainRequest<Asked = undefined, Answer extends object = object>(
   };
 }
 
-/** The requests that a list of classes makes, by class name. */
+/** The type of each class's requests, by class name. */
 export type RequestsOf<Classes> = {
   [Name in keyof Classes]: Classes[Name] extends new (...args: never[]) => infer Request ? Request : never;
 };

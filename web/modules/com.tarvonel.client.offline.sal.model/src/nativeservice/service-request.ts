@@ -4,21 +4,18 @@ import type { Command } from "./abstract-client.ts";
 import { Facade } from "./facade.ts";
 import type { ServiceResponse } from "./service-response.ts";
 
-/**
- * "REQUEST_COMPLETED" or "REQUEST_ERROR" with the response, or "CALLBACK_ERROR" when somebody who was told of the
- * outcome failed.
- */
+/** "REQUEST_COMPLETED" or "REQUEST_ERROR" with the response, or "CALLBACK_ERROR" when a handler of the outcome has failed. */
 export class ServiceRequestEvent<Response extends ServiceResponse = ServiceResponse> extends Event<Response> {}
 
-/** A request to the container: `Asked` is what it takes, `Answer` what its response holds. */
+/** A request to the container: `Asked` is its argument, `Answer` the content of its response. */
 export abstract class ServiceRequest<Asked = undefined, Answer extends object = object> extends EventDispatcher {
   constructor(protected readonly __parent = Facade) {
     super();
   }
 
   /**
-   * Sends the request. Handlers bound to it hear of the outcome. Code that awaits it catches a `ServiceRequestError`
-   * when it fails.
+   * Sends the request. Its event handlers are told the outcome. Code that awaits it catches a `ServiceRequestError` when
+   * it fails.
    */
   execute(...[asked]: Arguments<Asked>): Outcome<ServiceResponse & Answer> {
     this.unbind("CALLBACK_ERROR", this.callbackErrorHandler);
@@ -37,12 +34,12 @@ export abstract class ServiceRequest<Asked = undefined, Answer extends object = 
     }
   }
 
-  /** The command that is sent. Other modules' requests hand `execute` the command itself. */
+  /** The command that is sent. Requests of other modules pass the command itself to `execute`. */
   _commandFor(asked: Asked): Command {
     return asked as Command;
   }
 
-  /** Puts a successful response into the form that the asker wants; it may turn out to be a failure after all. */
+  /** Converts a successful response for the caller. The result may be a failure after all. */
   _read(response: ServiceResponse): ServiceResponse {
     return response;
   }

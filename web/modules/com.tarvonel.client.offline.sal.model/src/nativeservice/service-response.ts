@@ -1,20 +1,20 @@
 import { KLOR } from "#lib/utils";
 import type { CommandParameters } from "./abstract-client.ts";
 
-/** What the container answered, in the form that fits the request. */
+/** What the container answered, converted for the caller of the request. */
 export interface ServiceResponse {
-  /** False, the text "false" and nothing at all are a failure, and then `data` holds its reason. */
+  /** False, "false" or no value means a failure; `data` then holds the reason. */
   success?: boolean | string;
   data?: unknown;
   headers?: Record<string, string>;
   /** The HTTP status. */
   status?: number;
   fileLocation?: string | [];
-  /** Why the device doesn't tell its position. */
+  /** Why the device doesn't reveal its position. */
   permission?: string;
-  /** What was asked. */
+  /** The parameters of the command. */
   parameters?: CommandParameters;
-  /** Nothing was sent, since the application runs for a test without a container. */
+  /** Nothing was sent, since the application runs in a test without a container. */
   test?: true;
 }
 
@@ -22,7 +22,7 @@ export function hasSucceeded({ success }: ServiceResponse): boolean {
   return Boolean(success) && success !== "false";
 }
 
-/** A failed request, for those who await it. */
+/** The error of a failed request, for code that awaits it. */
 export class ServiceRequestError extends Error {
   constructor(readonly response: ServiceResponse) {
     const { data } = response;
@@ -31,7 +31,7 @@ export class ServiceRequestError extends Error {
 }
 
 /**
- * Reads an answer whose texts may hold bare line breaks, which JSON does not know. Each run of them becomes "&#10;", as
+ * Reads an answer whose texts may hold bare line breaks, which JSON doesn't allow. Each run of them becomes "&#10;", as
  * stored scripts carry it.
  */
 export function readJsonWithLineBreaks(text: string): unknown {

@@ -12,7 +12,7 @@ const sessionRequests = {
   ),
   /** A key with which other programs may read the technician's data. */
   GenerateApiKeyRequest: plainRequest<undefined, { data: string }>("GENERATEAPIKEY"),
-  /** The address of the folder for downloads, from which the page can load them. */
+  /** The address of the folder for downloads, from which the page can load files. */
   InstallationsRequest: plainRequest<undefined, { data: string }>("INSTALLATIONS"),
   /** Writes a line into the container's log, and is never answered. */
   TraceRequest: plainRequest<{ message: string }>("TRACE"),
@@ -21,8 +21,8 @@ const sessionRequests = {
 };
 
 /**
- * Asks for the connection without a delay. A longer delay makes the answer surer, but not while somebody has tapped a
- * button and waits.
+ * Checks the connection without a delay. A longer delay makes the answer more reliable, but is too long for a technician
+ * who has tapped a button and waits.
  */
 export const AT_ONCE = { delay: 1 };
 
@@ -48,7 +48,7 @@ export interface LoginInfo {
   IdentityURL?: string;
 }
 
-/** Patterns and separators as the technician has set them on the device. */
+/** Patterns and separators from the technician's settings on the device. */
 export interface LocaleFormat {
   time: string;
   date: string;

@@ -7,15 +7,18 @@ import { readJsonWithLineBreaks, type ServiceResponse } from "./service-response
 
 export interface Statement {
   query?: string;
-  /** The values for each "?" of the query, in order. A list fills one place, as in `IN (?)`. */
+  /** The values for each "?" of the query, in order. A list fills one "?", as in `IN (?)`. */
   queryBinds?: readonly (SqlValue | readonly SqlValue[])[];
-  /** Texts for each "{{name}}" of the query. They become SQL as they stand: names of tables, never values. */
+  /**
+   * Texts for each "{{name}}" of the query. They are inserted into the SQL as they are, so use them for names of tables,
+   * never for values.
+   */
   queryParams?: Record<string, unknown>;
   /** Statements that run in one transaction, in place of the query. */
   queryArray?: string[];
   /** Whether a failing statement undoes the others of its transaction; otherwise only that statement is skipped. */
   doRollBack?: boolean;
-  /** What `total_changes()` was before: the statements only run if nobody has written since. */
+  /** The value of `total_changes()` when the data were read: the statements only run if nobody has written since. */
   writesBefore?: number;
   async?: boolean;
 }
@@ -25,12 +28,15 @@ export type SqlRow = Record<string, string | number | null>;
 
 let writes = 0;
 
-/** How many requests of this page may have changed something, also those that are still on their way. */
+/** How many of this page's requests may have changed something, including those still under way. */
 export function writesSent(): number {
   return writes;
 }
 
-/** Runs SQL on the local database. `data` holds the rows of a SELECT, and the container's text after anything else. */
+/**
+ * Runs SQL on the local database. `data` holds the rows of a SELECT, and a text from the container after any other
+ * statement.
+ */
 export class SQLRequest extends ServiceRequest<Statement, { data: SqlRow[] }> {
   override execute<Row extends object = SqlRow>(statement: Statement): Outcome<ServiceResponse & { data: Row[] }> {
     return super.execute(statement) as Outcome<ServiceResponse & { data: Row[] }>;
@@ -54,7 +60,7 @@ export class SQLRequest extends ServiceRequest<Statement, { data: SqlRow[] }> {
     return isText ? { ...response, data: readJsonWithLineBreaks(data) } : response;
   }
 
-  /** A screen may wait for the handler that fails here, so the failure is an event of its own. */
+  /** A screen may be waiting for the handler that fails here, so this failure has an event of its own. */
   override _executeSuccess(response: ServiceResponse): void {
     try {
       super._executeSuccess(response);
