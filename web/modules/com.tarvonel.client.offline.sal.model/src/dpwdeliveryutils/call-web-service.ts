@@ -31,8 +31,8 @@ export async function callWebService(custom: CustomStep, step: TappedStep, value
 }
 
 /**
- * A running sync may have asked for changes before the service made its own, so another one follows it. That one
- * fetches prices, too: the service may have found the contract that covers the order.
+ * A running sync may have fetched changes before the service made its own, so another sync follows. It fetches prices,
+ * too, since the service may have found the contract that covers the order.
  */
 async function fetchChanges(): Promise<void> {
   await syncEnds();
@@ -61,7 +61,7 @@ function payload(step: TappedStep, values: StepValue[]): object {
   };
 }
 
-/** What the service itself says. */
+/** Returns the service's own reason for the failure. */
 function refusalIn(answer: unknown): string | undefined {
   const { ResponseBody } = (KLOR.toObject(answer) ?? {}) as { ResponseBody?: unknown };
   return soapFaultOf(ResponseBody);

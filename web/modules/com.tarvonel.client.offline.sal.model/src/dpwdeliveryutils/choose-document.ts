@@ -8,7 +8,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** Answers with the server's id of the chosen document's process, or nothing if the technician leaves. */
+/** Returns the server's id of the chosen document's process, or nothing if the technician cancels. */
 export function chooseDocument(step: TappedStep): Promise<string | undefined> {
   const root = step.getRoot();
   const translate = (tag: string) => root.getDeliveryEngine?.().translate(tag) ?? tag;

@@ -1,4 +1,4 @@
-/** Steps of the org's own: they open an address in the browser, or call a web service of the org. */
+/** The org's own steps, which open an address in the browser or call a web service of the org. */
 import { escapeMarkup } from "#lib/utils";
 import { translateWords } from "#toolkit/core/texts";
 import type { Row } from "../tables.ts";
@@ -13,7 +13,7 @@ import { sfProcessIdOf, type TappedStep } from "./tapped-step.ts";
 
 export type CustomStep = Row<"SFWizardComponent">;
 
-/** The values are asked for when they are sent: until then a sync may have given the record another id. */
+/** The values are read only when they are sent, since a sync may have given the record another id by then. */
 type Runner = (custom: CustomStep, step: TappedStep, values: () => StepValue[]) => Promise<unknown>;
 
 const UNKNOWN_TYPE = "Unkown process type {{processType}}. Please contact your administrator.";
@@ -23,7 +23,7 @@ const RUNNERS = new Map<string, Runner>([
   ["web-service", callWebService],
 ]);
 
-/** Fails with what is to be shown, whatever has gone wrong. */
+/** Whatever goes wrong, it fails with a `StepFailure`, which can be shown. */
 export async function runCustomStep(step: TappedStep, dataAccessKey: () => string): Promise<unknown> {
   try {
     return await run(step, dataAccessKey);

@@ -1,4 +1,4 @@
-/** Steps that make a document for the record: by a report of the device where it has one, else on a page of its own. */
+/** Steps that make a document for the record: with the device's report if there is one, otherwise on a page of its own. */
 import { escapeMarkup, KLOR, packageField } from "#lib/utils";
 import { translateWords } from "#toolkit/core/texts";
 import { announceChangedFiles } from "../dpxdeliveryoperations/files/announce-changed-files.ts";
@@ -36,7 +36,7 @@ export async function openDocument(step: TappedStep): Promise<void> {
   });
 }
 
-/** Tells the technician why, if the record isn't ready for the document. */
+/** If the record isn't ready for the document, tells the technician why. */
 async function isQualified(record: OfflineRecord, { process_unique_id }: ProcessWithMappings): Promise<boolean> {
   const pages = KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!;
   const { isQualified, errorMessage = "" } = await new Promise<Qualification>((answer) =>
@@ -50,7 +50,7 @@ async function isQualified(record: OfflineRecord, { process_unique_id }: Process
   return isQualified;
 }
 
-/** The path of the report; nothing where the device makes none. */
+/** Returns the path of the report, or nothing if the device makes none. */
 async function makeReport(recId: string, processId: string): Promise<string | undefined> {
   const isLaptop = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() === "laptop";
   if (!isLaptop) return undefined; // other devices would never answer this request
@@ -61,7 +61,7 @@ async function makeReport(recId: string, processId: string): Promise<string | un
   }
 }
 
-/** The record gets the report as a file, which the next sync takes to the server. */
+/** Attaches the report to the record as a file, which the next sync uploads. */
 async function keepReport(report: string, process: ProcessWithMappings, recordId: string, record: OfflineRecord) {
   try {
     await addFile(() => attach(report, process, recordId, record));
@@ -73,7 +73,7 @@ async function keepReport(report: string, process: ProcessWithMappings, recordId
   announceChangedFiles(recordId);
 }
 
-/** Together with what the process changes in the record: both are stored, or neither. */
+/** Stores the file together with the process's changes to the record: both, or neither. */
 async function attach(report: string, process: ProcessWithMappings, recordId: string, data: OfflineRecord) {
   const { file, size } = await copyReport(report);
   const name = process.process_name + (/\.[^.]*$/.exec(file)?.[0] ?? "");

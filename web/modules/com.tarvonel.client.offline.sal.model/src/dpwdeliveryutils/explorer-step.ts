@@ -5,7 +5,7 @@ import { PRODUCTS_SERVICED } from "./installed-base.ts";
 import { machinesOf } from "./machines.ts";
 import { sfProcessIdOf, type TappedStep } from "./tapped-step.ts";
 
-/** Shows the record, or the machines that are worked on, in the explorer of the installed base. */
+/** Shows the record, or the machines that are worked on, in the explorer. */
 export async function showInExplorer(step: TappedStep): Promise<void> {
   if (!KLOR.getClient().getApplicationParameter("InstallBase")) return;
   const { recordId, record } = step.getRoot();

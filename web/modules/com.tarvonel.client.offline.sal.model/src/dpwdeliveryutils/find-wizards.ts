@@ -16,7 +16,7 @@ export interface WizardStep
   local_id: number | string;
   action_type: StepType;
   customActionType?: string;
-  /** Steps that the record doesn't qualify for are shown all the same. */
+  /** False if the record doesn't qualify for the step. The menu shows it all the same. */
   expressionPassed: boolean;
 }
 
@@ -59,7 +59,7 @@ function readSteps(wizardIds: string[]): Outcome<Row<"SFWizardComponent">[]> {
   });
 }
 
-/** Answers for each whether the record qualifies. An expression that can't be evaluated keeps nobody from their work. */
+/** Returns for each row whether the record qualifies. If an expression can't be evaluated, the technician may go on. */
 function judge(record: OfflineRecord, rows: readonly { expression_id: string }[]): Promise<boolean[]> {
   return Promise.all(
     rows.map(async ({ expression_id: expressionId }) => {

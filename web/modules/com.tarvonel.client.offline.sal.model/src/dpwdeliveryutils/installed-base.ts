@@ -1,6 +1,4 @@
-/**
- * What a menu offers differently where the device has the explorer of machines, since machines are then changed there.
- */
+/** Adapts the menu to devices that have the explorer of machines, since machines are then changed there. */
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { translateWizard } from "#toolkit/core/texts";
@@ -35,7 +33,7 @@ export async function disableInstalledBaseSteps<Step extends WizardStep>(steps: 
   return steps.map((step) => (ids.includes(step.process_id) ? { ...step, expressionPassed: false } : step));
 }
 
-/** The wizard that opens the explorer, if there is one: work orders have it, and so do machines and their places. */
+/** Returns the wizard that opens the explorer: for work orders, machines and their locations. */
 export async function explorerWizard(record: OfflineRecord): Promise<Wizard[]> {
   const objectName = record.attributes.type ?? "";
   if (objectName === packageName("Service_Order__c")) {

@@ -5,7 +5,7 @@ import { execQuery } from "../utils/query.ts";
 import { selectFrom } from "../utils/statements.ts";
 import { allIdsOf } from "../utils/sync-data/open-records.ts";
 
-/** The lines of a work order as they are stored. None where the technician may not see any. */
+/** The lines of a work order as they are stored. None if the technician may not see them. */
 export async function linesOfOrder(orderId: string): Promise<RecordData[]> {
   const table = packageName("Service_Order_Line__c");
   if (!getIdForTable(table)) return [];

@@ -1,4 +1,4 @@
-/** The machines that a work order is about, also those in fields of the org's own. */
+/** The machines that a work order is about, including those in the org's own fields. */
 import { packageName } from "#lib/utils";
 import { DataRecord, type FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
 import { type RecordData, storedPart } from "../utils/data/writing/column-values.ts";
@@ -7,13 +7,13 @@ import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import type { OfflineRecord } from "../utils.ts";
 import { linesOfOrder } from "./lines-of-order.ts";
 
-/** Whether there are any, as far as the order's page shows that. */
+/** Whether the order has any, as far as its page knows. */
 export function showsMachines(order: OfflineRecord): boolean {
   const lines = Object.values(order.details ?? {}).flatMap((section) => section.lines);
   return [order, ...lines].some((each) => each instanceof DataRecord && ownMachines(each).length > 0);
 }
 
-/** Those of the order itself, then those of its lines, each once. */
+/** The machines of the order itself, then those of its lines, each once. */
 export async function machinesOf(order: OfflineRecord): Promise<string[]> {
   const lines = await linesOfOrder(String(order["Id"]));
   const fields = lines.length > 0 ? (await shareDescribe(packageName("Service_Order_Line__c"))).fields : [];

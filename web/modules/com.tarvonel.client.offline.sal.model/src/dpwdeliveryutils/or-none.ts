@@ -1,7 +1,7 @@
 import { type Outcome, withFallback } from "#lib/utils";
 import { logger } from "../utils/query.ts";
 
-/** Goes on with an empty list where something can't be read. The reason stands in the log. */
+/** If something can't be read, logs the reason and goes on with an empty list. */
 export function orNone<Item>(reading: Outcome<Item[]>): Outcome<Item[]> {
   return withFallback(reading, (reason): Item[] => {
     logger().error(reason);

@@ -19,7 +19,7 @@ export function connectionLost(): StepFailure {
   return failure(translateWizard("IPAD018_TAG031", text), "INFO");
 }
 
-/** Who is signed in, as the org says. The container renews the session on the way if it must. */
+/** Asks the org who is signed in. The container renews the session on the way if necessary. */
 export async function askWhoIsSignedIn(): Promise<UserInfo> {
   const { data, status } = await Facade.createHTTPRequest().execute<UserInfo>({
     uri: `/services/apexrest/${KLOR.OrgNamespace}/klor/MobServiceIntf/getUserInfo`,

@@ -1,4 +1,4 @@
-/** Steps that go on in a page of their own: transactions and checklists. */
+/** Steps that open a page of their own: transactions and checklists. */
 import { getConsole } from "../utils/colleagues.ts";
 import { findProcessId } from "../utils/meta-data/processes.ts";
 import { processNotFound, tell } from "./step-failure.ts";
@@ -15,7 +15,7 @@ export async function openTransaction(step: TappedStep): Promise<void> {
   });
 }
 
-/** The checklists of the record, from which the technician chooses. */
+/** Shows the record's checklists for the technician to choose from. */
 export async function openChecklists(step: TappedStep): Promise<void> {
   const { recordId } = step.getRoot();
   getConsole()!.launchConsoleApp("dpxdelivery", { KLOR_recordId: recordId, KLOR_action: "CHECKLIST" });

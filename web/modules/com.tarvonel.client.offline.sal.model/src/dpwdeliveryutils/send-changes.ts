@@ -12,29 +12,29 @@ import { failure } from "./step-failure.ts";
 const NOT_SENT = "Your changes have not reached the server yet. Please try again after the next sync.";
 
 /**
- * Sends the org what was done with the record and its lines. Without it, a service there would bill the order as it was
- * before, and a page wouldn't find a new order. Fails if that can't be done. What a successful sync leaves behind, such
- * as a conflict, stops nobody.
+ * Sends the changes to the record and its lines to the org. Otherwise a service there would bill an outdated order, and
+ * a page wouldn't find a new one. Fails if they can't be sent. If the sync succeeds but leaves something behind, such as
+ * a conflict, the technician may go on.
  */
 export async function sendChanges(recordId: string): Promise<void> {
   if (await isWaiting(recordId)) await syncEnds(); // the running sync may be sending them
   let isSent = true;
   if (await isWaiting(recordId)) {
     await getConsole()?.getSyncImpl?.()?.performSync("AGGRESSIVE");
-    isSent = (await syncEnds()) || !(await isWaiting(recordId)); // what failed may have been something else
+    isSent = (await syncEnds()) || !(await isWaiting(recordId)); // a failed sync may have sent these changes all the same
   }
   if (!isSent || isLocalId(currentIdOf(recordId))) throw failure(translateWords(NOT_SENT), "INFO");
 }
 
 /**
- * Whether something of the record waits for a sync. Photos don't count, which are uploaded after a sync, perhaps for
- * minutes. Nor do changes that the technician still has to decide about: they stay where they are. New and deleted
+ * Whether changes to the record wait for a sync. Photos don't count: they are uploaded after a sync, which may take
+ * minutes. Nor do changes that the technician still has to decide about, since no sync sends them. New and deleted
  * records that the org has refused do count, since each sync tries them again.
  */
 async function isWaiting(recordId: string): Promise<boolean> {
-  await writeSyncRecords({}); // after that, saves that have begun are in the log
+  await writeSyncRecords({}); // also logs saves that have just begun
   const ids = allIdsOf(recordId);
-  // those that are saved on pages of their own are logged without their header
+  // lines saved on pages of their own are logged without their header
   const lines = await linesOfOrder(recordId);
   const changed = [...ids, ...lines.map(({ Id }) => Id!)];
   const query = "SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND coalesce(override_flag, '') = ''";

@@ -1,7 +1,7 @@
 import { translate, translateWizard } from "#toolkit/core/texts";
 import { getConsole } from "../utils/colleagues.ts";
 
-/** Why a step did not work, as message boxes take it. */
+/** Why a step failed, in the form that message boxes take. */
 export interface StepFailure {
   /** Markup. */
   text: string;
@@ -16,12 +16,12 @@ export function processNotFound(): StepFailure {
   return failure(translate("IPAD023_TAG006", "Process not found; check your configuration"));
 }
 
-/** A document needs a record that is known by an id. */
+/** For documents, which need a record that the server knows. */
 export function notSynced(): StepFailure {
   return failure(translateWizard("TAG0027", "You can not generate a document until this record has synced"));
 }
 
-/** For steps that nobody waits for. */
+/** Shows the failure of a step that no caller waits for. */
 export function tell({ text: message }: StepFailure): void {
   getConsole()?.getApplicationErrorHandler().notifyApplicationError({ message });
 }

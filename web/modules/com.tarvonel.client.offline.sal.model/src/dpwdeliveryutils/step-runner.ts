@@ -43,8 +43,8 @@ export class StepRunner extends BaseObject {
   }
 
   /**
-   * Steps that open a page tell the technician themselves what goes wrong, and are done at once. Those of the org's own end
-   * with the server's answer, or fail with what is to be shown: hand it to `showMessage`.
+   * Steps that open a page are done at once, and tell the technician themselves what goes wrong. The org's own steps end
+   * with the server's answer, or fail with an error for `showMessage`.
    */
   performAction(step: TappedStep): Outcome<unknown> {
     this.#logger.info(`Performing ${kindOf(step)} => ${step.getName()}`);
@@ -54,7 +54,7 @@ export class StepRunner extends BaseObject {
     return new Deferred<unknown>().resolve(undefined).promise();
   }
 
-  /** Calls back with the id by which pages know the process, or with nothing when the device doesn't have it. */
+  /** Tells the callback the id by which pages know the process, or nothing if the device doesn't have it. */
   __getRealProcessId(sfProcessId: string, callback: (process?: { inProcessId: string }) => void): void {
     void findProcessId(sfProcessId).then((inProcessId) => callback(inProcessId ? { inProcessId } : undefined));
   }
@@ -75,7 +75,7 @@ export class StepRunner extends BaseObject {
   }
 }
 
-/** As the log calls it. */
+/** The kind of step, as the log calls it. */
 function kindOf({ actionType }: TappedStep): string {
   if (actionType === "OUTPUT_DOCUMENT") return "OUTPUT_DOCUMENT action";
   if (actionType !== "EXTERNAL") return "DPX action";

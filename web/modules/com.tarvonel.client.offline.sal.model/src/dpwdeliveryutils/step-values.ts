@@ -1,4 +1,4 @@
-/** What a custom step hands over: fields of the record, fixed texts, and a few words that stand for something. */
+/** The values that a custom step passes on: fields of the record, fixed texts, and a few words that stand for a value. */
 import { packageName } from "#lib/utils";
 import type { Row } from "../tables.ts";
 import { getUserInfo } from "../utils/colleagues.ts";

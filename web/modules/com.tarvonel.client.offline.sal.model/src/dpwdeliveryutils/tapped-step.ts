@@ -10,7 +10,7 @@ export interface TappedStep {
   getRoot(): {
     recordId: string;
     record?: OfflineRecord;
-    /** Processes of documents that can be chosen when the step runs. */
+    /** The documents' processes from which the technician can choose when the step runs. */
     availableActions?: object[];
     getDeliveryEngine?(): { translate(tag: string): string };
   };

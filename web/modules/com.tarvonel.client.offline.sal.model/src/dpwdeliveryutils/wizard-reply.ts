@@ -2,7 +2,7 @@ import { packageFields } from "#lib/utils";
 import type { OfflineRecord } from "../utils.ts";
 import type { Wizard, WizardStep } from "./find-wizards.ts";
 
-/** What a record offers. Names of fields carry the org's namespace. */
+/** The wizards of a record. Field names include the org's namespace. */
 export interface WizardReply {
   DPWs: WizardEntry[];
   RecordId: string;

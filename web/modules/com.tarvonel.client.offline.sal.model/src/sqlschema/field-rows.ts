@@ -1,7 +1,7 @@
 import type { Row } from "../tables.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 
-/** The fields of a described object as rows of `SFObjectField`, numbered from the given number on. */
+/** The fields of a described object as rows of `SFObjectField`, numbered from the given number. */
 export function fieldRows(
   objectName: string,
   describe: ObjectDescribe | null,

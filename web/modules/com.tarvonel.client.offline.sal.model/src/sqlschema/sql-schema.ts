@@ -8,15 +8,16 @@ import { fixedSchemas, type ObjectFields, objectSchema, type TableSchema } from 
 export type Values = Record<string, unknown>;
 
 /**
- * The schemas of all local tables, and the statements by which a sync creates, fills and changes them. Each statement can
- * be made for another table of the same schema, such as the copy that a sync fills before it takes the table's place.
+ * The schemas of all local tables, and the statements by which a sync creates, fills and changes them. Each statement
+ * can be made for another table of the same schema, such as the copy that a sync fills before it takes the table's
+ * place.
  *
- * What a sync stores is text, and the empty text where there is no value.
+ * A sync stores every value as text, and a missing one as the empty text.
  */
 export class SQLSchema extends BaseObject {
   static readonly tables = fixedSchemas();
 
-  /** Adds the table of a CRM object, or replaces the describe that is known of it. */
+  /** Adds the table of a CRM object, or replaces its schema. */
   static addSObjectSchema(describe?: ObjectFields | null): void {
     if (describe) SQLSchema.tables[describe.name] = objectSchema(describe, KLOR.OrgNamespace);
   }
@@ -55,19 +56,19 @@ export class SQLSchema extends BaseObject {
     return `INSERT INTO ${target} (${columns.map(sqlName).join(",")}) VALUES ${rows.join(",")}`;
   }
 
-  /** Inserts the records whose ids a SELECT doesn't name. */
+  /** Inserts the records whose ids aren't among those that a SELECT returns. */
   static getInsertUnlessQuery(name: string, records: Values[], ids: string): Sql {
     const id = `column${insertedColumns(SQLSchema.getTableSchema(name)).indexOf("Id") + 1}`;
     const query = SQLSchema.getInsertQuery(name, records, true).replace(" VALUES ", " SELECT * FROM (VALUES ");
     return `${query}) WHERE ${id} NOT IN (${ids})`;
   }
 
-  /** As `getInsertQuery`, but replaces a row with the same key. */
+  /** Like `getInsertQuery`, but replaces a row with the same key. */
   static getInsertReplaceQuery(name: string, records: Values | Values[], isMany = false, table?: string): string {
     return SQLSchema.getInsertQuery(name, records, isMany, table).replace("INSERT", "INSERT OR REPLACE");
   }
 
-  /** Changes the rows of an id or of some values; without a condition the row that has the record's own `Id`. */
+  /** Changes the rows with an id or with some values; without a condition, the row with the record's own `Id`. */
   static getUpdateQuery(name: string, record: Values, condition?: string | Values | null, table?: string): Sql {
     const schema = SQLSchema.getTableSchema(name);
     const { Id, ...others } = record;
@@ -93,7 +94,7 @@ export class SQLSchema extends BaseObject {
     return `DROP TABLE IF EXISTS ${sqlName(table)}; ALTER TABLE ${sqlName(copy)} RENAME TO ${sqlName(table)}`;
   }
 
-  /** Fills each "{{name}}" of a query with the value of that name; a place without a value becomes empty. */
+  /** Fills each "{{name}}" of a query with the value of that name; a name without a value becomes the empty text. */
   static bindSQLParams(query: string, binds: Values = {}): string {
     const literals = Object.entries(binds).map(([name, value]) => [name, textLiteral(value)]);
     return KLOR.string.substitute(query, Object.fromEntries(literals));

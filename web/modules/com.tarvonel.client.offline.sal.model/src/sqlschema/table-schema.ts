@@ -4,7 +4,7 @@ export interface ColumnDefinition extends Column {
   not_null?: true;
 }
 
-/** What the sync engine knows of a local table. */
+/** What the sync engine knows about a local table. */
 export interface TableSchema {
   table: string;
   /** In the order in which the table is created. */
@@ -58,7 +58,7 @@ export function objectSchema({ name: table, fields }: ObjectFields, namespace: s
   return { table, fields: columns, indexes };
 }
 
-/** Whether a text can be the name of an object or a field. Any other text would change the statement it stands in. */
+/** Whether a text can be the name of an object or a field. Any other text could change the SQL statement. */
 function isPlainName(name: string): boolean {
   return /^\w+$/.test(name);
 }

@@ -66,7 +66,7 @@ export const configurationObjects = {
       ZAVAZ__Expression_Rule__c: string,
       ZAVAZ__Sequence__c: double,
       ZAVAZ__Field_Name__c: string,
-      /** Filled in criteria. */
+      /** Only criteria have these two. */
       ZAVAZ__Operator__c: string,
       ZAVAZ__Operand__c: string,
       ZAVAZ__Expression_Type__c: string,
@@ -75,7 +75,7 @@ export const configurationObjects = {
       ZAVAZ__Object_Name2__c: string,
       /** The object that a reference points to. */
       ZAVAZ__Object_Name__c: string,
-      /** The way to another owner; empty for the searched object. */
+      /** The reference field that leads to the owner, unless that is the searched object itself. */
       ZAVAZ__Lookup_Field_API_Name__c: string,
       ZAVAZ__Display_Type__c: string,
       ZAVAZ__Sort_Order__c: picklist,

@@ -8,7 +8,7 @@ const attributes = {
   ZAVAZ__SM_Attr_Type__c: string,
 };
 
-/** Customers, their people, and what stands where. */
+/** Customers, their contacts, and the machines at their locations. */
 export const customerObjects = {
   Account: object({ Phone: phone }),
 
@@ -76,7 +76,10 @@ export const customerObjects = {
     ZAVAZ__SM_Attr_Type_Template__c: string,
   }),
 
-  /** Tells which template a product gets: by the product, else by its line, else by its family. */
+  /**
+   * Tells which template a product gets. One for the product itself comes first, then one for its line, then one for its
+   * family.
+   */
   ZAVAZ__SM_Product_Attributes__c: object({
     ZAVAZ__SM_Attribute_Template_Id__c: reference("ZAVAZ__SM_Attributes_Template__c"),
     ZAVAZ__SM_Product__c: reference("Product2"),

@@ -2,7 +2,7 @@ import { flag, key, nullable, oneOf, table, text } from "./table.ts";
 
 const submitted = nullable(oneOf("true"));
 
-/** Files of records, finished documents and what is read about products. */
+/** Files of records, finished documents and documentation about products. */
 export const documentTables = {
   /** One row per file known to the device. */
   SFAttachments: table(
@@ -12,7 +12,7 @@ export const documentTables = {
       /** A record, or the document template whose text the file is. */
       parent_id: text,
       created_by_id: text,
-      /** With its ending, which tells images, videos and documents apart. */
+      /** With its extension, which tells images, videos and documents apart. */
       name: text,
       description: text,
       content_type: text,
@@ -60,7 +60,7 @@ export const documentTables = {
     attType: oneOf("Document", "Attachment"),
     attUrl: text,
     docType: oneOf("TROUBLESHOOTING_DOCUMENT", "TROUBLESHOOTING_PRODUCT_MANUAL"),
-    /** "true" when the file is on the server only. */
+    /** "true" if the file is only on the server. */
     online: flag,
     parentId: text,
   }),

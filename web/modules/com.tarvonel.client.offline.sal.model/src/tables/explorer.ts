@@ -11,16 +11,15 @@ const change = {
   /** "true" keeps the record from being uploaded. */
   Pending: flag,
   /**
-   * JSON with the names of the changed fields; for a new record, of those changed since it was made. Empty for all of
-   * them.
+   * JSON with the names of the changed fields; for a new record, only those changed since it was made. Empty means all
+   * fields.
    */
   Fields: text,
 };
 
 /**
- * The database that the explorer of machines has where it runs as a page of its own. Some of its tables share their
- * name with one of Ferrodesk's, but differ in their columns. Every table also has a column `RecordId` that numbers
- * rows.
+ * The database that the explorer of machines has if it runs as a page of its own. Some of its tables share their name
+ * with one of Ferrodesk's, but differ in their columns. Every table also has a column `RecordId` that numbers rows.
  */
 export const explorerTables = {
   ObjectDescribe: table("config", { ObjectName: key, DescribeResult: text }),

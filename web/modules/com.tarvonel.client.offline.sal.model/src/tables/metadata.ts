@@ -13,8 +13,8 @@ export const metadataTables = {
   }),
 
   /**
-   * The choices that each record type allows. An object has a row for every three record types, which have to be put
-   * together.
+   * The choices that each record type allows. An object has a row for every three record types, so its rows have to be
+   * put together.
    */
   SFObjectLayoutDescribe: table("config", { object_name: text, object_layout_describe: text }),
 
@@ -22,7 +22,7 @@ export const metadataTables = {
   SFObjectField: table(
     "config",
     {
-      /** Numbered anew by every rebuild, so not unique. */
+      /** Renumbered by every rebuild, so not unique. */
       local_id: integer,
       object_api_name: text,
       api_name: text,

@@ -46,7 +46,7 @@ const history = {
 };
 
 interface Extras<C extends Columns> {
-  /** "config" where the configuration download brings all rows. */
+  /** "config" if the configuration download brings all rows. */
   life?: Life;
   indexes?: readonly (keyof C & string)[];
 }

@@ -5,7 +5,7 @@ const contract = { ZAVAZ__Service_Contract__c: reference("ZAVAZ__Service_Contrac
 const labourRate = {
   ZAVAZ__Activity_Type__c: picklist,
   ZAVAZ__Activity__c: string,
-  /** Filled where the rate holds for one product only. */
+  /** Filled if the rate applies to one product only. */
   ZAVAZ__Activity_Product__c: string,
   ZAVAZ__Product__c: reference("Product2"),
   ZAVAZ__Product_Family__c: string,
@@ -15,7 +15,7 @@ const labourRate = {
   ZAVAZ__Regular_Rate__c: currency,
 };
 
-/** What work costs, and what a warranty or a contract covers of it. Where several rows fit, the first one counts. */
+/** What work costs, and what a warranty or a contract covers of it. If several rows apply, the first one counts. */
 export const priceObjects = {
   PricebookEntry: object(
     {
@@ -37,7 +37,7 @@ export const priceObjects = {
   ZAVAZ__Entitlement_History__c: object({
     ZAVAZ__Service_Order__c: reference("ZAVAZ__Service_Order__c"),
     ZAVAZ__Work_Detail__c: reference("ZAVAZ__Service_Order_Line__c"),
-    /** Wins over the contract. */
+    /** Takes precedence over the contract. */
     ZAVAZ__Warranty__c: reference("ZAVAZ__Warranty__c"),
     ...contract,
     ZAVAZ__Entitled_By_Service__c: reference("ZAVAZ__Service_Contract_Services__c"),

@@ -35,7 +35,7 @@ export const processTables = {
       /** The field of a line that holds the id of its header. */
       parent_column: fieldName,
       parent_object: text,
-      /** The expression that a record has to meet for this process; empty where every record may. */
+      /** The expression that a record has to meet for this process; empty if any record may. */
       expression_id: text,
       object_mapping_id: text,
       /** Applies before the object mapping. */
@@ -52,7 +52,7 @@ export const processTables = {
 
   SFPageLayout: table("config", { page_layout_id: key, page_data: text }),
 
-  /** Processes that are offered on the lines of another one. */
+  /** Processes that are offered on the lines of another process. */
   SFLinkedProcess: table("config", { source_header: text, source_detail: text, target_header: text }),
 
   SFObjectMappingComponent: table(
@@ -63,7 +63,7 @@ export const processTables = {
       target_field_name: text,
       /** Empty for a fixed value. */
       source_field_name: text,
-      /** Source fields for when the first one is empty. */
+      /** Further source fields, for when the one before is empty. */
       preference_2: text,
       preference_3: text,
       /** A text, or a word such as "Today" or "KLOR.CURRENTUSER". */

@@ -1,12 +1,12 @@
 /** What a sync does with a table. */
 export type Life =
-  /** The server configures it: an initial and a configuration sync replace it whole, also by no rows at all. */
+  /** The server configures it: an initial and a configuration sync replace all its rows, even if the server has none. */
   | "config"
   /** The device's own work, caches and names: an initial sync empties it, every other sync keeps it. */
   | "device"
   /** Created when it is missing and never rebuilt, so its columns must not change. */
   | "once"
-  /** A CRM object: an initial sync replaces it by what it downloads; later ones change single rows. */
+  /** A CRM object: an initial sync replaces its rows by those that it downloads; later ones change single rows. */
   | "object"
   /** No sync touches it. */
   | "never";
@@ -20,9 +20,9 @@ export interface Column<Value = unknown> {
   unique?: true;
   /** The field's type in the describe of its CRM object. */
   sftype?: string;
-  /** The objects that a reference may point to. The last one is where names are read. */
+  /** The objects that a reference may point to. Names are read from the last one. */
   referenceTo?: readonly string[];
-  /** What the application looks for there, as it spells it. */
+  /** Texts that the application looks for in this column, spelt as it spells them. */
   words?: readonly string[];
   /** Holds the name of a CRM object, or of a field of the row's object. */
   names?: "object" | "field";
@@ -41,7 +41,7 @@ export interface Table<C extends Columns = Columns> {
   columns: C;
   /** Columns that rows are often searched by; each has an index of its own. */
   indexes: readonly string[];
-  /** A CRM object, whose columns come from its describe. The ones listed here are those that the system knows of. */
+  /** A CRM object, whose columns come from its describe. Only those that the application knows are listed here. */
   isObject: boolean;
 }
 
@@ -63,17 +63,17 @@ export const fieldName: Column<string> = { type: "VARCHAR", names: "field" };
 export const integer: Column<number | ""> = { type: "INTEGER" };
 export const automatic: Column<number> = { type: "INTEGER", primary: true, auto: true };
 
-/** A text that is one of a few. */
+/** One of a few texts. */
 export function oneOf<Value extends string>(...words: Value[]): Column<Value> {
   return { type: "VARCHAR", words };
 }
 
-/** A text of which the application knows some. */
+/** Any text; the application itself knows the given ones. */
 export function textWith(...words: string[]): Column<string> {
   return { type: "VARCHAR", words };
 }
 
-/** A column whose emptiness is a real NULL, while elsewhere the empty text stands for no value. */
+/** A column that is NULL when empty, while others hold the empty text. */
 export function nullable<Value>(column: Column<Value>): Column<Value | null> {
   return { ...column };
 }

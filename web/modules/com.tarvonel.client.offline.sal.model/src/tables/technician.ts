@@ -7,8 +7,8 @@ const change = {
   /** When the first change was made. The explorer writes another form: never compare it as text. */
   modified_at: text,
   /**
-   * JSON of field and value, with `Id`; empty for none. An "update" without them means the whole record. Among the old values may
-   * stand which fields were "counted".
+   * JSON of values by field, with `Id`; empty for none. An "update" without values means the whole record. The old
+   * values may also name the fields that were "counted".
    */
   old_values: text,
   new_values: text,
@@ -23,7 +23,7 @@ export const technicianTables = {
     /** The header of a line, the owner of a document; empty for masters. */
     parent_id: text,
     ...change,
-    /** Whether a new record or a change has been on its way to the server, which may have taken it. */
+    /** Whether the new record or the change has been sent to the server, which may have accepted it. */
     sent: flag,
     /** These two are filled by the embedded explorer only. */
     objectName: text,
@@ -36,7 +36,7 @@ export const technicianTables = {
     parent_id: text,
     ...change,
     object_name: nullable(text),
-    /** "client", which is the technician: nothing else is noted here. */
+    /** Always "client": only the technician's changes are noted here. */
     change_type: oneOf("client", "server"),
   }),
 
@@ -49,14 +49,14 @@ export const technicianTables = {
     Pending: flag,
   }),
 
-  /** Records that have been written while their row in the change log is still to come. */
+  /** Records that have been written, but are not in the change log yet. */
   ClientWriteIntent: table("device", {
     local_id: automatic,
     Id: text,
     object_name: text,
     parent_id: text,
     operation: oneOf("insert", "update", "delete"),
-    /** JSON of the written columns as they were before, in lists of objects; empty for an insert. */
+    /** JSON of the earlier values of the written columns, as lists of objects; empty for an insert. */
     before: text,
   }),
 
@@ -86,7 +86,7 @@ export const technicianTables = {
     sfdc_Id: text,
   }),
 
-  /** Web-service calls that belong to saves and wait for the next data sync. One save may log several. */
+  /** Web-service calls that belong to saves, and are made by the next data sync. One save may log several. */
   DpxWebServiceActionsLog: table("device", {
     Id: text,
     record_type: oneOf("master"),
@@ -99,7 +99,7 @@ export const technicianTables = {
     /** "Class.method" */
     method_name: text,
     call_type: oneOf("WEBSERVICE"),
-    /** "successive" waits until the sync that was running has ended. About "refused" the technician decides. */
+    /** "successive" waits for the end of the sync that was running. "refused" waits for the technician's decision. */
     sync_type: oneOf("", "successive", "refused"),
   }),
 

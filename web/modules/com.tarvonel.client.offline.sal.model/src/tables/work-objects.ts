@@ -16,7 +16,7 @@ import {
 
 /** Deadlines by which a customer must be helped, and the times at which that was done. */
 const serviceLevel = {
-  /** Filled where such deadlines hold. */
+  /** Filled if there are such deadlines. */
   ZAVAZ__SLA_Terms__c: string,
   ZAVAZ__Resolution_Customer_By__c: datetime,
   ZAVAZ__Resolution_Internal_By__c: datetime,

@@ -6,7 +6,7 @@ interface Section {
   records: SavedRecord[];
 }
 
-/** The records that a code snippet has handed back for a section, each with what it was before. */
+/** The records that a code snippet has returned for a section, each with its earlier version. */
 export interface AnsweredSection {
   objName: string;
   records: { record: SavedRecord; before?: SavedRecord }[];

@@ -8,8 +8,8 @@ import type { Pair, SaveRequest } from "./save-request.ts";
 const STORED_TIME = /^\d{4}-\d\d-\d\d( \d\d:\d\d(:\d\d)?)?$/;
 
 /**
- * Code snippets calculate with the technician's own clock, while records hold GMT. Turns the times of a request into
- * the device's time, and answers a function that turns those of the snippet's answer back.
+ * Code snippets calculate with the technician's own clock, while records hold GMT. Converts the times of a request to
+ * the device's time, and returns a function that converts those in the snippet's answer back.
  */
 export async function readByDeviceClock(request: SaveRequest): Promise<(answer: SaveRequest) => void> {
   const names = await timeFieldsOf(request);
@@ -25,7 +25,7 @@ export async function readByDeviceClock(request: SaveRequest): Promise<(answer: 
   });
   return (answer) =>
     changeTimes(answer, names, (time, place) => {
-      if (!isStored(time)) return storedTime(time); // a time that the script language has written names its own zone
+      if (!isStored(time)) return storedTime(time); // a time written by the script language contains its own time zone
       const known = stored.get(`${place} ${time}`);
       return known ?? DatetimeUtil.getFormattedUTCDatetime(DatetimeUtil.parseDate(time), format);
     });

@@ -7,9 +7,9 @@ import { storedDay, storedPair } from "./pairs.ts";
 import type { Pair, SaveRequest } from "./save-request.ts";
 
 /**
- * Brings the values that a code snippet has answered into the form that their fields take. Where a field can't take a
- * value at all, the earlier one stays: no page could be saved with the new one, and the field need not be on the page.
- * A record that the org lets nobody change here keeps all its values.
+ * Brings the values from a code snippet into the form that their fields take. If a field can't take a value at all, it
+ * keeps the earlier one: no page could be saved with the new one, and the technician may not even see the field. A
+ * record that the org lets nobody change here keeps all its values.
  */
 export async function fitToFields(request: SaveRequest, answer: SaveRequest): Promise<void> {
   for (const { objName, records } of answeredSections(request, answer)) {

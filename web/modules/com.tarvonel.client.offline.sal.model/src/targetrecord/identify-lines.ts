@@ -5,7 +5,7 @@ import type { Pair, SavedRecord, SaveRequest } from "./save-request.ts";
 
 /**
  * A page tells its lines apart by their ids, and copied lines by their sources. Gives ids to lines that a code snippet
- * has added, out of nothing or out of others, where the page would mistake them for another line.
+ * has added or copied, if the page would otherwise mistake them for other lines.
  */
 export function identifyLines(request: SaveRequest, answer: SaveRequest): void {
   const [_header, ...sections] = answeredSections(request, answer);

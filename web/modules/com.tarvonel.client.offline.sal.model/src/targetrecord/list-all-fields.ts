@@ -1,12 +1,12 @@
 import { shareFields } from "../utils/meta-data/describes.ts";
 import type { SaveRequest } from "./save-request.ts";
 
-/** Listed without a value, these would look to a snippet as if they were known. */
+/** If they were listed without a value, snippets would take them for known. */
 const ONLY_WITH_VALUE = ["Id", "RecordTypeId"];
 
 /**
- * A new line holds only what was filled in, but code snippets can write only to the fields that they find: the line's
- * price would count for the order, and stand nowhere in the line. Adds the other fields without a value.
+ * Adds the fields that have no value. A new line holds only what was filled in, but code snippets can write only to
+ * fields that they find: the line's price would count towards the order's, but the line itself wouldn't show it.
  */
 export async function listAllFields({ detailRecords }: SaveRequest): Promise<void> {
   for (const { objName, records } of detailRecords) {

@@ -6,7 +6,7 @@ import type { Pair, SavedRecord, SaveRequest } from "./save-request.ts";
 
 /**
  * Code snippets make a field refer to another record by its id alone, and leave the name of the earlier one beside it.
- * Puts the right names into a snippet's answer. A record whose name nobody knows here is shown by its id.
+ * Puts the right names into a snippet's answer. A record whose name the device doesn't know is shown by its id.
  */
 export async function nameNewReferences(request: SaveRequest, answer: SaveRequest): Promise<void> {
   await Promise.all(answeredSections(request, answer).map(nameIn));
@@ -23,8 +23,8 @@ async function nameIn({ objName, records }: AnsweredSection): Promise<void> {
 }
 
 /**
- * The references that have a new value without a text of its own, or have lost their text. Some snippets write the id
- * in place of the text.
+ * The references with a new value but no new text, or whose text is missing. Some snippets write the id in place of the
+ * text.
  */
 function changedPairs({ targetRecordAsKeyValue }: SavedRecord, before?: SavedRecord): Pair[] {
   const earlier = new Map(before?.targetRecordAsKeyValue.map((pair) => [pair.key, pair]));

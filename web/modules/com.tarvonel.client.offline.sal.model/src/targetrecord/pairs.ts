@@ -6,11 +6,11 @@ import type { Pair } from "./save-request.ts";
 /** Matches only a whole value, since a text may begin with a time. */
 const ISO_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d(:\d\d(\.\d+)?)?(Z|[+-]\d\d:?\d\d)?$/;
 
-/** The fields of a record, and what its page has added, such as the answers of a checklist. */
+/** The fields of a record, and values that its page has added, such as the answers of a checklist. */
 export function pairsOf(record: TransactionRecord): Pair[] {
   return fieldsOf(record).flatMap((key): Pair[] => {
     const value = record[key];
-    // a grid leaves the chosen record beside the field
+    // a grid keeps the chosen record in a property beside the field
     const chosen = record[`${key}__key`] as WrappedValue["fieldvalue"] | undefined;
     const wrapped = chosen || (value as Partial<WrappedValue> | null | undefined)?.fieldvalue;
     if (wrapped) return [{ key, value: stored(wrapped.key), value1: wrapped.value }];
@@ -27,7 +27,7 @@ function fieldsOf(record: TransactionRecord): string[] {
   return [...names].filter((name) => !/^_|__key$/.test(name) && !/^(attributes|sourceRecordI[dD])$/.test(name));
 }
 
-/** Turns a value that a snippet has answered into its stored form. Snippets also answer times as `Date` objects. */
+/** Turns a value from a snippet into its stored form. Snippets may return times as `Date` objects. */
 export function storedPair({ key, value, value1 }: Pair): Pair {
   return { key, value: stored(value), value1: stored(value1) };
 }
@@ -37,7 +37,7 @@ function stored(value: unknown): unknown {
   return value instanceof Date ? storedTime(value) : value;
 }
 
-/** Pricing and the database know times in their stored form only. */
+/** Pricing and the database understand only the stored form of times. */
 export function storedTime(value: unknown): unknown {
   return isTime(value) ? DatetimeUtil.getFormattedUTCDatetime(value, DatetimeUtil.getSaveFormat("dateTime")) : value;
 }

@@ -16,7 +16,7 @@ export interface HeaderSection {
 }
 
 export interface DetailSection {
-  /** The id of the section's layout, twice. */
+  /** Both are the id of the section's layout. */
   aliasName: string;
   pageLayoutId: string;
   objName: string;
@@ -33,7 +33,7 @@ export interface SavedRecord {
   targetRecordAsKeyValue: Pair[];
 }
 
-/** A field with its stored value. `value1` is what is shown, where that differs. */
+/** A field with its stored value. `value1` is the shown text, if it differs. */
 export interface Pair {
   key: string;
   value?: unknown;

@@ -1,7 +1,7 @@
 import { answeredSections } from "./answered-sections.ts";
 import type { Pair, SavedRecord, SaveRequest } from "./save-request.ts";
 
-/** Sections may overlap: what a code snippet has changed in a line of one of them changes in all. */
+/** Sections may overlap: copies a code snippet's changes to a line into all sections that show it. */
 export function shareChanges(request: SaveRequest, answer: SaveRequest): void {
   const records = answeredSections(request, answer).flatMap((section) => section.records);
   const changes = new Map<string | undefined, Pair[]>();
@@ -9,7 +9,7 @@ export function shareChanges(request: SaveRequest, answer: SaveRequest): void {
     const id = record.targetRecordId;
     if (id) changes.set(id, [...(changes.get(id) ?? []), ...changedPairs(record, before)]);
   }
-  // of two pairs for a field the last one counts
+  // if a field has two pairs, the last one counts
   for (const { record } of records) {
     const shared = changes.get(record.targetRecordId) ?? [];
     record.targetRecordAsKeyValue.push(...shared.map((pair) => ({ ...pair })));

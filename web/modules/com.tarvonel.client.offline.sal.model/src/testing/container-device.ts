@@ -30,14 +30,14 @@ export class ContainerDevice {
   static #current: ContainerDevice;
 
   isConnected = true;
-  /** After so many requests the power goes, and nothing reaches the disk or the server any more. */
+  /** After this many requests the power fails, and nothing reaches the disk or the server any more. */
   requestsLeft = Number.POSITIVE_INFINITY;
-  /** After so many requests a single one fails. */
+  /** After this many requests, a single one fails. */
   requestsBeforeFailure = Number.POSITIVE_INFINITY;
   /** Commands that contain this text fail. */
   refused?: string;
   readonly files = new DeviceFiles();
-  /** What the device says of itself, by type of request. */
+  /** What the device says about itself, by type of request. */
   readonly answers: Record<string, unknown>;
   readonly #folder = mkdtempSync(join(tmpdir(), "device-"));
   #database = this.#openDatabase();
@@ -61,7 +61,7 @@ export class ContainerDevice {
     KLOR.Package("com.tarvonel.client.nativeservice").Class("Client", client);
   }
 
-  /** Changes what is stored, as somebody else would: nobody may go on with what they have read before. */
+  /** Changes the database as somebody else would, so the page's caches are cleared. */
   run(statement: string): void {
     resetAllJSCaches();
     this.#database.run([{ text: statement }], true);
@@ -77,7 +77,7 @@ export class ContainerDevice {
     return readFileSync(join(this.#folder, "klor.db"));
   }
 
-  /** Takes over what another device had stored. */
+  /** Replaces the database by that of another device. */
   takeOver(copy: Buffer): void {
     resetAllJSCaches();
     this.#database.close();
@@ -100,14 +100,17 @@ export class ContainerDevice {
     rmSync(this.#folder, { recursive: true });
   }
 
-  /** Cuts the power in the middle of something. What the page has begun comes to its end before another page begins. */
+  /**
+   * Cuts the power in the middle of something. Waits until the page's unfinished work has come to its end, so that
+   * another page can begin.
+   */
   async losePower(): Promise<void> {
     this.endPage();
     await this.comeToRest();
   }
 
   /**
-   * Waits until the page has nothing under way. All pages of a test share one device, and work of one page must not
+   * Waits until the page has no work under way. All pages of a test share one device, and work of one page must not
    * reach the database of the next.
    */
   async comeToRest(): Promise<void> {
@@ -142,11 +145,11 @@ export class ContainerDevice {
   async #execute({ type, parameters = {}, callback }: Command): Promise<void> {
     this.#requests++;
     const answer = (response: object) => {
-      this.#underWay++; // whoever waits for the answer goes on as soon as it is there
+      this.#underWay++; // code that waits for the answer goes on as soon as it is there
       setImmediate(() => {
         this.#underWay--;
         if (this.requestsLeft <= 0 && ["HTTP", "CONNECTIVITY"].includes(type)) return; // syncs would try again and again
-        // a page without power is gone; in a test it goes on, and must not wait for ever
+        // a real page is gone without power; in a test it goes on, and must not wait for ever
         const heard = this.requestsLeft > 0 ? response : { success: false, data: "The power is gone" };
         callback?.handler.call(callback.context, { headers: {}, parameters, ...heard });
       });

@@ -12,7 +12,7 @@ export class DeviceFiles extends Map<string, string> {
   /** The file that the technician picks when the device asks for one. Without it, they pick none. */
   picked?: { name: string; content: string };
 
-  /** Does what a request for files asks, and answers its data. */
+  /** Carries out a file request, and returns the data of the answer. */
   serve({ operation, file = "", targetPath, targetFile, data = "", isBase64Encoded }: FileCommand): unknown {
     if (operation === "WRITE") this.set(file, isBase64Encoded ? atob(data) : data);
     if (operation === "SELECT") return [this.#pick(targetPath!)];
@@ -26,7 +26,7 @@ export class DeviceFiles extends Map<string, string> {
     return operation === "INFO" ? { FilePath: file, FileSizeInBytes: content.length } : "true";
   }
 
-  /** Stores the markup as a "PDF", and answers its path. */
+  /** Stores the markup as a "PDF", and returns its path. */
   print({ htmlContent }: { htmlContent: string }): string {
     this.set("Prepared/report.pdf", htmlContent);
     return "Prepared/report.pdf";

@@ -20,13 +20,12 @@ import { emptyDevice } from "./empty-device.ts";
  * application's own requests. The technician is called Ann.
  */
 export class TestDevice {
-  /** What a running sync would change. */
   isSyncRunning = false;
   /** How often a save has asked for an upload. */
   uploadsAsked = 0;
-  /** After so many requests the power goes, and nothing reaches the disk any more. */
+  /** After this many requests the power fails, and nothing reaches the disk any more. */
   requestsLeft = Number.POSITIVE_INFINITY;
-  /** After so many requests a single one fails. */
+  /** After this many requests, a single one fails. */
   requestsBeforeFailure = Number.POSITIVE_INFINITY;
   /** Commands that contain this text fail. */
   refused?: string;
@@ -59,7 +58,7 @@ export class TestDevice {
     await new SetupTableIdPrefixExtension().perform();
   }
 
-  /** Changes what is stored, as a sync would: nobody may go on with what they have read before. */
+  /** Changes the database as a sync would, so the page's caches are cleared. */
   run(statement: string): void {
     resetAllJSCaches();
     this.#database.run([{ text: statement }], true);

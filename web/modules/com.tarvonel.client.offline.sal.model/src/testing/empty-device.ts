@@ -16,7 +16,7 @@ const OBJECTS = {
   a2S: "ZAVAZ__Code_Snippet__c",
 };
 
-/** The statements that create it. */
+/** Returns the statements that create it. */
 export function emptyDevice(): string[] {
   KLOR.OrgNamespace = "ZAVAZ";
   const describes = Object.entries(OBJECTS).map(([prefix, name]) => describeOf(name, prefix));
@@ -34,7 +34,7 @@ export function emptyDevice(): string[] {
   ];
 }
 
-/** What the server would say of an object that the catalogue knows. */
+/** The describe that the server would send for an object of the catalogue. */
 function describeOf(name: string, keyPrefix: string) {
   const fields = Object.entries(findTable(name)!.columns).map(([field, { sftype = "id", referenceTo = [] }]) => ({
     name: field,
