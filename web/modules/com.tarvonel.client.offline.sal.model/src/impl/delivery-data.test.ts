@@ -97,7 +97,7 @@ it("hands a transaction to a code snippet and takes it back", () => {
 
   const { targetRecordAsKeyValue: pairs } = request.headerRecord.records[0]!;
   pairs[1]!.value = "Oslo";
-  pairs.push({ key: "Id", value: "a0L1" }); // a snippet has copied all that a line holds
+  pairs.push({ key: "Id", value: "a0L1" }); // a snippet has copied all fields of a line
   let updates = 0;
   data.bind("MODEL_UPDATED", () => void updates++);
   data.copyFromTargetRecord(request);

@@ -227,7 +227,7 @@ function complete({ sobjectinfo, bubbleInfo, sourceRecordID }: PageDataSet): Tra
   }
   const source = sourceRecordID || record.sourceRecordId;
   if (source && typeof source === "string") record.sourceRecordID = record.sourceRecordId = source;
-  if (record.Id && typeof record.Id === "object") delete record.Id; // how an empty element of XML arrives
+  if (record.Id && typeof record.Id === "object") delete record.Id; // an empty XML element arrives as an object
   return record;
 }
 

@@ -59,7 +59,7 @@ describe("opening a record", () => {
 
 it("shows a reference by the column that its lookup names, and what isn't here as it was", async () => {
   device.fill("SFRecordName", [{ Id: "001000000000001AAA", Name: "Acme" }]);
-  KLOR.OrgNamespace = "ACME"; // as layouts name their fields in such an org
+  KLOR.OrgNamespace = "ACME"; // the prefix of this org's fields in layouts
   const detail = {
     ACME__Named_Search__r: { ACME__Default_Lookup_Column__c: "ZAVAZ__Company__c" },
     ACME__Related_Object_Name__c: ORDER,

@@ -35,7 +35,7 @@ export class ServiceRequestError extends Error {
  * stored scripts carry it.
  */
 export function readJsonWithLineBreaks(text: string): unknown {
-  const hasLineBreaks = text.includes("\n") || text.includes("\r"); // one search for both takes forty times as long
+  const hasLineBreaks = text.includes("\n") || text.includes("\r"); // a single search for both takes forty times as long
   const escaped = hasLineBreaks ? text.replace(/[\r\n]+/g, "&#10;") : text;
   const read = KLOR.toObject(escaped);
   return read === escaped ? text : read;

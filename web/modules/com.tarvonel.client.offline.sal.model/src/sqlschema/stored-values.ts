@@ -18,7 +18,7 @@ export function toStoredValues<Records extends Values | Values[]>(objectName: st
     for (const name of booleans) {
       if (name in record) record[name] = String(Boolean(record[name]) && record[name] !== "false");
     }
-    for (const name of numbers) if (record[name] === 0) record[name] = "0"; // an INSERT takes the bare number for nothing
+    for (const name of numbers) if (record[name] === 0) record[name] = "0"; // an INSERT takes the number 0 for no value
   }
   return records;
 }

@@ -44,7 +44,7 @@ function describeOf(name: string, keyPrefix: string) {
     relationshipName: sftype === "reference" ? field.replace(/Id$/, "").replace(/__c$/, "__r") : null,
     nameField: field === "Name",
   }));
-  const master = { recordTypeId: "012000000000000AAA", name: "Principal" }; // as French technicians get it
+  const master = { recordTypeId: "012000000000000AAA", name: "Principal" }; // the name that French technicians see
   const recordTypeInfos = [{ ...master, defaultRecordTypeMapping: true }];
   return { name, label: name, keyPrefix, fields, recordTypeInfos };
 }

@@ -1,8 +1,8 @@
 import type { Sql } from "#lib/utils/sql-literal";
 
 /**
- * The order in which screens show names, also for statements that take the first of many. The database itself puts "Öl" and
- * "Čerpadlo" behind "Zange", where they would be cut off.
+ * The alphabetical order of names on screens, also for statements that read only the first rows. The database itself
+ * would sort "Öl" and "Čerpadlo" after "Zange", where they would be cut off.
  */
 const alphabet = new Intl.Collator();
 
@@ -13,9 +13,8 @@ const FURTHER = lettersFrom("Ā", "ž").map(plainFor).join("");
 export const compareNames = alphabet.compare;
 
 /**
- * The SQL to sort a column by. Names without such letters cost next to nothing, also those in other scripts. Each
- * letter that may stand anywhere in a name costs time, so letters from beyond Western Europe count only at the
- * beginning.
+ * The SQL by which to sort a column. Only names with accented letters are slow to sort. Every letter that is replaced
+ * throughout a name costs time, so letters from beyond Western Europe are only replaced at its beginning.
  */
 export function inAlphabet(column: string): Sql {
   const place = `unicode(${column}) - ${"Ā".charCodeAt(0) - 1}`;
@@ -29,7 +28,7 @@ function withoutMarks(text: string): Sql {
   return marked.reduce((changed, [letter, plain]) => `replace(${changed}, '${letter}', '${plain}')`, text);
 }
 
-/** The plain letter beside which another letter is sorted. A Swedish "ö" comes after the "z", and has none. */
+/** The plain letter beside which another letter is sorted. A Swedish "ö" comes after "z", so it has none. */
 function plainFor(letter: string): string {
   if (alphabet.compare(`${letter}a`, "zb") > 0) return letter;
   return PLAIN.findLast((plain) => alphabet.compare(plain, letter) <= 0) ?? letter;

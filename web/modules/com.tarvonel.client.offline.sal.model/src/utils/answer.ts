@@ -1,6 +1,9 @@
 import { Deferred, type Outcome } from "#lib/utils";
 
-/** Tells callbacks how asynchronous work has ended, and whoever awaits it. A failure is a text that says why. */
+/**
+ * Passes the outcome of asynchronous work to the callbacks, and to code that awaits it. A failure becomes a text with
+ * the reason.
+ */
 export function answer<Result>(
   work: PromiseLike<Result>,
   onSuccess?: (result: Result) => void,

@@ -1,4 +1,4 @@
-/** So many records go into one statement. */
+/** The number of records in one statement. */
 const BATCH = 100;
 
 export function batchesOf<Item>(items: readonly Item[], size = BATCH): Item[][] {

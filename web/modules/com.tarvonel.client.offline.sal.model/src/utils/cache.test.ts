@@ -8,7 +8,7 @@ import { Draft } from "./draft.ts";
 
 let device: TestDevice;
 
-/** Runs syncs in name only. */
+/** Only pretends to run syncs. */
 const syncManager = Object.assign(new EventDispatcher(), { type: "", getSyncType: () => syncManager.type });
 
 beforeEach(async () => {

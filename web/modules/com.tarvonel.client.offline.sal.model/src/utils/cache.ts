@@ -6,14 +6,14 @@ import * as table from "./cache/table-cache.ts";
 
 /** Three caches. They differ in how long they keep a value, and how fast it is read. */
 export class Cache extends BaseObject {
-  /** In memory, by the name of a cache: gone with the page, and after a new configuration. */
+  /** Named caches in memory. They last as long as the page, or until a new configuration arrives. */
   static readonly registerJSCache = memory.registerJSCache;
   static readonly readFromJSCache = memory.readFromJSCache;
   static readonly writeToJSCache = memory.writeToJSCache;
   static readonly removeFromJSCache = memory.removeFromJSCache;
   static readonly resetAllJSCaches = memory.resetAllJSCaches;
 
-  /** In the database. A key that begins "PURGE_ON_CONFIG_SYNC." goes when a new configuration has come. */
+  /** In the database. A key that begins "PURGE_ON_CONFIG_SYNC." is deleted when a new configuration arrives. */
   static readonly writeToDBCache = table.writeToDBCache;
   static readonly writeObjectToDBCache = table.writeObjectToDBCache;
   static readonly readFromDBCache = table.readFromDBCache;

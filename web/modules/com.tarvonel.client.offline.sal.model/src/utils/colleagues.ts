@@ -1,6 +1,6 @@
 /**
  * The console and the sync manager, as far as the data layer needs them. Both are built on this layer, so it looks for
- * them at run time, and does without them where a page has none.
+ * them at run time, and does without them if a page has none.
  */
 import type { AbstractApplication } from "#lib/api";
 import { KLOR } from "#lib/utils";
@@ -11,7 +11,7 @@ export interface Console extends AbstractApplication {
   getSyncImpl?(): Synchronizer | undefined;
   getRoot?(): { hideLoading?(): void } | undefined;
   launchConsoleApp(appId: string, options: LaunchOptions): void;
-  /** Answers nothing where the device doesn't have the application. */
+  /** Returns nothing if the device doesn't have the application. */
   getAppConfig(appId: string): object | undefined;
   findConsoleAppByWindowId(windowId: string): { __opener?: unknown } | undefined;
   showConsoleApp(windowId: string): void;
@@ -19,7 +19,7 @@ export interface Console extends AbstractApplication {
   getApplicationErrorHandler(): { notifyApplicationError(error: { message: string }): void };
 }
 
-/** What the console opens an application with. */
+/** The parameters with which the console opens an application. */
 export interface LaunchOptions {
   KLOR_processId?: string;
   KLOR_recordId?: string;
@@ -38,19 +38,19 @@ export interface Message {
   buttons?: (string | { text: string; itemId: string })[];
   /** Called with the button that was pressed. */
   handler?(buttonId: string): void;
-  /** Calls the handler, with an empty id, also when the back key has closed the message. */
+  /** Also calls the handler, with an empty id, if the back key closes the message. */
   backAnswers?: true;
 }
 
 export interface Synchronizer {
-  /** Whether a sync is running, so that changes wait for the one after it. */
+  /** Whether a sync is running, so that changes have to wait for the next one. */
   isSuccessiveSyncEnabled(): boolean;
-  /** Call one before a save is written, and the other after it: then the save may go to the server at once. */
+  /** Call this before a save is written and `onSaveCompleted` after it, so that the save may be sent at once. */
   onSaveStarted(): void;
   onSaveCompleted(): void;
-  /** Sends what was saved right away, where the org wants that. */
+  /** Sends saved changes at once, if the org wants that. */
   performAggressiveSync(): void;
-  /** Syncs also where the org doesn't want that after every save, and watches the connection meanwhile. */
+  /** Syncs even if the org doesn't want a sync after every save, and watches the connection meanwhile. */
   performSync(type: "AGGRESSIVE", scheduleInfo?: undefined, state?: { BRINGS_PRICES: true }): unknown;
 }
 

@@ -136,7 +136,7 @@ describe("a save", () => {
       device.run("UPDATE Account SET Phone = '555'");
       await SyncData.writeSyncRecords({ updateRecords: [change!] });
     }
-    await SyncData.writeSyncRecords({}); // after whatever is still being written down
+    await SyncData.writeSyncRecords({}); // waits until all changes are logged
     expect(log().map(({ new_values }) => JSON.parse(String(new_values)))).toEqual([
       { Id: KNOWN_ORDER, ZAVAZ__State__c: "y" },
     ]);

@@ -1,6 +1,6 @@
 /**
- * Reads and writes records of the local database. `data/reading` and `data/writing` do it, `data/mapping` fills records as the office
- * has configured it, and `data/fields` knows the fields that mean more than their type says.
+ * Reads and writes records of the local database. `data/reading` and `data/writing` do the work, `data/mapping` fills
+ * records as the office has configured it, and `data/fields` handles fields that need more than their type says.
  */
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
@@ -46,7 +46,7 @@ export class Data extends BaseObject {
   static readonly getFieldValue = getFieldValue;
   static readonly updateExternalLocalRecords = updateExternalLocalRecords;
 
-  /** Writes changes down for the next data sync. */
+  /** Logs changes for the next data sync. */
   static writeSyncRecords(
     insertRecords?: Change[] | null,
     updateRecords?: Change[] | null,

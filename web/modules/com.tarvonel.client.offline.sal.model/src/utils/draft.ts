@@ -5,16 +5,16 @@ import { Cache } from "./cache.ts";
 import { logger, readOrRetry } from "./query.ts";
 import { deleteFrom } from "./statements.ts";
 
-/** A draft is stored when nobody has typed for so long, in milliseconds. */
+/** A draft is stored after a pause in typing of this many milliseconds. */
 const PAUSE = 300;
 
 /**
- * Somebody who dictates or types fast makes no pause, so a draft is stored after this time in any case. To do it more
+ * Somebody who dictates or types fast makes no pause, so a draft is stored after this time in any case. Storing it more
  * often would slow down large pages.
  */
 const LONGEST = 3000;
 
-/** Begins the keys under which drafts are stored. */
+/** The prefix of the keys under which drafts are stored. */
 export const DRAFT = "DRAFT.";
 
 /** The keys of all drafts that begin with this text. */
@@ -27,23 +27,20 @@ export async function keysOfDrafts(begin: string): Promise<string[]> {
   return rows.map(({ key }) => key.slice(DRAFT.length));
 }
 
-/**
- * A draft as it is stored. By its time a purge finds drafts that nobody has taken up again. Earlier versions have
- * stored none.
- */
+/** A draft as it is stored. A purge uses the time to find abandoned drafts. Drafts from earlier versions have none. */
 type Dated<Content> = Content & { writtenAt?: string };
 
-/** Input that isn't saved yet. It is still there after the device has gone off. */
+/** Input that isn't saved yet. It survives if the device goes off. */
 export class Draft<Content extends object> {
   /** The time of the draft that was read last. */
   writtenAt?: string;
   #waiting?: ReturnType<typeof setTimeout>;
-  /** When the oldest input was typed that isn't stored yet. */
+  /** When the oldest input that isn't stored yet was typed. */
   #since?: number;
 
   /**
-   * The key may change while somebody types, since new records get their ids from the server. An id stands between
-   * points, so that the sync finds it.
+   * The key may change while somebody types, since new records get their ids from the server. An id must stand between
+   * full stops, so that the sync finds it.
    */
   constructor(readonly keyOf: () => string) {}
 
@@ -60,7 +57,7 @@ export class Draft<Content extends object> {
     });
   }
 
-  /** Stores the content when typing pauses. Where `take` answers none, the stored draft stays. */
+  /** Stores the content when typing pauses. If `take` returns none, the stored draft stays. */
   write(take: () => Content | undefined): void {
     clearTimeout(this.#waiting);
     this.#since ??= Date.now();
@@ -79,7 +76,8 @@ export class Draft<Content extends object> {
   }
 
   /**
-   * The statement that deletes the draft. Run it in the transaction that saves the input: the power may go right after.
+   * The statement that deletes the draft. Run it in the transaction that saves the input: the power may fail right
+   * afterwards.
    */
   get forgetting(): string {
     return deleteFrom("ClientCache", { key: this.#key });

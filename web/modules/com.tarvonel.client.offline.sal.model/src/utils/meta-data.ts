@@ -8,7 +8,7 @@ export type { DescribedField, ObjectDescribe, RecordTypeInfo } from "./meta-data
 export type { Process, ProcessWithMappings } from "./meta-data/processes.ts";
 
 /**
- * What the device knows about objects and configured transactions. Everything but describes and processes is answered
+ * What the device knows about objects and configured transactions. Everything but describes and processes is available
  * without waiting.
  */
 export class MetaData extends BaseObject {

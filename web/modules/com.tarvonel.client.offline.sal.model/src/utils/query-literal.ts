@@ -1,6 +1,6 @@
 import { batchesOf } from "./batches.ts";
 
-/** So many ids fit into the address of a query. */
+/** The number of ids that fit into the address of a query. */
 const IDS = 200;
 
 /** A text in the CRM's query language. */
@@ -8,7 +8,7 @@ export function queryLiteral(text: string): string {
   return `'${text.replace(/[\\']/g, "\\$&")}'`;
 }
 
-/** The pattern with which LIKE finds a text anywhere. Every character of the text means itself. */
+/** The pattern with which LIKE finds a text anywhere. Every character of the text stands for itself. */
 export function containing(text: string): string {
   return `'%${text.replace(/[\\'%_]/g, "\\$&")}%'`;
 }

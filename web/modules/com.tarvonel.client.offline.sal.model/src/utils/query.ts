@@ -14,7 +14,7 @@ export interface Query<Row extends object = SqlRow> extends Statement {
   onError?(event: ServiceRequestEvent): void;
 }
 
-/** Runs SQL on the local database and answers with the rows of a SELECT, or fails with a text that says why. */
+/** Runs SQL on the local database, and returns the rows of a SELECT. A failure is a text with the reason. */
 export function execQuery<Row extends object = SqlRow>(query: Query<Row>): Outcome<Row[]> {
   const { onSuccess, onError, ...statement } = query;
   const outcome = new Deferred<Row[]>();
@@ -28,14 +28,14 @@ export function execQuery<Row extends object = SqlRow>(query: Query<Row>): Outco
   return outcome.promise();
 }
 
-/** For callers that would go on without what can't be read: a SELECT that fails is run a second time. */
+/** Runs a SELECT a second time if it fails. For callers that would otherwise go on without the data. */
 export function readOrRetry<Row extends object = SqlRow>(select: Query<Row>): Outcome<Row[]> {
   return execQuery({ ...select, onError: undefined }).then(undefined, () => execQuery(select));
 }
 
-/** Runs statements in one transaction, and answers the rows of the last one. */
+/** Runs statements in one transaction, and returns the rows of the last one. */
 export function runAsOne<Row extends object = SqlRow>(statements: string[], writesBefore?: number): Outcome<Row[]> {
-  // a list of statements answers its rows as text
+  // the rows from a list of statements arrive as text
   return execQuery({ queryArray: statements, doRollBack: true, writesBefore }).then(
     (rows: unknown) => readJsonWithLineBreaks(rows as string) as Row[],
   );

@@ -3,7 +3,7 @@ export const ANSWERS_NOTHING = /REQUEST_LIMIT_EXCEEDED|EXPIRED_PASSWORD/;
 
 /**
  * Whether somebody else was just saving the record, or one that depends on it. The org waits for them for some seconds
- * and then gives up. The next attempt succeeds, and nobody has to decide anything.
+ * and then gives up. The next attempt will succeed, so the technician doesn't have to decide anything.
  */
 export function isInUse(reason: unknown): boolean {
   return String(reason).includes("UNABLE_TO_LOCK_ROW");
@@ -17,7 +17,7 @@ interface Answer {
   recordsStatus?: object | null;
 }
 
-/** The org's reason, where an answer counts as a success but refuses the whole request. */
+/** The org's reason, if an answer arrives as a success but refuses the whole request. */
 export function refusalIn(answer: unknown): string | undefined {
   const { success, message, errors, recordsStatus } = (answer ?? {}) as Answer;
   if (success !== false || recordsStatus) return undefined;

@@ -18,10 +18,7 @@ interface Renamed {
   serverId: string;
 }
 
-/**
- * The statements that rename drafts. Where the technician has typed on under the new id meanwhile, that draft is the
- * newer one and stays.
- */
+/** The statements that rename drafts. If the technician has gone on typing under the new id, that draft is newer, and stays. */
 export function renamingDrafts(inserted: readonly Renamed[], drafts: readonly string[]): Sql[] {
   const serverIds = new Map(inserted.map(({ localId, serverId }) => [localId, serverId]));
   return drafts.flatMap((key) => {

@@ -15,7 +15,7 @@ export function insertInto<Table extends string>(table: Table, row: Values<Table
   return `INSERT INTO ${sqlName(table)} (${columns}) VALUES (${sqlLiteral(Object.values(row))})`;
 }
 
-/** Adds the row that the UPDATE before it in the same list did not find. */
+/** Inserts the row if the UPDATE before it in the same list has found none. */
 export function insertIfNotUpdated<Table extends string>(table: Table, row: Values<Table>): Sql {
   const columns = Object.keys(row).map(sqlName).join(", ");
   return `INSERT INTO ${sqlName(table)} (${columns}) SELECT ${sqlLiteral(Object.values(row))} WHERE changes() = 0`;

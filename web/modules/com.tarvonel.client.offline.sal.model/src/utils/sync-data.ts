@@ -14,7 +14,7 @@ export type { WebServiceData, WebServiceInfo } from "./sync-data/web-service-log
 
 type Callback = (reason?: unknown) => void;
 
-/** What the next data sync has to tell the server, and which records screens and sync are working on. */
+/** What the next data sync has to send to the server, and which records screens and sync are working on. */
 export class SyncData extends BaseObject {
   static insertRecord(change?: Change | null, callback?: Callback): void {
     if (change) writeSyncRecords({ insertRecords: [change], callback });

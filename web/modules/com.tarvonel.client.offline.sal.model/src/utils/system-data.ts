@@ -13,14 +13,14 @@ type Tag = Pick<Row<"MobileDeviceTags">, "tag_id" | "value" | "module_id">;
 export class SystemData extends BaseObject {
   static readonly getUserInfo = getUserInfo;
 
-  /** Answers with the translation service, which is empty before the first sync: screens then use their own texts. */
+  /** Passes on the translation service, which is empty before the first sync: screens then use their own texts. */
   static getDisplayTags(request: {
     onSuccess(translations: Translations): void;
     onError?(translations: Translations): void;
   }): void {
     const translations = getTranslations();
     if (!translations.isEmpty() || !isTableInDatabase("MobileDeviceTags")) return void request.onSuccess(translations);
-    // texts that nobody has translated yet are empty, and would leave buttons without a word
+    // missing translations are stored as empty texts, which would leave buttons blank
     readOrRetry<Tag>({ query: "SELECT tag_id, value, module_id FROM MobileDeviceTags WHERE value <> ''" })
       .done((tags) => {
         translations.setData(tags);

@@ -1,8 +1,7 @@
 /**
- * Comparisons of texts in any letter case. The database itself takes only "a" to "z" for the same as "A" to "Z"; a pattern
- * that holds other letters names both forms of each. Letters with marks are written in two ways that look the same: as one
- * character, or as a letter and its mark. Both are found. So are "Straße" and "Cœur" by those who write "Strasse" and "Coeur",
- * and the other way round.
+ * Comparisons of texts in any letter case. The database itself ignores the case of "a" to "z" only, so a pattern names
+ * both forms of any other letter. An accented letter can be stored in two ways that look the same: as one character, or
+ * as a letter and its accent. Both are found. "Strasse" and "Coeur" also find "Straße" and "Cœur", and vice versa.
  */
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { inLatinDigits } from "#toolkit/fields/number-format";
@@ -13,8 +12,8 @@ export function matchesPattern(column: string, pattern: string): Sql {
 }
 
 /**
- * The same for texts that technicians type. Many leave out accents, above all over capitals, where the office or their
- * tablet sets them: "evian" finds "Évian", and "Société" finds "SOCIETE". Tablets also write "O’Brien" for "O'Brien".
+ * The same for texts that technicians type. Many leave out accents, above all on capitals, that the office or their
+ * tablet writes: "evian" finds "Évian", and "Société" finds "SOCIETE". Tablets also write "O’Brien" for "O'Brien".
  * Configured texts are matched exactly instead, as on the server.
  */
 export function matchesTyped(column: string, pattern: string): Sql {
@@ -30,7 +29,7 @@ export function matchesTyped(column: string, pattern: string): Sql {
   const like = `${text} LIKE ${sqlLiteral(roughly)} ESCAPE '\\'`;
   const isForm = `${text} GLOB ${sqlLiteral(glob)}`;
   if (!isAscii(typed)) return `(${matches(text, typed)} OR ${like} AND ${isForm})`;
-  // most texts have no marks at all, and are spared the slow comparison
+  // most texts have no accents, and don't need the slow comparison
   const hasMarks = `length(CAST(${column} AS BLOB)) > length(${column})`;
   return `(${like} AND (${matches(text, typed)} OR ${hasMarks} AND ${isForm}))`;
 }
@@ -51,12 +50,12 @@ const JOINED_LETTERS = [
   ["Œ", "Oe"],
 ] as const;
 
-/** All that people may write for a letter, and for an apostrophe. */
+/** All the ways in which people may write a letter or an apostrophe. */
 function formsOfLetter(character: string): string | undefined {
   return FORMS.find((forms) => forms.includes(character));
 }
 
-/** Only the marks of western languages: each further letter that has some makes searches slower. */
+/** Only the accents of western languages, since each further letter makes searches slower. */
 const FORMS = ["aàáâãäå", "cç", "eèéêë", "iìíîï", "nñ", "oòóôõö", "uùúûü", "yýÿ"]
   .map((forms) => forms + forms.toUpperCase())
   .concat("'’‘´");
@@ -69,7 +68,7 @@ function matches(column: string, pattern: string): string {
   const globs = forms.map((form) => {
     return `${column} GLOB ${sqlLiteral(translate(form, (token, character) => WILDCARDS[token] ?? inAnyCase(character)))}`;
   });
-  return `(${like} AND (${globs.join(" OR ")}))`; // so that few texts need the slow look
+  return `(${like} AND (${globs.join(" OR ")}))`; // so that few texts need the slow GLOB
 }
 
 /** Protects "%" and "_" in a text, so that they stand for themselves. */
@@ -97,15 +96,14 @@ function isAscii(text: string): boolean {
 }
 
 /**
- * The ways in which a text may be stored. Letters with marks are one character, which is the shorter form and comes
- * first, or a letter and its mark. And Arabic keyboards have digits of their own, while an order's number has plain
- * ones.
+ * The forms in which a text may be stored. An accented letter is one character, which is the shorter form and comes
+ * first, or a letter and its accent. Arabic keyboards type digits of their own, but an order's number has plain ones.
  */
 function formsOf(text: string): string[] {
   return [...new Set([text.normalize("NFC"), text.normalize("NFD"), inLatinDigits(text)])];
 }
 
-/** Goes through a pattern by its characters; a protected one is a token together with its backslash. */
+/** Replaces each character of a pattern. For an escaped one, `token` includes the backslash. */
 function translate(pattern: string, write: (token: string, character: string) => string): string {
   return pattern.replace(/\\(.)|./gsu, (token, character?: string) => write(token, character ?? token));
 }

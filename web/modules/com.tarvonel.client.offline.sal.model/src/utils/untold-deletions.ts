@@ -1,7 +1,7 @@
-/** Two weeks, in milliseconds. Orgs forget sooner or later which records were deleted before that. */
+/** Two weeks, in milliseconds. Orgs may have forgotten which records were deleted before that. */
 const TOLD_FOR = 14 * 86_400_000;
 
-/** Whether an org no longer tells of everything that was deleted since the last sync. */
+/** Whether the last sync was too long ago for the org to list everything that was deleted since. */
 export function isLongAgo(lastSync: string, now: string): boolean {
   return Date.parse(now) - Date.parse(lastSync) > TOLD_FOR;
 }

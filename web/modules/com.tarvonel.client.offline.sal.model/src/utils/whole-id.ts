@@ -1,4 +1,4 @@
-/** The three characters that tell which letters of a short id are capitals. */
+/** The last three characters of an id are from this list, and tell which of its letters are capitals. */
 const CHECKS = "ABCDEFGHIJKLMNOPQRSTUVWXYZ012345";
 
 /**

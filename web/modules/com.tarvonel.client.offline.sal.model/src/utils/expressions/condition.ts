@@ -24,7 +24,7 @@ function recordSide(field: string, type: string, value: string | null): string {
   if (NUMBER_TYPES.includes(type)) return `Number(${field})`;
   // the day of a time is that of the technician's clock
   if (type === "datetime" && !isMoment(type, value)) return `$TIMEZONEDATE(${field})`;
-  if (type === "boolean") return `$BOOLEAN(${field})`; // new records leave a box empty that nobody has ticked
+  if (type === "boolean") return `$BOOLEAN(${field})`; // in new records, an unticked box is empty
   return DATES.includes(type) ? `$DATE(${field})` : field;
 }
 

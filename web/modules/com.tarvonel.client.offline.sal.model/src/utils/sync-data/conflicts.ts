@@ -11,9 +11,9 @@ export type Standing =
   | "asked" // others have changed the record, too, and the technician has to decide
   | "insisted" // they keep their change
   | "refused" // the server doesn't take the change, and the technician has to do something about it
-  | "sent again" // the change goes once more
+  | "sent again" // the change is sent once more
   | "given up" // the server's version counts
-  | "deleted"; // a new record or a file, which goes from the device
+  | "deleted"; // a new record or a file, which is removed from the device
 
 export function standingOf({
   error_type,

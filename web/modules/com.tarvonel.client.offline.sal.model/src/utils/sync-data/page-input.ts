@@ -15,7 +15,7 @@ export type ChangedSince = Record<string, FieldValues>;
 export function notingChangedSince(changes: readonly Change[]): Sql[] {
   const saved = changes.flatMap(({ Id, newValues }) => {
     const { Id: _, ...values } = newValues ?? {};
-    const filled = Object.entries(values).map(([field, value]) => [field, value ?? ""]); // null would take the field out
+    const filled = Object.entries(values).map(([field, value]) => [field, value ?? ""]); // null would remove the field
     return filled.length > 0 ? [[Id, Object.fromEntries(filled)]] : [];
   });
   if (saved.length === 0) return [];

@@ -5,9 +5,9 @@ const END = /^(?:\w+__)?(?:Start|End)DateTime(?:__c)?$/;
 const WHOLE_DAY = /^(?:\w+__)?IsAllDayEvent(?:__c)?$/;
 
 /**
- * Adds the beginning and the end of an appointment to changed values that contain one of them: where others have moved
- * it, a new end alone could lie before its beginning. Ends of whole days mean something else than times, so they also
- * go together with the tick for whole days.
+ * Adds the beginning and the end of an appointment to changed values that contain one of them: if others have moved it,
+ * a new end alone could be before its beginning. The ends of whole days have another meaning than times, so they also go
+ * together with the tick for whole days.
  */
 export function withBothEnds<Values extends FieldValues>(values: Values, row: FieldValues): Values {
   if (!Object.keys(values).some((column) => END.test(column) || WHOLE_DAY.test(column))) return values;

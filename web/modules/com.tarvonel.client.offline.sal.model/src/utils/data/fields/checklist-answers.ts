@@ -1,6 +1,6 @@
 /**
  * The answers of a checklist. They are stored as one text, but people answer its questions side by side, just as they
- * change the fields of a record. So a change puts only the changed answers into the text, and the rest of it stays.
+ * change the fields of a record. So a save puts only the changed answers into the text, and leaves the rest of it alone.
  */
 import { packageName } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
@@ -9,7 +9,7 @@ import { storedPart } from "../writing/column-values.ts";
 
 export type Answers = Record<string, unknown>;
 
-/** Begins the keys of drafts that hold answers. */
+/** The prefix of the keys of drafts that hold answers. */
 export const ANSWER_INPUT = "CHECKLIST_ANSWERS.";
 
 export function answersField(): string {
@@ -17,14 +17,14 @@ export function answersField(): string {
 }
 
 /**
- * The fields that a checklist fills by itself: where it was left, and who has completed it. Nobody is asked about
- * differences in them.
+ * The fields that a checklist fills by itself: where it was left, and who has completed it. The technician is never
+ * asked about differences in them.
  */
 export function notesInChecklists(): string[] {
   return ["ChecklistMetaJSON__c", "Completed_By__c", "Completed_On__c"].map(packageName);
 }
 
-/** The answers in a text, by question. None where the text can't be read. */
+/** The answers in a text, by question. None if the text can't be read. */
 export function answersIn(text: unknown): Answers {
   try {
     const answers = JSON.parse(String(text));
@@ -46,7 +46,7 @@ export function changedAnswers(earlier: unknown, later: unknown): Answers {
   );
 }
 
-/** An answer that is missing in one text may stand in another: nobody has taken it away. */
+/** If one text lacks an answer, the other's counts: answers are never deleted. */
 export const ANSWERS: Parts = {
   read: (text) => new Map(Object.entries(answersIn(text))),
   write: (text, answers, own) =>
@@ -60,11 +60,13 @@ export function lostAnswers(answers: Answers, asked: readonly string[]): string[
 }
 
 /**
- * The SQL that puts answers into the text of a column, or of another expression. `otherwise` is the value where that
- * holds no answers.
+ * The SQL that puts answers into the text of a column, or of another expression. `otherwise` is the value if that text
+ * isn't JSON.
  */
 export function withAnswers(stored: string, answers: Answers, otherwise = stored): Sql {
-  // a text also within another JSON function
+  // `
+  //
+  // ''` keeps it a text, even within another JSON function
   const together = `json_patch(${stored}, ${sqlLiteral(JSON.stringify(answers))}) || ''`;
   return `CASE WHEN json_valid(${stored}) THEN ${together} ELSE ${otherwise} END`;
 }

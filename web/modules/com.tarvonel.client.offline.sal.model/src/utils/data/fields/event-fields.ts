@@ -1,4 +1,4 @@
-/** The fields of events. The package's own event has the same ones as the CRM's, by names of its own. */
+/** The fields of events. The package's own event has the same ones as the CRM's, under names of its own. */
 import { packageName } from "#lib/utils";
 
 export const SHARED_FIELDS = [
@@ -19,7 +19,7 @@ export function packageEvent(): string {
   return packageName("KLOR_Event__c");
 }
 
-/** The name by which an object has a field of the CRM's event. */
+/** The name that a field of the CRM's event has in the given object. */
 export function fieldOf(objectName: string, field: SharedField): string {
   return objectName === "Event" ? field : packageName(`${field}__c`);
 }
@@ -32,8 +32,8 @@ export function fieldsOf(objectName: string, values: Partial<Record<SharedField,
 }
 
 /**
- * Whether a field only repeats what an event's beginning and end tell. Nobody types such a field. A task's day is
- * another matter.
+ * Whether a field only follows from an event's beginning and end, so that nobody types it. The day of a task, in
+ * contrast, is typed.
  */
 export function isFollowingTime(objectName: string, field: string): boolean {
   const following = ["ActivityDateTime", "ActivityDate", "DurationInMinutes"] as const;

@@ -3,7 +3,7 @@ import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 /** Members of records that aren't fields. */
 const NO_FIELDS = ["Id", "attributes", "sourceRecordId", "sourceRecordID", "__new"];
 
-/** The texts in fields that the office has hidden or renamed since: nobody can store them any more. */
+/** The texts of fields that the office has hidden or renamed, so that they can't be stored any more. */
 export function lostTexts(
   values: Readonly<Record<string, unknown>>,
   names: readonly string[],

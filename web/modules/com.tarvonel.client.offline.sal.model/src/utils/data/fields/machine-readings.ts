@@ -1,6 +1,6 @@
 /**
- * The readings of a machine. They are stored as one text, in a layout that the office has made. People measure side by
- * side, so a change puts only the changed readings into the text.
+ * The readings of a machine. They are stored as one text, in a layout that the office has made. Several people may take
+ * readings at the same time, so a save puts only the changed ones into the text.
  */
 import { packageName } from "#lib/utils";
 import type { Parts } from "../../sync-data/merge.ts";
@@ -18,7 +18,7 @@ export function readingsField(): string {
   return packageName("SM_Attr_Payload__c");
 }
 
-/** Readings keep the office's layout. One fails where the layout has no place for it any more. */
+/** Readings go into the office's present layout. Writing fails if one has no place there any more. */
 export const READINGS: Parts = {
   read: (text) => {
     const readings = readingsIn(JSON.parse(String(text)));

@@ -12,8 +12,9 @@ const DATE_WORDS: Record<string, string> = {
 const USER_WORDS = ["KLOR.CURRENTUSERID", "KLOR.CURRENTUSER", "KLOR.OWNER"];
 
 /**
- * The moment or day that a word means to a field of this type; nothing for a text that means none. Screens show and
- * take whole minutes: with its seconds, "Now" would lie after an end that the technician picks in the same minute.
+ * The moment or day that a word means to a field of this type; nothing for other texts. "Now" is cut to whole minutes,
+ * which screens show and take: with its seconds, it would be later than an end that the technician picks in the same
+ * minute.
  */
 export function mappedMoment(text: string, type?: string | null): string | undefined {
   const word = DATE_WORDS[text] ?? text;
@@ -30,7 +31,7 @@ export function mappedMoment(text: string, type?: string | null): string | undef
 /** The id and the name of the technician, or of the stock in their van. */
 export function mappedReference(text: string): { key: string; value: string } | undefined {
   const isTrunk = text === "KLOR.USERTRUNK";
-  if (!isTrunk && !USER_WORDS.includes(text)) return undefined; // most texts end here, for hundreds of records
+  if (!isTrunk && !USER_WORDS.includes(text)) return undefined; // spares most texts the rest, in hundreds of records
   const { UserId = "", UserName = "", UserTrunkDetail: trunk } = getUserInfo();
   return isTrunk ? { key: trunk?.Id ?? "", value: trunk?.Name ?? "" } : { key: UserId, value: UserName };
 }

@@ -128,7 +128,7 @@ it("writes back into the source record what a process changes there", async () =
   update("ZAVAZ__Order_Status__c", "Set", "Closed");
   update(flag, "Set", "FALSE");
   update("Missing__c", "Set", "x");
-  update("ZAVAZ__City__c", "Set", "Molde"); // the server wouldn't hear of it
+  update("ZAVAZ__City__c", "Set", "Molde"); // the server wouldn't get it
   update("Order_Status__c", "Set", "Hidden"); // the customer's own, which the technician may not see
   update("ZAVAZ__Actual_Resolution__c", "Set", "24/12/2026");
   update("ZAVAZ__Actual_Resolution__c", "Increase", "30");
@@ -140,7 +140,7 @@ it("writes back into the source record what a process changes there", async () =
         ZAVAZ__Actual_Resolution__c AS e, ZAVAZ__City__c AS f FROM ${ORDER}`,
     ),
   ).toEqual([{ a: 0.3, b: -2, c: "Closed", d: "false", e: null, f: null }]);
-  await Data.writeSyncRecords(); // after whatever is still being written down
+  await Data.writeSyncRecords(); // waits until all changes are logged
   expect(device.read("SELECT operation FROM ClientSyncLog")).toEqual([{ operation: "update" }]);
 });
 
@@ -193,7 +193,7 @@ it("adds what it counts to what others have counted, whatever comes in between, 
     };
     return Data.executeSourceUpdateMapping({ processId: "P1", data, alongside });
   };
-  /** Where the office has counted up to ten. */
+  /** The technician's count after a merge, when the office has counted up to ten. */
   const merged = () => {
     const [row] = device.read<Row<"ClientSyncLog">>("SELECT * FROM ClientSyncLog");
     const { edits, disputed } = merge([editIn(SyncData.parseSyncRecord(row!))], { [VISITS]: 10 });

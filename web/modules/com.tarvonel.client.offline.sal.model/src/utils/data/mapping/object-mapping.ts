@@ -39,8 +39,8 @@ export interface MappingRequest {
 const WRAPPED_TYPES = ["boolean", "picklist", "date", "datetime"];
 
 /**
- * Fills records as the configuration maps them, with the names of what they refer to. A failure is logged and stops
- * nobody.
+ * Fills records as their mappings are configured, and adds the names of the records that they refer to. A failure is
+ * only logged.
  */
 export function executeObjectMapping(request: MappingRequest): Outcome<void> {
   return withFallback(answer(mapAll(request)), (reason) =>
@@ -68,7 +68,7 @@ async function mapAll(request: MappingRequest): Promise<void> {
   );
 }
 
-/** The rows of the mappings, in the order of the mappings. */
+/** The rows of the mappings, in the order of the given ids. */
 async function readMappings(mappingIds: (string | null | undefined)[]): Promise<Mapping[]> {
   const ids = mappingIds.filter((id) => id) as string[];
   if (ids.length === 0) return [];
@@ -101,7 +101,7 @@ class Mapper {
       : this.#copiedValue(name, type, mapping, source);
     const wanted = wantedBy(type, storedPart(value), name);
     if (wanted) {
-      // no page could be saved with it, and the field need not be on the page
+      // no page could be saved with this value, and the technician may not even see the field
       return mappingLogger().error(
         `Field Mapping: ${name} takes ${wanted}, not "${unwrap(value)}". Please correct the mapping!`,
       );
@@ -115,7 +115,7 @@ class Mapper {
       name === "RecordTypeId"
         ? await recordTypeOf(target, plain)
         : plain && (await this.#reference(name, plain, mapping, source));
-    // a later row may have written the field meanwhile
+    // a later row of the mapping may have changed the field meanwhile
     if (reference && target[name] === plain) target[name] = reference;
   }
 
@@ -143,7 +143,7 @@ class Mapper {
     return WRAPPED_TYPES.includes(type) ? wrap(name, copied) : copied;
   }
 
-  /** A plain id with the name of its record; nothing when that can't be read. */
+  /** A plain id together with its record's name, or nothing if the record can't be read. */
   async #reference(name: string, id: string, mapping: Mapping, source: Values): Promise<WrappedValue | undefined> {
     if (mapping.source_field_name?.toLowerCase() === "id") {
       const table = (source["attributes"] as DataRecord["attributes"] | undefined)?.type ?? "";
@@ -156,7 +156,7 @@ class Mapper {
   }
 }
 
-/** Whether the technician may not see the field. What it holds is then unknown, which doesn't mean that it is empty. */
+/** Whether the technician may not see the field. Its value is then unknown, not empty. */
 function isHidden(record: Values, field: string): boolean {
   return record instanceof DataRecord && !record.getConfiguredField(field);
 }

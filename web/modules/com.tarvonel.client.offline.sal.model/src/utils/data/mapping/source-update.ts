@@ -29,8 +29,8 @@ export interface SourceUpdateRequest {
 }
 
 /**
- * Changes a record as a process is configured to do at its end. A change that can't be written is no failure, since the
- * process has ended all the same. This fails only when the statements beside the change do.
+ * Makes the changes to a record that are configured for the end of a process. If they can't be written, that is only
+ * logged, since the process has ended all the same. This fails only if the statements of `alongside` do.
  */
 export function executeSourceUpdateMapping(request: SourceUpdateRequest): Outcome<void> {
   return answer(updateSource(request));
@@ -44,14 +44,14 @@ async function updateSource({
   const attempt = async () => write(await changedSource(sfProcessId, data), alongside);
   let written: Written;
   try {
-    written = await attempt().catch(attempt); // nothing would ever make up for a lost change
+    written = await attempt().catch(attempt); // tries twice, since nothing would make up for a lost change
   } catch (reason) {
     logger().error(`SERIOUS ERROR IN utils executeSourceUpdateMapping: ${reason}`);
     return void (await runAlone(alongside()));
   }
   const { isInsert, change } = written;
   if (!change) return;
-  // what isn't logged now will be later, since the write has left a note
+  // if the change can't be logged now, it will be later, since the write has left a note
   await withFallback(writeSyncRecords({ [isInsert ? "insertRecords" : "updateRecords"]: [change] }), () => {});
 }
 
@@ -77,7 +77,7 @@ async function changedSource(sfProcessId: string, data: OfflineRecord): Promise<
 
 /**
  * Makes the save ask the technician before it overwrites what others have written since the record was opened, in the
- * fields that the process sets. Counts go on from what is stored now.
+ * fields that the process sets. Counts continue from the stored value.
  */
 export function rememberAsOpened(source: OfflineRecord, updates: readonly SourceUpdate[], data: RecordData): void {
   const [row, opened] = [source as RecordData, data].map(knownRow) as (StoredRow | undefined)[];
@@ -99,7 +99,7 @@ async function write(source: OfflineRecord, alongside: () => string[]): Promise<
   }
   const [written] = await runPlans([plan], alongside());
   if (written) return written;
-  // a sync has removed it while it was open here
+  // a sync has removed the record while it was open here
   return withFallback(source.writeRecord(), () => ({ isInsert: false, change: null }));
 }
 
@@ -107,7 +107,7 @@ async function runAlone(statements: string[]): Promise<void> {
   if (statements.length > 0) await runAsOne(statements);
 }
 
-/** Reads what the end of a process changes, in the configured order. */
+/** Reads the changes to be made at the end of a process, in the configured order. */
 export function readSourceUpdates(sfProcessId: string): Outcome<SourceUpdate[]> {
   return execQuery<SourceUpdate>({
     query: `SELECT SFSourceUpdate.*, component_type, layout_id FROM SFSourceUpdate
@@ -131,7 +131,7 @@ export function changeField(
   const field = source.getConfiguredField(name);
   if (!field) return;
   const { type = "" } = field;
-  // the server gets no such field except for references, so the change would be gone after the next sync
+  // read-only fields aren't sent to the server, except for references, so the next sync would undo the change
   if (field["updateable"] === false && type !== "reference") {
     return void logger().error(`Source Update: ${name} is read-only for this technician. Please correct the mapping!`);
   }

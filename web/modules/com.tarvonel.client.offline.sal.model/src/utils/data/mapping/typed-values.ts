@@ -15,8 +15,8 @@ export function isTicked(value: unknown): boolean {
 }
 
 /**
- * Names what a field of this type takes, where the value is something else: a record with such a value couldn't be
- * saved or sent. References need ids. Only record types may go by the names that the configuration has for them.
+ * If the value doesn't suit a field of this type, says what the field takes instead. A record with such a value couldn't
+ * be saved or sent. References need ids, but record types may also be given by their configured names.
  */
 export function wantedBy(type: string | null | undefined, value: unknown, field?: string): string | undefined {
   if (isEmpty(value)) return undefined;

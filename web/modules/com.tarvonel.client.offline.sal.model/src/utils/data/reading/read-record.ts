@@ -20,9 +20,9 @@ import {
 } from "./record-query.ts";
 
 export interface ReadRequest {
-  /** Becomes the server's id, where it has given one meanwhile. */
+  /** Replaced by the server's id, if the record has got one meanwhile. */
   Id?: string;
-  /** A record that is there already; it is the answer. */
+  /** A record that is already loaded, and is returned as it is. */
   record?: OfflineRecord;
   /** Wraps choices, flags and dates as well as references. */
   convertPicklists?: boolean;
@@ -51,7 +51,7 @@ export function getRecord(request: ReadRequest): Outcome<OfflineRecord> {
   return answer(read(request), undefined, onError);
 }
 
-/** The name of a record, or its id where it isn't on the device. */
+/** The name of a record, or its id if it isn't on the device. */
 export function nameOfRecord(Id: string): Outcome<string> {
   const name = getRecord({ Id }).then((record) => record.getNameValue() as string);
   return withFallback(name, () => Id);
@@ -111,7 +111,7 @@ function nameColumn(column: string): string {
   return `${column} name`;
 }
 
-/** Puts each reference together from its id and its name. Where nobody knows the name, the id is shown. */
+/** Puts each reference together from its id and its name. If the name is unknown, the id is shown. */
 function joinReferences(row: StoredRow, references: readonly ReferenceColumn[]): Record<string, unknown> {
   const record: Record<string, unknown> = { ...row };
   for (const { field, column } of references) {

@@ -5,10 +5,10 @@ import type { Row } from "../../../tables.ts";
 import { execQuery, logger } from "../../query.ts";
 import { insertInto, selectFrom, sqlName, update } from "../../statements.ts";
 
-/** What a reference shows, where that is another column than the name. */
+/** What a reference shows, if that is another column than the name. */
 export interface ReferenceDisplay {
   RefName: string | null;
-  /** The name of the record whose id `RefName` is. */
+  /** The name of the record, if `RefName` is an id. */
   DisplayName: string | null;
   DefaultName?: string | null;
 }
@@ -18,7 +18,7 @@ export function getFromRecordNameTable(recordIds: string[]): Outcome<Row<"SFReco
   return execQuery<Row<"SFRecordName">>({ query: selectFrom("SFRecordName", { Id: recordIds }) });
 }
 
-/** Stores the name of a record, and with `key` its new id. Nobody waits for it. */
+/** Stores the name of a record, and with `key` its new id. This runs in the background. */
 export function insertUpdateRecordIntoNameTable(
   recordId: string,
   reference: { key?: string | null; value?: string | null },

@@ -7,10 +7,10 @@ import { firstOf, namesAmong, referredName } from "./referred-records.ts";
 /** The database joins 64 tables at most. Some are left for those that a condition names. */
 const MOST_JOINS = 50;
 
-/** Which field of the referenced record stands for it, by the name of the reference field. */
+/** By reference field: the field of the referenced record that is shown for it. */
 export type DisplayFields = Record<string, string>;
 
-/** The same as functions that write SQL, given the name by which the statement calls the referenced record. */
+/** The same as functions that return SQL. They take the alias of the referenced record in the statement. */
 export type DisplayColumns = Record<string, (record: string) => string>;
 
 /**
@@ -30,8 +30,8 @@ export async function knownDisplayFields(
 }
 
 /**
- * The SQL for what stands for a record. An empty field is replaced by the record's name, and a reference by the name of
- * what it refers to.
+ * The SQL for the text that is shown for a record. If the field is empty, that is the record's name; if it is a
+ * reference, the name of the record that it refers to.
  */
 function shownBy(column: DescribedField, table: string, record: string): Sql {
   const value = `${record}.${sqlName(column.name)}`;
@@ -43,7 +43,7 @@ export function nameIn(table: string, record: string): Sql {
   return `${record}.${sqlName(getNameField(table))}`;
 }
 
-/** The column with the name of a record that another field stands for. */
+/** The column for the record's own name, if another of its fields is shown. */
 export function ownNameColumn(column: string): Sql {
   return `${column} own name`;
 }
@@ -66,7 +66,7 @@ export function referenceColumns(fields: readonly DescribedField[]): ReferenceCo
     }));
 }
 
-/** Selects records of the table `MAIN` together with the names of what they refer to, where those tables are there. */
+/** Selects records of the table `MAIN` together with the names of the records that they refer to. */
 export function buildQuery(
   condition: string,
   table: string,

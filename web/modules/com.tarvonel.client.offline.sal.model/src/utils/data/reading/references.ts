@@ -29,8 +29,8 @@ interface KnownName {
 }
 
 /**
- * Adds the names to all references in a list of records, with at most two statements a field. References whose name
- * nobody knows stay ids.
+ * Adds the names to all references in a list of records, with at most two statements a field. References with unknown
+ * names remain ids.
  */
 export function getAllReferences<Item extends AnyRecord>(request: ReferencesRequest<Item>): Outcome<Item[]> {
   return answer(resolveReferences(request), request.onSuccess, request.onError);

@@ -9,7 +9,7 @@ export function referredTable({ referenceTo }: DescribedField): string | undefin
   return referenceTo?.find((table) => isTableInDatabase(table));
 }
 
-/** What the record with this id holds in the column. Like all columns, it is compared without regard to letter case. */
+/** The value of a column in the record with this id. Like all columns, it is compared without regard to letter case. */
 export function columnOfRecord(table: string, column: string, id: string): Sql {
   const source = sqlName(table);
   return `(SELECT ${source}.${sqlName(column)} FROM ${source} WHERE ${source}.Id = ${id}) COLLATE NOCASE`;

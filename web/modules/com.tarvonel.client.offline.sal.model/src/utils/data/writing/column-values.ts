@@ -25,12 +25,12 @@ const SHORT = 255;
 const JSON_TEXT = /^\s*[[{]/;
 
 /**
- * Fields that nobody changes on the device. A record that has taken over news may have a later date than the state it
- * is compared with.
+ * Fields that are never changed on the device. If a record has taken over news from the server, its date may be later
+ * than in the state that it is compared with.
  */
 const NO_INPUT = ["Id", "LastModifiedDate"];
 
-/** The fields in which new records get a value that the data lack. */
+/** The fields that are filled in for a new record if its data lack them. */
 export function completedFields(): string[] {
   return ["OwnerId", "RecordTypeId", "Name", packageName("Technician__c")];
 }
@@ -58,7 +58,7 @@ export function changedValues(
     return (storedPart(value) ?? "") !== (known ?? "");
   });
   if (differing.length === 0) return {};
-  // a text may wait for upload in a field that the office has made a number since: the technician must be able to
+  // a text may still wait for upload in a field that the office has turned into a number: the technician must be able to
   // correct it
   const words = differing.filter(
     ({ name, type }) => NUMBER_TYPES.includes(type!) && Number.isNaN(Number(earlier[name])),
@@ -84,7 +84,7 @@ function completed(name: string, data: RecordData, describe: Readonly<ObjectDesc
   const isEmpty = isMissing(value) || value === "";
   if (name === "OwnerId" && isEmpty && isInsert) return getUserInfo().UserId;
   if (name === "Name" && isEmpty && isInsert) return nameOfPerson(data);
-  // a visit without a technician would leave the device with the next sync
+  // the next sync would remove a visit without a technician from the device
   if (isEmpty && isInsert && describe.name === packageEvent() && name === packageName("Technician__c")) {
     return getUserInfo().UserTechId ?? value;
   }
@@ -96,8 +96,8 @@ function completed(name: string, data: RecordData, describe: Readonly<ObjectDesc
 }
 
 /**
- * The server puts the name of a new contact together. Until then the contact can be found by this one. Other records
- * have none.
+ * The server puts a new contact's name together. Until then, the contact can be found by this one. For other records, it
+ * is empty.
  */
 function nameOfPerson({ FirstName, LastName }: RecordData): string {
   return [FirstName, LastName].map(storedPart).filter(Boolean).join(" ");
@@ -125,14 +125,14 @@ function columnValue({ name, type, length }: DescribedField, value: unknown, isI
  */
 function fitting(text: string, length: number): string {
   if (!isTooLong(text, length)) return text;
-  return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, ""); // no half of a character
+  return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, ""); // not half a character
 }
 
 export function isTooLong(text: string, length = 0): boolean {
   return length > 0 && text.length > length && !isLocalId(text) && !(length > SHORT && JSON_TEXT.test(text));
 }
 
-/** Screens show no difference between an empty value and none, nor between that and an unset flag. */
+/** Screens show no difference between an empty text, a missing value and an unset flag. */
 function shownValue(value: SqlValue, type?: string | null): SqlValue {
   return isMissing(value) || (FLAGS.includes(type!) && value === "false") ? "" : value;
 }

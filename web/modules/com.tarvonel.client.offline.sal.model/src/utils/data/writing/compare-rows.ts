@@ -12,7 +12,7 @@ export interface UpdatedValues {
   isUpdated: boolean;
 }
 
-/** All values by which a row says that there is none. */
+/** All values that mean "no value" in a row. */
 const EMPTY: unknown[] = [undefined, null, "", 0, false, "0", "false", "novalue", "null"];
 
 /** The columns that differ, with their values on both sides and the record's id. In described fields 0 and "null" are values. */
@@ -35,12 +35,12 @@ export function compareRows(
   };
 }
 
-/** The value, or the empty text in place of all that mean none. */
+/** Returns the value, or the empty text if it means "no value". */
 export function comparable(value: unknown): unknown {
   return EMPTY.includes(value) ? "" : value;
 }
 
-/** The letters and digits of a value, which stay the same in whatever form the server keeps it. */
+/** The letters and digits of a value. They stay the same, whatever form the server keeps it in. */
 export function wordsIn(value: unknown): string {
   return String(comparable(value))
     .toLowerCase()

@@ -9,8 +9,8 @@ import { isLocalId } from "../../sync-data/change.ts";
 import { type RecordData, storedPart } from "./column-values.ts";
 
 /**
- * Remembers which records refer to a machine, a place or a customer that the explorer has made and not sent yet. Such a
- * record has no id of the server so far.
+ * Remembers which records refer to a machine, a place or a customer that the explorer has made but not sent yet, so that
+ * it has no server id.
  */
 
 const REFERRED_OBJECTS = /Site__c|Installed_Product__c|Sub_Location__c|^Account$/;
@@ -38,21 +38,24 @@ export function updateDependentRecords(fields: readonly DescribedField[], table:
   }
 }
 
-/** Whether other records of the object are made elsewhere on this device: on a laptop, the explorer makes them, too. */
+/**
+ * Whether the object's records are also made by another application on this device: on a laptop, the explorer makes
+ * them, too.
+ */
 export function isAlsoMadeElsewhere(objectName: string): boolean {
   return KLOR.getClient().isLaptop() && REFERRED_OBJECTS.test(objectName);
 }
 
 /**
- * The statements that note a deleted new record. Records that still refer to it would otherwise take it for one that
- * the explorer has made.
+ * The statements that note a deleted new record. Otherwise, records that still refer to it would seem to refer to one
+ * that the explorer has made.
  */
 export function notingDiscarded(recordId: string): Sql[] {
   const couldBeForeign = isLocalId(recordId) && isAlsoMadeElsewhere(getTableForId(recordId) ?? "");
   return couldBeForeign ? caching(DISCARDED + recordId, "true") : [];
 }
 
-/** The ids of the explorer's records look like those that are made here. */
+/** On a laptop, the ids of the explorer's records look like those of the application's. */
 function mayBeForeign(id: string): boolean {
   return id.includes("transient-") || (isLocalId(id) && KLOR.getClient().isLaptop());
 }

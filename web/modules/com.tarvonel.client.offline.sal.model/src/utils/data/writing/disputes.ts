@@ -15,12 +15,12 @@ interface Overwriting {
   known: FieldValues;
 }
 
-/** By record: values as the server holds them, where the device knows them in another form. */
+/** By record: the server's own form of values that the device holds in another form. */
 const ownForms = new Map<unknown, FieldValues>();
 
 /**
- * Notes a value that the server has changed by itself: it cuts blanks at the end, has midnights of its own, and fills
- * fields by the office's rules. Nobody else has typed such a value.
+ * Notes a value that the server has changed by itself: it cuts blanks at the end, changes midnights, and fills fields by
+ * the office's rules. No other person has typed such a value.
  */
 export function noteOwnForm({ Id, ...values }: FieldValues): void {
   ownForms.set(Id, { ...ownForms.get(Id), ...values });
@@ -32,12 +32,12 @@ export function forgetOwnForms(): void {
 }
 
 /**
- * While a record was open, a sync may have brought what somebody else has typed into the very same fields, or the
- * technician on another device. The server would take the technician's values for an answer to these, so the technician
+ * While a record was open, a sync may have brought new values for the very fields that the technician has changed, typed
+ * by somebody else or on another device. The server would assume that the technician has seen these, so the technician
  * is asked first. Run these statements before the values are written.
  */
 export function notingDispute(overwriting: Overwriting): Sql[] {
-  // a checklist takes everybody's answers
+  // checklists combine everybody's answers
   if (overwriting.known["LastModifiedDate"] === undefined || overwriting.objectName === packageName("Checklist__c"))
     return [];
   return asking(overwriting.Id, disputed(overwriting));

@@ -10,7 +10,7 @@ import { insertUpdateRecordIntoNameTable } from "../reading/record-names.ts";
 export interface SentRecords {
   /** The server's id for each id that the explorer had given. */
   insertRecordsMap?: Record<string, string>;
-  /** Records that it was asked for and couldn't send, with the reasons. */
+  /** Requested records that couldn't be sent, with the reasons. */
   unsent?: UnsentReasons;
   error?: unknown;
 }

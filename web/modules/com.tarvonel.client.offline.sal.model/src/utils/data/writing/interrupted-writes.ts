@@ -13,7 +13,7 @@ import { allIdsOf, currentIdOf } from "../../sync-data/open-records.ts";
 import { compareRows, type StoredRow } from "./compare-rows.ts";
 import { forgetIntents, type Intent, rowOf } from "./write-intent.ts";
 
-/** Logs the changes of saves that were broken off. A failure stops nobody: the next call tries again. */
+/** Logs the changes of saves that were broken off. After a failure, the next call tries again. */
 export function logInterruptedWrites(): Outcome<void> {
   return withFallback(answer(logNotes()), (reason) =>
     logger().error(`Changes of interrupted saves are not in the change log yet: ${reason}`),
@@ -46,7 +46,7 @@ async function logNotes(): Promise<void> {
   await writeSyncRecords(changes);
 }
 
-/** The change that all noted writes of a record make together. */
+/** The change that results from all noted writes of a record. */
 async function findChange(
   recordId: string,
   notes: Intent[],

@@ -23,8 +23,8 @@ export async function belongsToItself(
 }
 
 /**
- * Whether one record is the other, or stands somewhere above it. Each may have several ids: while a sync replaces an
- * id, some records refer to the new one and the row still has the old.
+ * Whether one record is the other, or is somewhere above it. Each may have several ids: while a sync replaces an id,
+ * some records refer to the new one and the row still has the old.
  */
 export async function isAbove(
   objectName: string,
@@ -42,7 +42,7 @@ export async function isAbove(
   return recordIds.some((id) => above.has(id));
 }
 
-/** Reads the ids of all records above these, and these themselves. */
+/** Reads the ids of the given records and of all records above them. */
 async function readAbove(objectName: string, parentField: string, ids: readonly string[]): Promise<string[]> {
   const [table, parent] = [objectName, parentField].map(sqlName);
   const query = `SELECT Id FROM (WITH RECURSIVE above(Id) AS (

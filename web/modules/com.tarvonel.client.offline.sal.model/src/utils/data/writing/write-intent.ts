@@ -1,8 +1,7 @@
 /**
  * Every saved record has to get into the change log, though the record and the log are written one after the other, by
- * different callers. So each write leaves a note beside the record, in the same transaction, and the note goes when the
- * change stands in the log. If anything comes in between, the note stays, and interrupted-writes.ts logs the change
- * later.
+ * different callers. So each write also stores a note in the same transaction, which is deleted once the change is in
+ * the log. If anything comes in between, the note stays, and interrupted-writes.ts logs the change later.
  */
 import { packageName } from "#lib/utils";
 import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
@@ -29,11 +28,11 @@ export interface PlannedWrite extends Pick<Change, "Id" | "parentId"> {
   /** Whether the record has been on the device before. */
   isBack?: boolean;
   /**
-   * For a record that is inserted once more: what the changed columns held before. The server knows the record, so its
-   * note is that of an update.
+   * For a record that is inserted again: the earlier values of the changed columns. The server knows the record, so this
+   * is noted as an update.
    */
   known?: FieldValues;
-  /** SQL in place of the value, for columns that also keep what others have put there meanwhile. */
+  /** SQL in place of the value, for columns that must also keep what others have written there meanwhile. */
   joined?: Record<string, string>;
   /** Columns that were only counted up or down, and not typed. */
   counted?: string[];
@@ -41,12 +40,12 @@ export interface PlannedWrite extends Pick<Change, "Id" | "parentId"> {
   first?: string[];
 }
 
-/** A write that can go alone or with others. */
+/** A write that can run alone or together with others. */
 export interface Plan {
   write: PlannedWrite;
-  /** Answers what the write has changed. */
+  /** Returns what the write has changed. */
   finish(stored: Stored): Written;
-  /** Forgets what was remembered of the write, if it didn't happen. */
+  /** Forgets what was remembered about the write, if it didn't happen. */
   takeBack?(): void;
 }
 
@@ -69,7 +68,7 @@ interface NotedRow {
   klor_intent: number;
   klor_id: string;
   klor_before: string;
-  /** What earlier saves have found that were broken off. */
+  /** The values before earlier saves that were broken off, as a JSON list. */
   klor_earlier: string;
   klor_after: string | null;
   klor_logged: string | null;
@@ -78,8 +77,8 @@ interface NotedRow {
 
 /**
  * Runs all writes or none, in one transaction with their notes and with `also`. The same transaction reads the updated
- * columns before and after, and what the logs hold of these records. Answers in the order of the plans, with nothing
- * for an update whose record isn't there.
+ * columns before and after, and what the logs hold of these records. Returns the results in the order of the plans, with
+ * `undefined` for an update whose record is missing.
  */
 export async function runPlans(plans: readonly Plan[], also: readonly string[] = []): Promise<(Written | undefined)[]> {
   const writes = plans.map(({ write }) => write);
@@ -89,7 +88,7 @@ export async function runPlans(plans: readonly Plan[], also: readonly string[] =
   });
   const sent = writesSent();
   const rows = await writing;
-  const noted = groupsOf(rows, ({ klor_id }) => klor_id); // a line that stands in two sections may be written twice
+  const noted = groupsOf(rows, ({ klor_id }) => klor_id); // a line that is in two sections may be written twice
   const last = rows.find(({ klor_logged }) => klor_logged);
   const logged = last && seenRows(last.klor_logged, last.klor_writes, sent);
   return plans.map(({ write, finish, takeBack }) => {
@@ -105,8 +104,8 @@ export async function runPlans(plans: readonly Plan[], also: readonly string[] =
 }
 
 /**
- * The values before this write. A save that was broken off has stored values that no log knows yet, so the change
- * begins before these.
+ * The values before this write. If earlier saves were broken off, no log knows their changes yet, so the change begins
+ * before them.
  */
 function beforeUnlogged({ klor_before, klor_earlier }: NotedRow): StoredRow {
   const before = rowOf(klor_before || "{}");
@@ -116,7 +115,7 @@ function beforeUnlogged({ klor_before, klor_earlier }: NotedRow): StoredRow {
   );
 }
 
-/** The notes with what the updates find, one statement for all that write the same columns. */
+/** The statements that note the values before the updates: one for all updates of the same columns. */
 function notesOf(writes: readonly PlannedWrite[]): Sql[] {
   const updates = writes.filter(({ operation }) => operation === "update");
   const groups = groupsOf(updates, ({ Id, objectName, parentId, values = {}, counted }) => {
@@ -127,7 +126,7 @@ function notesOf(writes: readonly PlannedWrite[]): Sql[] {
     const { Id, objectName, operation, parentId, values = {}, counted } = group[0]!;
     const before = jsonOf(["Id", ...Object.keys(values)], counted?.length ? { [COUNTED]: counted.join(" ") } : {});
     const ids = group.flatMap((write) => allIdsOf(write.Id));
-    // two rows may stand for the record, until the sync has replaced its old id everywhere
+    // there may be two rows for the record, until the sync has replaced its old id everywhere
     const [id, limit] = ids.length > group.length ? [sqlLiteral(Id), "LIMIT 1"] : ["Id", ""];
     return `INSERT INTO ClientWriteIntent (Id, object_name, operation, parent_id, before)
       SELECT ${id}, ${sqlLiteral([objectName, operation, parentId ?? ""])}, ${before}
@@ -153,9 +152,9 @@ function statementsFor(write: PlannedWrite): Sql[] {
 }
 
 /**
- * The note of a deletion. It holds the date of the version that the technician has seen and the record's name, since
- * the server may refuse, and the order, which has to wait for the deletion. In a table without one of these columns,
- * its name means the empty column of the outer SELECT.
+ * The note of a deletion. It holds the date of the version that the technician has seen and the record's name, since the
+ * server may refuse, and the order, which has to wait for the deletion. If the table lacks one of these columns, its
+ * name refers to the empty column of the outer SELECT.
  */
 function noteOfDeleted({ Id, object_name, operation, parent_id }: Omit<Intent, "local_id">, ids: string[]): Sql {
   const columns = ["LastModifiedDate", getNameField(object_name), packageName("Service_Order__c")];
@@ -166,7 +165,7 @@ function noteOfDeleted({ Id, object_name, operation, parent_id }: Omit<Intent, "
     FROM (SELECT ${columns.map((column) => `NULL AS ${sqlName(column)}`)})`;
 }
 
-/** Selects a `NotedRow` for each write. The latest note brings along what the logs hold. */
+/** Selects a `NotedRow` for each write. The row of the latest note also contains what the logs hold. */
 function outcomeOf(writes: readonly PlannedWrite[]): Sql {
   const columns = new Map<string, Set<string>>();
   for (const { objectName, operation, values = {} } of writes) {
@@ -177,7 +176,7 @@ function outcomeOf(writes: readonly PlannedWrite[]): Sql {
     ([table, names]) =>
       `WHEN ${sqlLiteral(table)} THEN (SELECT ${jsonOf([...names])} || '' FROM ${sqlName(table)} AS MAIN WHERE MAIN.Id = intent.Id)`,
   );
-  // the logs hold nothing of records that are only now being made
+  // the logs can't know records that are only now being created
   const known = writes.filter(({ Id, operation, isBack }) => operation !== "insert" || isBack || !isLocalId(Id));
   const deleted = writes.filter(({ operation }) => operation === "delete");
   const [ids, headerIds] = [known, deleted].map((list) => list.flatMap(({ Id }) => allIdsOf(Id)));

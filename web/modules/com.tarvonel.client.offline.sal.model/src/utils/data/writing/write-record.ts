@@ -20,15 +20,15 @@ import { forgetIntents, type Plan, runPlans, type Stored, type Written } from ".
 
 export interface WriteRequest {
   /**
-   * The whole record: fields that it lacks are cleared. Of a record that was read before, only what has changed since
-   * is written. The data receive the id under which the record is stored.
+   * The whole record: fields that it lacks are cleared. If the record was read before, only its changes are written. The
+   * data receive the id under which the record is stored.
    */
   data: RecordData;
   /** The table. */
   type: string;
   /** The id of the header, if the record is a line. */
   parentId?: string;
-  /** Gets the change for the change log, or null when the record was like this already. */
+  /** Gets the change for the change log, or null if the record had these values already. */
   onSuccess?(isInsert: boolean, change: Change | null): void;
   onError?(reason: string): void;
 }
@@ -66,7 +66,7 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
   const changed = known && changesSince(known, data, values, describe);
   const takeBack = rememberSaved(data, { ...values, ...givenIn(data) });
   const isInsert = !changed?.oldValues;
-  // by this the upload knows that the rest may be old
+  // tells the upload that the other values may be outdated
   if (!isInsert && "CreatedDate" in values) values["CreatedDate"] = "";
   return {
     write: { ...change, operation: "insert", values, isBack: Boolean(known), known: changed?.oldValues },
@@ -75,24 +75,19 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
   };
 }
 
-/**
- * The values of the data in fields that a new record gets filled: what is filled in isn't noted in the data themselves.
- */
+/** The given values of fields that are filled in for a new record: what is filled in isn't added to the data themselves. */
 function givenIn(data: RecordData): FieldValues {
   return Object.fromEntries(completedFields().map((name) => [name, storedPart(data[name]) ?? ""]));
 }
 
-/**
- * What the server has to hear of a record that is written once more, after it has gone from the device while its page
- * was open.
- */
+/** The changes to send for a record that is written again, after it was removed from the device while its page was open. */
 function changesSince(
   known: FieldValues,
   data: RecordData,
   values: FieldValues,
   describe: Readonly<ObjectDescribe>,
 ): { oldValues?: FieldValues; newValues: FieldValues } {
-  // the technician has deleted it, and the server may be getting the record as it was before
+  // the technician has deleted it, and the server may just be receiving its earlier version
   if (isLocalId(data.Id!)) return { newValues: filledValues(known, values, describe) };
   // a sync has removed it: the server's answer to the change will tell the technician why
   const after = { ...changedValues(data, known, describe), Id: data.Id! };
@@ -100,20 +95,20 @@ function changesSince(
   return { oldValues, newValues };
 }
 
-/** All fields of a record that hold something now, or have held something before. */
+/** All fields of a record that have a value now or had one before. */
 function filledValues(known: FieldValues, values: FieldValues, { fields }: Readonly<ObjectDescribe>): FieldValues {
   const isFilled = ({ name }: { name: string }) => Boolean(comparable(known[name]) || comparable(values[name]));
   const filled = fields.filter((field) => field["updateable"] && isFilled(field));
   return Object.fromEntries([["Id", values["Id"]], ...filled.map(({ name }) => [name, values[name] ?? ""])]);
 }
 
-/** Whether there is nothing to write of a record. */
+/** Whether a record has no changes to write. */
 export function isAsRead(data: RecordData, describe: Readonly<ObjectDescribe>): boolean {
   const known = data.Id && knownRow(data);
   return Boolean(known) && Object.keys(changedValues(data, known as FieldValues, describe)).length === 0;
 }
 
-/** Answers nothing when the record is still as it was read. */
+/** Returns nothing if the record is still as it was read. */
 export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescribe>): Plan | undefined {
   const { data, type } = request;
   data.Id = currentIdOf(data.Id);
@@ -145,8 +140,8 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
 }
 
 /**
- * The changed columns. An earlier save may be on its way into the log, so a former value that was typed back counts as
- * a change, too.
+ * The changed columns. An earlier save may be on its way into the log, so a return to a former value counts as a change,
+ * too.
  */
 function differenceOf(
   { before, found, after }: Pick<Stored, "before" | "found" | "after">,
@@ -163,7 +158,7 @@ function differenceOf(
 
 function valuesToWrite(data: RecordData, known: FieldValues | undefined, describe: Readonly<ObjectDescribe>) {
   if (known) return withBothEnds(changedValues(data, known, describe), known as StoredRow);
-  // plain data may lack what the record was given when it was new
+  // plain data may lack what was filled in when the record was new
   const fields = describe.fields.filter(({ name }) => name in data || !completedFields().includes(name));
   return columnValues(data, { ...describe, fields }, false);
 }

@@ -17,7 +17,7 @@ export interface Bundle {
   requests: readonly RecordRequest[];
   /** Written only when all requests above are. */
   afterwards?: readonly WriteRequest[];
-  /** Statements that run with what is written. `isWhole` is false where something can't be written. */
+  /** Statements that run together with the writes. `isWhole` is false if something can't be written. */
   also?(writes: readonly PlannedWrite[], isWhole: boolean): string[];
 }
 
@@ -26,14 +26,11 @@ export interface BundleOutcome {
   insertRecords: Change[];
   updateRecords: Change[];
   deleteRecords: Change[];
-  /** What isn't written, with the reasons; null where a record had to wait for another one. */
+  /** The requests that weren't carried out, with the reasons; null if a record had to wait for another one. */
   failures: ReadonlyMap<RecordRequest, string | null>;
 }
 
-/**
- * Writes records in one transaction. Where that fails, each is written alone, so that one that can't be written keeps
- * no other back.
- */
+/** Writes records in one transaction. If that fails, each is written alone, so that a faulty one doesn't stop the others. */
 export async function writeTogether(bundle: Bundle): Promise<BundleOutcome> {
   const types = new Set(
     bundle.requests.concat(bundle.afterwards ?? []).flatMap((each) => (isWrite(each) ? each.type : [])),
@@ -65,7 +62,7 @@ class BundleWriter {
   }
 
   async write(): Promise<BundleOutcome> {
-    this.#makePlans(); // nothing is awaited between this and the write, so that all ids are the latest ones
+    this.#makePlans(); // nothing is awaited between this and the write, so that all ids are up to date
     if (this.#plans.size > 0 && !(await this.#writeAll())) await this.#writeRest();
     const outcome: BundleOutcome = {
       insertRecords: [],
@@ -98,7 +95,7 @@ class BundleWriter {
     return isNew(request) ? planInsert(request, describe) : planUpdate(request, describe);
   }
 
-  /** Answers whether nothing is left to do. */
+  /** Returns whether everything has been written. */
   async #writeAll(): Promise<boolean> {
     try {
       const written = await runPlans([...this.#plans.values()], this.#accompanying(this.#plans.keys()));
@@ -132,7 +129,7 @@ class BundleWriter {
     return (writes.length > 0 && this.bundle.also?.(writes, this.#failures.size === 0)) || [];
   }
 
-  /** Whether a record must not be written since another one isn't: new lines need their header. */
+  /** Whether a record can't be written because another one wasn't: new lines need their header. */
   #hasToWait(request: RecordRequest): boolean {
     const failed = [...this.#failures.keys()];
     const isLast = (other: RecordRequest) => Boolean(this.bundle.afterwards?.some((last) => last === other));
