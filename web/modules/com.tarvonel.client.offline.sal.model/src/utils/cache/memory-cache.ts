@@ -3,7 +3,7 @@ import { logger } from "../query.ts";
 
 interface MemoryCache {
   limit: number;
-  /** The entry that was used last stands last. */
+  /** In the order of use: the entry that was used last is at the end. */
   entries: Map<string, Entry>;
 }
 
@@ -28,7 +28,7 @@ export function readFromJSCache<Value>(name: string, key: string): Value | undef
   return (entry?.isObject ? JSON.parse(entry.value as string) : entry?.value) as Value | undefined;
 }
 
-/** As `readFromJSCache`, but everybody gets the same object and must leave it as it is. */
+/** Like `readFromJSCache`, but everybody gets the same object and must leave it as it is. */
 export function shareFromJSCache<Value>(name: string, key: string): Readonly<Value> | undefined {
   const entry = use(name, key);
   if (!entry?.isObject) return entry?.value as Value | undefined;
@@ -56,7 +56,7 @@ export function resetAllJSCaches(): void {
   for (const { entries } of caches.values()) entries.clear();
 }
 
-/** After a new configuration, nothing may be answered from the old one: records built from it would lose new fields. */
+/** After a new configuration, nothing of the old one may be read any more: records built from it would lose new fields. */
 export function forgetConfiguration(): void {
   resetAllJSCaches();
   for (const table of Object.keys(FieldSet.fieldSets)) delete FieldSet.fieldSets[table];

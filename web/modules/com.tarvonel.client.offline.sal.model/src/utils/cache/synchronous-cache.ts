@@ -39,12 +39,12 @@ export function writeToSynchronousDBCache(name: string, key: string, value: unkn
   ]).fail((reason) => logger().error(reason));
 }
 
-/** Reads the whole table, as far as there is one. */
+/** Reads the whole table, if it exists. */
 export function initializeSynchronousDbCache(): Outcome<void> {
   caches = new Map();
   const read = execQuery<Row<"SynchronousCache">>({ query: "SELECT * FROM SynchronousCache" }).then((rows) => {
     for (const { cache_name, cache_key, cache_value, is_object } of rows) {
-      if (caches.get(cache_name)?.has(cache_key)) continue; // written since the table was asked
+      if (caches.get(cache_name)?.has(cache_key)) continue; // written since the table was read
       put(cache_name, cache_key, { value: cache_value, isObject: Number(is_object) !== 0 });
     }
   });

@@ -1,4 +1,4 @@
-/** Small values that outlive the page, in the table `ClientCache`. A failure is logged and keeps nobody waiting. */
+/** Small values that outlive the page, in the table `ClientCache`. Failures are only logged. */
 import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
@@ -43,7 +43,7 @@ export function readFromDBCache(
   callback?: (value: string | null) => void,
   context?: unknown,
 ): Outcome<string | null> {
-  // where the explorer has a database of its own, it spells this column differently
+  // if the explorer has a database of its own, it spells this column differently
   const query = "SELECT value AS value FROM ClientCache WHERE key = ? LIMIT 1";
   const stored = readOrRetry<Row<"ClientCache">>({ query, queryBinds: [key] }).then(([row]) => row?.value ?? null);
   const value = withFallback(stored, (reason) => {
@@ -53,7 +53,7 @@ export function readFromDBCache(
   return callback ? value.done((text) => callback.call(context, text)) : value;
 }
 
-/** The stored value: parsed where it is JSON, and any other text as it is. */
+/** The stored value: parsed if it is JSON, and any other text as it is. */
 export function readObjectFromDBCache<Value = unknown>(
   key: string,
   callback?: (value: Value | null) => void,

@@ -17,21 +17,21 @@ type Data = DataRecord | Record<string, unknown>;
 
 export interface EvaluateRequest {
   expressionId?: string | null;
-  /** Takes the expression of this process, by its unique id. */
+  /** The unique id of a process, whose expression is then used. */
   processId?: string;
   data?: Data | Data[] | null;
-  /** Reads this record in place of `data`. */
+  /** Read in place of `data`. */
   recordId?: string | null;
-  /** Answers with reasons in place of bare truth values. */
+  /** Returns verdicts with messages, instead of true or false. */
   returnMessage?: boolean;
-  /** One verdict for each record; a single one for all when there is no such expression. */
+  /** One verdict for each record; a single one for all if the expression doesn't exist. */
   onSuccess?(verdicts: Verdict[]): void;
   onError?(reason: unknown): void;
 }
 
 export type Verdict = boolean | { result: boolean; message?: string | null };
 
-/** A condition with the expression that it belongs to. Without conditions there is one row that holds none. */
+/** An expression with its conditions has one row for each of them. Without any, it has one row with empty conditions. */
 type ExpressionRow = Row<"SFExpression"> & { [Column in keyof Condition]: Condition[Column] | null };
 
 const CACHE = "Expressions";

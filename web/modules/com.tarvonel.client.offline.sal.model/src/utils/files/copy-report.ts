@@ -12,7 +12,7 @@ export async function copyReport(report: string): Promise<{ file: string; size?:
   const info = Facade.createFileRequest().execute({ operation: "INFO", file });
   const size = withFallback(
     info.then(({ data }) => data.FileSizeInBytes),
-    () => undefined, // the document is worth keeping also without its size
+    () => undefined, // the document is worth keeping even without its size
   );
   return { file, size: await size };
 }

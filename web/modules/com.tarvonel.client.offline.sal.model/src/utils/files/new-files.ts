@@ -1,6 +1,6 @@
 /**
- * Counts new files that no row names yet: a file is stored a little before its row. Until then, nobody may tidy up in
- * the folders.
+ * Counts new files that have no row yet, since a file is stored a little before its row. Until then, the folders must
+ * not be tidied up.
  */
 let underWay = 0;
 
@@ -20,7 +20,7 @@ export function areFilesBeingAdded(): boolean {
 
 let latest = 0;
 
-/** The time in milliseconds for a file's id, or a little later where another file has that already. */
+/** The time in milliseconds for a file's id, or a little later if another file has that already. */
 export function timeForId(): number {
   latest = Math.max(Date.now(), latest + 1);
   return latest;

@@ -1,7 +1,7 @@
 import { translateWords } from "#toolkit/core/texts";
 
 /**
- * A text to add to the message that something could not be stored, where the device is full: the technician can do
+ * If the device is full, returns a text to add to the message that something could not be stored: the technician can do
  * something about that.
  */
 export function explainNoRoom(reason: unknown): string {

@@ -8,7 +8,7 @@ export function productDocumentFile(document: Document): string {
   return `{TroubleshootDocumentDirectory}/${storedFileName(document.Id, nameWithEnding(document))}`;
 }
 
-/** Many documents have only a title for a name, and no machine opens a file without an ending. */
+/** Many documents are named by their title alone, but no device opens a file without an extension. */
 export function nameWithEnding({ Name, Type }: Omit<Document, "Id">): string {
   const ending = `.${Type}`;
   return Type && !Name.toLowerCase().endsWith(ending.toLowerCase()) ? Name + ending : Name;

@@ -1,6 +1,6 @@
 /**
- * Reports that were finished on the device. The server makes a PDF of each, but until that is here, the device shows its own page:
- * as long as `QuillsheetHTML` has a row for it, the page stands for every file that belongs to the report.
+ * Reports that were finished on the device. The server makes a PDF of each, but until that has arrived, the device shows
+ * its own page: as long as `QuillsheetHTML` has a row for the page, it replaces all other files of the report.
  */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { isLocalId } from "../sync-data/change.ts";

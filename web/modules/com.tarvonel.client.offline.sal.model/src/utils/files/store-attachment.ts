@@ -8,11 +8,11 @@ import { currentIdOf } from "../sync-data/open-records.ts";
 export interface NewAttachment {
   Id: string;
   recordId: string;
-  /** With its ending. */
+  /** With its extension. */
   name: string;
   /** In the folder for uploads. */
   file: string;
-  /** Bytes; nothing where the device can't tell. */
+  /** Bytes; empty if the device can't tell. */
   size?: number;
 }
 
@@ -21,7 +21,7 @@ export async function storeAttachment(attachment: NewAttachment): Promise<void> 
   await writeSyncRecords(changesFor(attachment));
 }
 
-/** The same as statements, for callers that store something else along with it. */
+/** The same as statements, for callers that store something else in the same transaction. */
 export function statementsForAttachment(attachment: NewAttachment): Sql[] {
   return statementsForNew(changesFor(attachment));
 }

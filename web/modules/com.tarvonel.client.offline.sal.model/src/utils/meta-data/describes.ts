@@ -7,7 +7,7 @@ import { readFromJSCache, registerJSCache, shareFromJSCache, writeToJSCache } fr
 import { logger, readOrRetry } from "../query.ts";
 import { getIdForTable, getRecordTypeNameFromId } from "./object-maps.ts";
 
-/** What the server tells of an object. It also has members that nobody here reads. */
+/** The server's description of an object. It has further members, which aren't used here. */
 export interface ObjectDescribe {
   name: string;
   label: string;
@@ -33,14 +33,14 @@ export interface RecordTypeInfo {
 
 export interface DescribeRequest {
   objectName: string;
-  /** Answers before the call returns, if the describe is known. */
+  /** Calls back before the function returns, if the describe is known. */
   sync?: boolean;
   onSuccess?(describe: ObjectDescribe, objectName?: string): void;
   onError?(event: Event<{ data: unknown }>, objectName: string): void;
 }
 
 const CACHE = "DescribeObject";
-/** Objects that are being read, so that nobody reads them twice. */
+/** Objects that are being read, so that each is only read once. */
 const underWay = new Map<string, Deferred<ObjectDescribe>>();
 
 /** Each caller gets a copy. */
@@ -81,7 +81,7 @@ export async function shareDescribe(objectName: string): Promise<Readonly<Object
   return answer;
 }
 
-/** An object that the device has no describe of has no fields. */
+/** An object without a describe on the device has no fields. */
 export async function shareFields(objectName: string): Promise<readonly DescribedField[]> {
   if (!getIdForTable(objectName)) return [];
   try {
@@ -116,7 +116,7 @@ function readDescribe(objectName: string, outcome: Deferred<ObjectDescribe>): vo
 function prepare(text = ""): ObjectDescribe | undefined {
   const describe = KLOR.toObject<ObjectDescribe>(text);
   if (!Array.isArray(describe?.fields) || !Array.isArray(describe.recordTypeInfos)) return undefined;
-  // where the technician may only read the object, its fields don't say so
+  // if the technician may only read the object, its fields don't say so
   const isClosed = describe["createable"] === false && describe["updateable"] === false;
   for (const field of describe.fields) {
     field.accessible = true;

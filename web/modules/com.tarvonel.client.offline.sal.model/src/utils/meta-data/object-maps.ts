@@ -1,6 +1,6 @@
 /**
- * What can be asked about all objects without waiting. It is read when the framework loads, and again after a new
- * configuration.
+ * Facts about all objects that are available without waiting. They are read when the framework loads, and again after a
+ * new configuration.
  */
 
 import { AbstractExtension } from "#lib/api";
@@ -35,12 +35,12 @@ export function isTableInDatabase(table: string, callback?: (isThere: boolean) =
   return isThere;
 }
 
-/** Notes that a table exists. While the list of tables is still to be read, that will find it. */
+/** Notes that a table exists. If the list of tables hasn't been read yet, it will contain this one. */
 export function registerNewTableInDatabase(table: string): void {
   if (tablesInDatabase) tablesInDatabase[table] = true;
 }
 
-/** Logs that a table can't be read. Before the first sync there are no tables, which is nothing to report. */
+/** Logs that a table can't be read. Before the first sync there are no tables, so that isn't reported. */
 export function reportUnreadable(table: TableName, reason: unknown): void {
   if (isTableInDatabase(table)) logger().error(`${table} cannot be read: ${reason}`);
 }
@@ -57,7 +57,7 @@ export function getRecordTypeNameFromId(recordTypeId: string): string | undefine
   return recordTypeNames.get(recordTypeId);
 }
 
-/** The object that a record belongs to. The ids of records made on the device tell it, too. */
+/** The object that a record belongs to. This also works for records made on the device. */
 export function getTableForId(
   recordId: string | null | undefined,
   callback?: (objectName: string | undefined) => void,
@@ -72,7 +72,7 @@ export function getIdForTable(objectName: string): string | undefined {
   return prefixesByObject.get(objectName)?.prefix;
 }
 
-/** The field that names the records of an object. Only where it isn't `Name`, the describe tells it. */
+/** The field that names the records of an object, usually `Name`. */
 export function getNameField(objectName: string, callback?: (fieldName: string) => void): string {
   const fieldName = NAME_FIELDS[objectName] ?? objectsWithoutName.get(objectName) ?? "Name";
   callback?.(fieldName);
@@ -133,14 +133,17 @@ export class SetupNameFieldExtension extends AbstractExtension {
   }
 }
 
-/** Reads a table of metadata. The application must start even when that fails: before the first sync, there is none. */
+/**
+ * Reads a table of metadata. The application must start even if that fails, since there is no such table before the
+ * first sync.
+ */
 function load<Found extends object>(
   name: string,
   query: string,
   use: (rows: Found[]) => void,
   failure = `ERROR: ${name}`,
 ): Outcome<void> {
-  // what can't be read now would be missing until the next start
+  // tries twice, since the data would otherwise be missing until the next start
   const read = readOrRetry<Found>({ query }).then((rows) => {
     try {
       use(rows);

@@ -21,7 +21,7 @@ export interface ProcessWithMappings extends Process {
 export interface ProcessKey {
   /** `process_unique_id` */
   processId?: string;
-  /** `process_id`; wins over the other one. */
+  /** `process_id`; takes precedence over `processId`. */
   salesforceProcessId?: string;
 }
 
@@ -78,7 +78,7 @@ export function getProcess(request: ProcessRequest): Outcome<ProcessWithMappings
   }).done((rows) => writeToJSCache(CACHE, key, rows));
 }
 
-/** The unique id of a process, by which pages name it. Wizards and other configuration name it by the server's id. */
+/** The unique id of a process, which pages use. Wizards and other configuration use the server's id. */
 export async function findProcessId(sfProcessId: string): Promise<string | undefined> {
   const reading = execQuery<{ process_unique_id: string }>({
     query: "SELECT process_unique_id FROM SFProcess WHERE process_id = ?",
@@ -91,7 +91,7 @@ export async function findProcessId(sfProcessId: string): Promise<string | undef
   return process?.process_unique_id;
 }
 
-/** Answers nothing for a process for which every record qualifies. */
+/** Returns nothing if the process is open to every record. */
 export function getExpressionIdFromProcessId(
   request: ProcessKey & { onSuccess?(expressionId?: string | null): void; onError?: Query["onError"] },
 ): void {
@@ -104,7 +104,7 @@ export function getExpressionIdFromProcessId(
   });
 }
 
-/** Answers with the processes, and with the record as a second value. */
+/** Returns the processes, with the record as a second value. */
 export function getQualifiedProcessesForRecord(request: QualificationRequest): Outcome<Process[]> {
   return answerWithRecord(findQualified(request));
 }
@@ -122,7 +122,7 @@ export function getDefaultView(
   return answerWithRecord(findDefaultView(request));
 }
 
-/** Sets the process, by its unique id, in which records of the object open from now on. */
+/** Sets the process in which the object's records will open, by its unique id. */
 export function setDefaultView(request: { objectName: string; defaultProcess: string }): Outcome<void> {
   const { objectName, defaultProcess } = request;
   return writeToDBCache(defaultViewKey(objectName), defaultProcess).done(() =>
@@ -172,7 +172,10 @@ async function findDefaultView({
   }
 }
 
-/** The processes for which the record qualifies, those without a condition first. Without a record, all of them do. */
+/**
+ * The processes for which the record qualifies, those without a condition first. Without a record, all of them are
+ * returned.
+ */
 async function qualify<Item extends Process>(request: RecordKey, processes: Item[]): Promise<Qualified<Item>> {
   if (processes.length === 0) return { processes };
   const reading = getRecord({ Id: request.recordId, record: request.record });

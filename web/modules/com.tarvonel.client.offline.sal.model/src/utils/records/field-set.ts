@@ -5,7 +5,7 @@ import { describeObject } from "../meta-data/describes.ts";
 /** The fields of a table, from the describe of its object. */
 export class FieldSet extends BaseFieldSet {
   /**
-   * Answers before it returns when the fields or their describe are in memory. Code that builds many records relies on
+   * Calls back before it returns, if the fields or their describe are in memory. Code that builds many records relies on
    * that.
    */
   static override getFieldSet(tableName: string, onSuccess?: (fieldSet: BaseFieldSet) => void): Outcome<BaseFieldSet> {

@@ -21,8 +21,8 @@ export class OfflineRecord extends DataRecord {
   #loading?: Outcome<void>;
 
   /**
-   * A record that the database holds. A save writes only what has changed since. `values` replaces the row's values
-   * where the record shows them differently.
+   * A record that the database holds. A save writes only what has changed since. `values` replaces the row's values, if
+   * the record shows them differently.
    */
   static ofRow(row: StoredRow, tableName: string, values: Record<string, unknown> = row): OfflineRecord {
     const record = new OfflineRecord(values, tableName);
@@ -82,7 +82,7 @@ export class OfflineRecord extends DataRecord {
     return String(storedPart(this[name]) ?? "");
   }
 
-  /** A record that isn't on the device leaves the field without a name. */
+  /** If a record isn't on the device, the field stays without a name. */
   async #loadReference(field: Field): Promise<void> {
     const id = this.#referenceIn(field);
     const table = getTableForId(id);
@@ -96,7 +96,7 @@ export class OfflineRecord extends DataRecord {
   }
 }
 
-/** An empty set, which other records of the table must not find. */
+/** An empty set, which isn't registered for other records of the table. */
 function noFields(tableName: string): BaseFieldSet {
   const fields = new BaseFieldSet([], tableName);
   delete BaseFieldSet.fieldSets[tableName];

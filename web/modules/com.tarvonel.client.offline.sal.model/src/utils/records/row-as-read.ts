@@ -1,8 +1,8 @@
 /**
- * What a record held when it was read or saved last. A save compares with it, and writes only what has changed since:
- * somebody else may have changed the rest. A record and the copies that transactions make of it share these snapshots
- * in their attributes, so each knows what the others have saved. A copy may become another record, which has a snapshot
- * of its own there. Plain data have no attributes, so they say what the whole record is to hold.
+ * The values of a record when it was last read or saved. A save writes only what differs from them, since somebody else
+ * may have changed the rest. A record and the copies that transactions make of it share these snapshots in their
+ * attributes, so each knows what the others have saved. If a copy becomes another record, it has a snapshot of its own
+ * there. Plain data have no attributes, so they stand for the whole record.
  */
 import type { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import type { RecordData } from "../data/writing/column-values.ts";
@@ -17,7 +17,7 @@ interface Attributes {
 
 interface Snapshot {
   row: FieldValues;
-  /** The record's own snapshot, where a copy knows some values in another form. */
+  /** The record's own snapshot, if a copy has some values in another form. */
   origin?: Snapshot;
 }
 
@@ -25,7 +25,7 @@ export function rememberRow({ attributes }: Pick<DataRecord, "attributes">, row:
   attributes["asRead"] = [{ row }] satisfies Snapshot[];
 }
 
-/** The row that the record was read with, or saved last; nothing when nobody knows it. */
+/** The record's row when it was last read or saved, or nothing if that is unknown. */
 export function knownRow(data: RecordData): FieldValues | undefined {
   return snapshotOf(data)?.row;
 }
@@ -39,8 +39,8 @@ export function asIfRead(data: RecordData, values: FieldValues): RecordData {
 }
 
 /**
- * Notes what a save writes, at once, so that the next save need not wait for its end. Answers how to take that back if
- * the save fails.
+ * Notes the values that a save is writing, so that the next save need not wait for its end. Returns a function that
+ * takes the note back if the save fails.
  */
 export function rememberSaved(data: RecordData, values: FieldValues): () => void {
   const known = snapshotOf(data);

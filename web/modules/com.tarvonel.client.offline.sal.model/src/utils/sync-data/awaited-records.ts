@@ -1,12 +1,12 @@
 /**
- * On a laptop, Ferrodesk and the explorer refer to each other's new records. One that can't go to the office holds back every record that
- * names it, and the technician can read there why.
+ * On a laptop, Ferrodesk and the explorer refer to each other's new records. If one can't be sent to the office, all
+ * records that refer to it have to wait, and tell the technician why.
  */
 import type { SqlRow } from "../../nativeservice.ts";
 import { readOrRetry } from "../query.ts";
 import { selectFrom } from "../statements.ts";
 
-/** By the ids that new records have on the device: why they haven't gone up, in English or in the org's words. */
+/** Why new records haven't been sent, by their ids on the device. The reasons are in English or in the org's words. */
 export type UnsentReasons = Record<string, string>;
 
 export const AWAITS_EXPLORER = "This names a new record of the explorer, which has to go to the office first.";
@@ -18,7 +18,7 @@ const LACKS_VALUE = "A value is missing there that the office asks for.";
 const AWAITS_OTHERS = "There it waits for other new records.";
 export const UNSENT_NOTICES = [AWAITS_EXPLORER, EXPLORER_CLOSED, LACKS_VALUE, AWAITS_OTHERS];
 
-/** Each application notes in a column of its own what the org has against a record. */
+/** The two applications keep the org's objections to a record in different columns. */
 export async function reasonsFor(ids: readonly string[], column: "Message" | "error_message"): Promise<UnsentReasons> {
   if (ids.length === 0) return {};
   const read = (table: string) => readOrRetry<SqlRow>({ query: selectFrom<string>(table, { Id: ids }) });

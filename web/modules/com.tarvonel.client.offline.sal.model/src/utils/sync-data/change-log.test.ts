@@ -179,7 +179,7 @@ it("tells the server of a deleted new record that it may have taken", async () =
   device.run("UPDATE ClientSyncLog SET sent = 'true'");
   await SyncData.writeSyncRecords(remove(ORDER));
   expect(log()).toEqual(["delete"]);
-  await SyncData.writeSyncRecords(remove(ORDER)); // a sync may have noted it before what was done meanwhile is taken up
+  await SyncData.writeSyncRecords(remove(ORDER)); // a sync may have logged it before it replays the technician's changes
   expect(log()).toEqual(["delete"]);
 });
 

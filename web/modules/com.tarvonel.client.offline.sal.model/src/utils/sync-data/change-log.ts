@@ -24,26 +24,27 @@ export interface Changes {
   deleteRecords?: Change[] | null;
   /** Whether a sync is running: its upload must not be disturbed. By default the synchronizer is asked. */
   isSuccessive?: boolean;
-  /** A sync step moves or rewrites what the logs hold already. */
+  /** Set by sync steps that move or rewrite changes in the logs. */
   isReplay?: boolean;
   /**
-   * Statements that run in one transaction with those of the log. They are asked for right before that, so that the ids in them
+   * Statements that run in one transaction with those of the log. This is called just before, so that the ids in them
    * are current.
    */
   alongside?(): string[];
   /**
-   * Hears a reason if the changes could not be written down. A failure that comes later isn't told: the save's own notes make up
-   * for it.
+   * Called once the changes are logged, or with a reason if they can't be. It isn't told of later failures, which the
+   * save's own notes make up for.
    */
   callback?(reason?: unknown): void;
 }
 
-/** One call works at a time, since each merges its changes with the rows that it finds. */
+/** Runs one call at a time, since each merges its changes with the rows that it finds. */
 const inTurn = createQueue();
 
 /**
- * Writes changes down for the next data sync: one row for each record, whatever has happened to it. The ids in the changes become
- * those of the server, where it has given any. The outcome is resolved as soon as anybody who reads the logs finds the changes there.
+ * Logs changes for the next data sync: one row for each record, whatever has happened to it. Ids in the changes are
+ * replaced by the server's, if it has given any. The outcome is resolved as soon as every later query of the logs will
+ * find the changes.
  */
 export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
   const outcome = new Deferred<void>();
@@ -57,7 +58,7 @@ export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
   return outcome.promise();
 }
 
-/** Lets a sync step change what waits in the logs. No save is written down between its reading and its writing. */
+/** Lets a sync step change what waits in the logs. No save is logged between its reading and its writing. */
 export function rewriteLogs(recordIds: string[], rewrite: (changes: LoggedChange[]) => string[]): Promise<void> {
   return inTurn(async () => {
     const statements = recordIds.length > 0 ? rewrite((await readLoggedRows(recordIds)).map(parseSyncRecord)) : [];
@@ -65,12 +66,12 @@ export function rewriteLogs(recordIds: string[], rewrite: (changes: LoggedChange
   });
 }
 
-/** The statements that write down changes of records that the logs don't hold yet, for callers who run them together with others. */
+/** The statements that log changes of records that aren't in the logs yet, for callers that run them together with others. */
 export function statementsForNew(changes: Changes): Sql[] {
   return merge(changes, []);
 }
 
-/** Is resolved when the changes are in the logs. Calls `onSent` as soon as everybody who reads the logs from then on finds them there. */
+/** Resolves when the changes are in the logs. Calls `onSent` as soon as every later query of the logs will find them. */
 async function write(changes: Changes, onSent: () => void): Promise<void> {
   const all = listsOf(changes).flat();
   const logged = all[0]?.logged;
@@ -78,7 +79,8 @@ async function write(changes: Changes, onSent: () => void): Promise<void> {
   if (logged && !changes.alongside && all.every((change) => change.logged === logged)) {
     const isNext = logged.sent === writesSent();
     const writing = runAsOne(merge(changes, logged.rows), logged.writes);
-    // the save has noted them, and the database runs statements in the order in which they were sent
+    // nothing can get lost: the save has noted the changes, and the database runs statements in the order in which they
+    // were sent
     if (isNext) onSent();
     if (await succeeds(writing)) return;
   }
@@ -89,7 +91,7 @@ async function write(changes: Changes, onSent: () => void): Promise<void> {
   await runAsOne(merge(changes, rows));
 }
 
-/** Takes the values from the stored records: two saves may be written down in another order than they were stored in. */
+/** Takes the values from the stored records: two saves may be logged in another order than they were stored in. */
 async function takeStoredValues(updates: readonly Change[]): Promise<void> {
   const stored = await readStoredRows(allIdsOfAll(updates));
   for (const { Id, objectName, newValues } of updates) {
@@ -107,7 +109,7 @@ function listsOf({ insertRecords, updateRecords, deleteRecords }: Changes): Chan
   return [insertRecords, updateRecords, deleteRecords].map((list) => list ?? []);
 }
 
-/** The statements that write the changes down. Nothing is awaited here: the ids and the choice of the log belong to one moment. */
+/** The statements that log the changes. Nothing is awaited here, so that the ids and the choice of the log fit together. */
 function merge(changes: Changes, rows: readonly LoggedRow[]): Sql[] {
   const asked = listsOf(changes);
   const stored = rows.map((row) => withServerIds(parseSyncRecord(row)));
@@ -148,15 +150,18 @@ function unsentLines(stored: readonly LoggedChange[], deletes: readonly Change[]
 }
 
 /**
- * Forgets the web service calls of new records that the server will never get. Those of known records stay, since it may refuse
- * the deletion.
+ * Forgets the web service calls of new records that the server will never get. Those of known records stay, since the
+ * server may refuse the deletion.
  */
 function callsOfUnsent(deletes: readonly Change[]): Sql[] {
   const Id = deletes.map((change) => change.Id).filter(isLocalId);
   return Id.length > 0 ? [deleteFrom("DpxWebServiceActionsLog", { Id })] : [];
 }
 
-/** If somebody else has changed the record, too, the technician still has to decide about that. A refusal is settled by the deletion. */
+/**
+ * If somebody else has changed the record, too, the technician still has to decide about that. The deletion settles a
+ * refusal.
+ */
 function conflictsOfDeleted(Id: string[]): Sql[] {
   const disputed = { Id, error_type: "conflict" } as const;
   return [
@@ -166,16 +171,16 @@ function conflictsOfDeleted(Id: string[]): Sql[] {
 }
 
 /**
- * The explorer holds back records that lack a value. Once such a record has been saved in the application, it goes up: the server
- * may object.
+ * The explorer holds back records that lack a value. Once such a record has been saved in the application, it is sent
+ * all the same: the server may object.
  */
 function completed(changes: readonly Change[]): Sql[] {
   return changes.length > 0 ? [deleteFrom("ClientSyncLogTransient", { Id: allIdsOfAll(changes) })] : [];
 }
 
 /**
- * A technician who goes on working on a record doesn't want to give it up: they are asked anew. If the server had refused a change,
- * they have corrected it, and it is sent again by itself.
+ * If the technician goes on working on a record, they don't want to give it up, so a decision to do so is asked for
+ * again. If the server had refused a change, this is the correction, and it is sent again without a question.
  */
 function openedDecisions(saved: readonly Change[]): Sql[] {
   if (saved.length === 0) return [];

@@ -18,9 +18,9 @@ export interface Change {
   newValues?: FieldValues | null;
   /** Set by the log: the id before the server gave the record its own. */
   localId?: string;
-  /** What the write has noted in `ClientWriteIntent` until the change is in the log. */
+  /** The ids of the write's notes in `ClientWriteIntent`, which are kept until the change is in the log. */
   intents?: number[];
-  /** What the logs held of the record when it was written. */
+  /** The logs' rows about the record at the time of the write. */
   logged?: SeenRows;
 }
 
@@ -29,7 +29,7 @@ export interface LoggedChange extends Change {
   operation: "insert" | "update" | "delete";
   modifiedAt: string;
   changeType?: "client" | "server";
-  /** The server may have taken it, although no answer has arrived. */
+  /** The server may have accepted it, although no answer has arrived. */
   isSent?: boolean;
 }
 

@@ -1,15 +1,15 @@
 import type { DescribedField } from "../meta-data/describes.ts";
 import type { FieldValues } from "./change.ts";
 
-/** The names of the fields follow, with what was typed there. */
+/** Followed by the names of the fields, and what was typed there. */
 export const CLOSED = "The office no longer takes what you have typed in these fields:";
 
-/** In the cache: what the device has to remember of closed fields until everything has gone up. */
+/** The cache key for what the device has to remember about closed fields until everything has been sent. */
 export const CLOSED_FIELDS = "CLOSED_FIELDS";
 
 export type ClosableField = Pick<DescribedField, "name" | "label" | "type"> & { updateable?: unknown };
 
-/** What the technician reads of closed fields. */
+/** Tells the technician what they had typed into closed fields. */
 export function lossOf(closed: readonly ClosableField[], typed: FieldValues): string {
   return `${CLOSED} ${typedWords(closed, typed)}`;
 }
@@ -18,7 +18,7 @@ export function typedWords(fields: readonly ClosableField[], typed: FieldValues)
   return fields.map(({ name, label }) => `${label} "${typed[name] ?? ""}"`).join(", ");
 }
 
-/** The fields that the office has made read-only or hidden since. */
+/** The fields that the office has made read-only or hidden in the meantime. */
 export function closedFields(
   before: readonly ClosableField[],
   now: { fields: readonly ClosableField[] },

@@ -1,6 +1,7 @@
 /**
- * The values that formulas computed when a record was saved. Formulas see only what the device has. So the data sync has to know them:
- * nobody needs to decide about a computed value that differs at the server, and it is computed anew once lines of others have come.
+ * The values that formulas computed when a record was saved. Formulas only see the data on the device, so the data sync
+ * has to know their results: if the server has another value, nobody needs to decide about that, and the value is
+ * computed again once others' lines have arrived.
  */
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { deleteFromDBCache, writeObjectToDBCache } from "../cache/table-cache.ts";
@@ -14,13 +15,13 @@ export interface ComputedFields {
   processId: string;
   /** Of the record itself, not of its lines. */
   values: Record<string, unknown>;
-  /** By field: the ids of the lines that a formula has filled there, whatever had been typed. */
+  /** By field: the ids of the lines in which a formula has filled it, whatever had been typed. */
   lines?: Record<string, string[]>;
-  /** Another page has saved something else of the record since, and perhaps completed it. */
+  /** Another page has since saved other values of the record, and perhaps completed it. */
   isEarlier?: boolean;
 }
 
-/** Begins the keys, which end with the record's id. */
+/** The prefix of the cache keys, which end with the record's id. */
 export const COMPUTED_FIELDS = "COMPUTED_FIELDS.";
 
 /** Called after each save. If a page without formulas has `changed` these fields, their values count as typed. */
@@ -29,7 +30,7 @@ export async function noteComputedFields(
   changed?: readonly Change[],
 ): Promise<void> {
   if (found.values) return void (await writeObjectToDBCache(COMPUTED_FIELDS + recordId, { recordId, ...found }));
-  const stored = changed ? await readComputedFields().catch(() => []) : []; // nobody waits for this
+  const stored = changed ? await readComputedFields().catch(() => []) : []; // no save waits for this
   const known = stored.find((computed) => computed.recordId === recordId);
   const isTyped = ({ Id, newValues }: Change) => {
     const computed = (Id === recordId ? known?.values : known?.lines) ?? {};
@@ -45,8 +46,8 @@ export async function readComputedFields(): Promise<ComputedFields[]> {
 }
 
 /**
- * Forgets the computed values of records of which nothing waits any more, neither of their own nor of their lines. While any deletion
- * waits, all are kept: a deleted line may come back, and nothing tells any more to which record it belonged.
+ * Forgets the computed values of records once neither they nor their lines have changes waiting. While any deletion
+ * waits, all values are kept: a deleted line may come back, and its record is then unknown.
  */
 export async function forgetSentFields(except: readonly string[]): Promise<void> {
   const waiting = `SELECT Id FROM ${BOTH_LOGS} UNION SELECT coalesce(parent_id, '') FROM ${BOTH_LOGS}`;

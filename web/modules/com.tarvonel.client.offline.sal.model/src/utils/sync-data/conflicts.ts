@@ -6,7 +6,7 @@ import { execQuery, logger } from "../query.ts";
 import { CHANGED, tellsOfLoss } from "./notices.ts";
 import { allIdsOf } from "./open-records.ts";
 
-/** How far the technician is with a record to which the server objects. */
+/** The state of a record to which the server objects. */
 export type Standing =
   | "asked" // others have changed the record, too, and the technician has to decide
   | "insisted" // they keep their change
@@ -32,8 +32,8 @@ export function isUnasked(Id: string): Sql {
 }
 
 /**
- * The statements that ask the technician about somebody else's change, if `found` selects anything. A decision about an earlier version
- * no longer counts. The message goes on telling what gets lost with the record.
+ * The statements that ask the technician about somebody else's change, if `found` selects anything. A decision about an
+ * earlier version is dropped. If the message also tells of a loss, that part is kept.
  */
 export function asking(Id: string, found = "SELECT 1"): Sql[] {
   const question = [Id, "update", "conflict", CHANGED, ""];

@@ -1,13 +1,14 @@
 /**
- * Fields in which the end of a process counts something, such as the visits of an order. Others may count at the same time: nobody has
- * to decide about that, and no count may get lost. So a logged change names its counted fields, among its old values.
+ * Fields in which the end of a process counts something, such as the visits of an order. If others count at the same
+ * time, nobody should have to decide about that, and no count may get lost. So a logged change lists its counted fields
+ * among the old values.
  */
 import { withoutRoundingErrors } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql-literal";
 import { sqlName } from "../statements.ts";
 import type { FieldValues } from "./change.ts";
 
-/** The member of the old values that names the counted fields, with blanks between them. */
+/** The member of the old values that lists the counted fields, separated by blanks. */
 export const COUNTED = "counted";
 
 /** Whether a logged change counts something. */
@@ -22,7 +23,10 @@ export function countedIn(before: FieldValues): string[] {
     .filter(Boolean);
 }
 
-/** The values from before several changes, which are given in their order. A field that any of them has typed into isn't a counted one. */
+/**
+ * The values from before several changes, which are given in order. A field only stays a counted one if none of the
+ * changes has typed into it.
+ */
 export function beforeAll<Values extends FieldValues>(changes: readonly Values[]): Values {
   const { [COUNTED]: _, ...before } = Object.assign({}, ...[...changes].reverse()) as Values;
   const counted = [...new Set(changes.flatMap(countedIn))].filter((field) =>
@@ -31,7 +35,7 @@ export function beforeAll<Values extends FieldValues>(changes: readonly Values[]
   return { ...before, ...(counted.length > 0 && { [COUNTED]: counted.join(" ") }) } as Values;
 }
 
-/** By record in memory how much has been added to its fields. */
+/** How much has been added to the fields of each record in memory. */
 const counts = new WeakMap<object, Record<string, number>>();
 
 export function noteCount(record: object, field: string, added: number): void {
@@ -39,12 +43,12 @@ export function noteCount(record: object, field: string, added: number): void {
   counts.set(record, { ...earlier, [field]: withoutRoundingErrors((earlier?.[field] ?? 0) + added) });
 }
 
-/** The record holds what an earlier copy of it has already added in the database. That isn't added again. */
+/** The record includes what an earlier copy of it has already added in the database, so that isn't added again. */
 export function countOnFrom(earlier: object, record: object): void {
   for (const [field, count] of Object.entries(counts.get(earlier) ?? {})) noteCount(record, field, -count);
 }
 
-/** By column the SQL that adds the counts to the value of the moment. Leaves out fields into which something was typed as well. */
+/** By column: the SQL that adds the counts to the present value. Fields that were also typed into are left out. */
 export function additionsSince(known: FieldValues, record: object, values: FieldValues): Record<string, string> {
   const added = Object.entries(counts.get(record) ?? {}).filter(
     ([field, count]) =>
@@ -57,7 +61,10 @@ export function adding(field: string, count: number): Sql {
   return `CAST(format('%.15g', coalesce(nullif(${sqlName(field)}, ''), 0) + ${count}) AS NUMERIC)`;
 }
 
-/** Statements that bring the notes of earlier versions into the logs: these noted which values each field had got by counting. */
+/**
+ * Statements that move the notes of earlier versions into the logs. Those versions noted which values each field had got
+ * by counting.
+ */
 export function countsOfEarlierVersions(): Sql[] {
   const notes = "COUNTED_FIELDS.";
   const isCounted = ["old_values", "new_values"].map((values) => {

@@ -9,18 +9,19 @@ export function editIn({ oldValues, newValues, isSent }: Partial<LoggedChange> =
 
 /** One of two copies of a record. */
 export interface Copy extends Edit {
-  /** When the technician has last typed into it. */
+  /** When the technician last typed into it. */
   changedAt?: string;
   /**
-   * All versions of it that have gone up: any of them may have come down as the other copy. By default the one at which its edits
-   * begin.
+   * All versions of it that have been sent: any of them may have come back as the other copy. By default, only the one
+   * that its edits are based on.
    */
   sent?: readonly FieldValues[];
 }
 
 /**
- * A new record stands on the device twice when the answer to its upload got lost, and the server's copy has come down since. Answers
- * which edits of the first copy go on in the second: not what the server has got already, nor what was typed into the second one later.
+ * If the answer to the upload of a new record gets lost, the next download brings the server's copy, and the record is
+ * on the device twice. Returns the edits of the first copy that the second one still needs: neither those that the
+ * server has already, nor those to fields that were changed later in the second.
  */
 export function editsToCarryOver(first: Copy, second: Copy): Edit {
   const { sent = [first.base] } = first;

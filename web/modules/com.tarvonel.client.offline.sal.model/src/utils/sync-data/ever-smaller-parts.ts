@@ -1,9 +1,9 @@
 /**
- * The org's own code may fail over a request, and then the org takes nothing of it. A single record may be to blame, or the mere number
- * of them. So they are sent in ever smaller parts. A single record is sent once more before it is blamed: somebody else may just have
- * been saving it, or the org has had it all along, and only its answer got lost.
+ * The org's own code may fail on a request, and then the org accepts nothing of it. The cause may be a single record, or
+ * simply their number, so the records are sent in ever smaller parts. A single record is sent once more before it is
+ * blamed: somebody else may just have been saving it, or the org had it all along, and only its answer got lost.
  *
- * `send` answers with the org's reason if it has taken nothing. An error that it throws ends the sending.
+ * `send` returns the org's reason if it has accepted nothing. If it throws an error, the sending ends.
  */
 export async function sendInEverSmallerParts<Sent>(
   records: readonly Sent[],

@@ -8,15 +8,15 @@ import { tellsOfLoss } from "./notices.ts";
 import { allIdsOf } from "./open-records.ts";
 import { logOf, type Side } from "./which-log.ts";
 
-/** What a log has to say about a record. */
+/** The state of a record in a log. */
 interface Entry extends Omit<LoggedChange, "operation"> {
-  /** None when the server has never heard of the record, and need not. */
+  /** None if the server doesn't know the record, and needn't be told. */
   operation?: LoggedChange["operation"];
-  /** The ids of the rows that the log holds of the record. */
+  /** The ids in the log's rows about the record. */
   storedIds: string[];
 }
 
-/** Merges changes with what a log says of the same records already, and puts the result into statements. */
+/** Merges changes with a log's rows about the same records, and turns the result into statements. */
 export class LogBook {
   readonly #entries = new Map<string, Entry>();
   readonly #written = new Set<string>();
@@ -24,7 +24,7 @@ export class LogBook {
   constructor(
     readonly side: Side,
     private readonly now: string,
-    /** What both logs hold of the records. */
+    /** The rows of both logs about the records. */
     stored: readonly LoggedChange[],
   ) {
     for (const row of stored.filter((row) => logOf(row) === side)) {
@@ -35,7 +35,7 @@ export class LogBook {
     }
   }
 
-  /** Whether a record is new has to be said: some new ones have ids that look like the server's. */
+  /** The caller has to say whether a record is new, since some new ones have ids that look like the server's. */
   write(change: Change, isNew: boolean): void {
     const earlier = this.#entries.get(change.Id);
     const entry = earlier ? merge(earlier, change) : this.#begun(change);
@@ -48,7 +48,7 @@ export class LogBook {
     this.#note({ ...this.#begun(change), newValues: null, operation: isKnown ? "delete" : undefined });
   }
 
-  /** What brings the log to the state of this book. */
+  /** The statements that bring the log to the state of this book. */
   statements(): Sql[] {
     const entries = [...this.#written].map((id) => this.#entries.get(id)!);
     const takenBack = this.side === "upload" ? entries.flatMap(withoutTakenBack) : [];
@@ -79,7 +79,7 @@ export class LogBook {
     const { old_values, new_values } = row;
     return [
       ...(others.length > 0 ? [deleteFrom(table, { Id: others })] : []),
-      // a sync may have given the row its new id since it was read, or have taken it away
+      // since the row was read, a sync may have given it the new id, or removed it
       update(table, { Id, operation, old_values, new_values }, { Id: allIdsOf(Id) }),
       insertIfNotUpdated(table, row),
     ];
@@ -103,7 +103,7 @@ export class LogBook {
   }
 }
 
-/** Field by field the oldest value from before the changes, and the newest from after them. */
+/** Takes the oldest value of each field from before the changes, and the newest from after them. */
 function merge(earlier: Entry, { oldValues, newValues }: Change): Entry {
   const isWholeRecord = earlier.operation === "update" && !earlier.newValues;
   if (isWholeRecord) return earlier;
@@ -116,9 +116,9 @@ function merge(earlier: Entry, { oldValues, newValues }: Change): Entry {
 }
 
 /**
- * A technician who types the former value back no longer wants a change: the office's present value counts. But the change stays if the
- * office may have got the value from in between, or if the technician is being asked about the record. If nothing is left of a refused
- * change, the office's version counts: it may have deleted the record.
+ * If the technician types the former value back, there is no change to send, and the office's present value counts. But
+ * the change stays if the office may have received the value in between, or if the technician is being asked about the
+ * record. If nothing is left of a refused change, the office's version counts: it may have deleted the record.
  */
 function withoutTakenBack({ Id, operation, oldValues, newValues }: Entry): Sql[] {
   if (operation !== "update" || !oldValues || !newValues) return [];

@@ -1,4 +1,4 @@
-/** Reads what the logs hold of records already, so that changes can be merged with it. */
+/** Reads the logs' rows about records, so that new changes can be merged with them. */
 import type { Outcome } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import type { Row } from "../../tables.ts";
@@ -6,21 +6,21 @@ import { execQuery } from "../query.ts";
 
 export type LoggedRow = Row<"ClientSuccSyncLog"> & Pick<Row<"ClientSyncLog">, "sent">;
 
-/** Rows that were read along with something else, and how often the database had been written to by then. */
+/** Rows that were read along with other data, and the number of writes to the database up to then. */
 export interface SeenRows {
   rows: LoggedRow[];
   writes: number;
-  /** What this page had sent to the database by then. */
+  /** The number of writes that this page had sent up to then. */
   sent: number;
 }
 
 const COLUMNS = "Id, parent_id, record_type, operation, modified_at, old_values, new_values";
 
-/** As one table: what the next upload sends, and what is saved while a sync runs. */
+/** Both logs as one table: what the next upload sends, and what is saved while a sync runs. */
 export const BOTH_LOGS = `(SELECT ${COLUMNS}, sent, NULL AS object_name, NULL AS change_type FROM ClientSyncLog
   UNION ALL SELECT ${COLUMNS}, '', object_name, change_type FROM ClientSuccSyncLog)`;
 
-/** The rows of both logs, of records and of the lines of headers. */
+/** Reads both logs' rows about records, and about the lines of headers. */
 export function readLoggedRows(recordIds: string[], headerIds: string[] = []): Outcome<LoggedRow[]> {
   return execQuery<LoggedRow>({ query: rowsOf(recordIds, headerIds) });
 }

@@ -1,23 +1,26 @@
 /**
  * Who wins when a technician and somebody else have changed the same record. Each field counts by itself:
  *
- * 1. Where only one of them has changed it, that value counts, here and at the office. Who types the former value back hasn't changed it.
- * 2. What people do side by side goes together: of 3 visits, one more on each side makes 5. So do the answers of a checklist and what is
- *    measured at a machine; only the same answer or reading counts as the same field. What formulas have found is computed anew. A
- *    number that somebody has typed is a value like any other.
- * 3. Where both have changed it and want the same, there is nothing to decide, or no longer.
- * 4. Where they want different things, the technician is asked. Until then nothing that was typed into the record goes up, the device
- *    shows what was typed here, and the office what was typed there. Who insists has the last word on what they were asked about. If
- *    others type after that into a field that the technician has typed in, too, there is a new question, about that field.
- * 5. Where the answer to a change got lost, the office may have taken it: its value there is then the technician's own, also in
- *    another spelling. The change goes up once more in any case, as one with what was typed since. A count is taken for arrived where
- *    the office's number has grown by as much. If that was a colleague's visit, one is missing; but none ever counts twice.
- * 6. Where the office has deleted what was changed here, or what a new line belongs to, the technician is asked, too. Only the office can
- *    bring it back.
- * 7. Where the technician has deleted what others have changed since, they are asked before it goes.
+ * 1. If only one of them has changed it, that value counts, on the device and at the office. Typing the former value
+ *    back is no change.
+ * 2. Some changes are combined: if each side adds one to 3 visits, the result is 5. So are the answers of a checklist
+ *    and the readings of a machine: only the same answer or reading counts as the same field. The results of formulas
+ *    are computed again. A number that somebody has typed is a value like any other.
+ * 3. If both want the same value, there is nothing to decide. A question that was open is settled.
+ * 4. If they want different values, the technician is asked. Until then, nothing that was typed into the record is sent:
+ *    the device shows the technician's values, and the office its own. A technician who insists has the last word on the
+ *    fields that the question was about. If others later type into a field that the technician has changed, too, there
+ *    is a new question, about that field.
+ * 5. If the answer to an upload got lost, the office may have the change: its value is then the technician's own, even
+ *    if it is spelt differently. The change is sent once more in any case, together with what was typed since. A count
+ *    is taken to have arrived if the office's number has grown by as much. If that was a colleague's visit, one is
+ *    missing, but none is ever counted twice.
+ * 6. If the office has deleted a record that was changed here, or the header of a new line, the technician is asked,
+ *    too. Only the office can bring it back.
+ * 7. If the technician has deleted a record that others have changed since, they are asked before the deletion is sent.
  *
- * An office can have its devices send whole records. It objects then as soon as anybody else has changed another field, and the
- * technician is asked about that as well.
+ * An office can have its devices send whole records. It then objects as soon as anybody else has changed another field,
+ * and the technician is asked about that as well.
  */
 import { withoutRoundingErrors } from "#lib/utils";
 import { ANSWERS, isSameAnswer } from "../data/fields/checklist-answers.ts";
@@ -27,34 +30,37 @@ import type { FieldValues } from "./change.ts";
 import { COUNTED, countedIn } from "./counted-fields.ts";
 
 /**
- * What the technician has changed of a record. There may be several: what has gone up, what is on its way or waits, and what was
- * typed after that.
+ * The technician's changes to a record. There may be several edits: one that has been sent, one that is on its way or
+ * waits, and one that was typed after that.
  */
 export interface Edit {
-  /** The values that the server last held in the touched fields. Empty for what has gone up: that only tells what is no news. */
+  /**
+   * The server's last known values of the changed fields. Empty for an edit that has been sent, which only serves to
+   * recognise its values when they come back.
+   */
   base: FieldValues;
-  /** What the technician wants there. */
+  /** The technician's values. */
   mine: FieldValues;
-  /** The server may have taken it, although no answer has arrived. */
+  /** The server may have accepted it, although no answer has arrived. */
   isOnItsWay?: boolean;
 }
 
-/** How the values of a field go together. Of all others either one or the other counts. */
+/** How both sides' values of a field are combined. In all other fields, one of them replaces the other. */
 export type Kind = "answered" | "measured" | "counted" | "noted" | "computed";
 
 export interface Merged {
-  /** The same edits, on top of what the server has now. */
+  /** The same edits, based on the server's present values. */
   edits: Edit[];
   /**
-   * Fields about which the technician has to decide. Their edits begin at the server's present values, too: the question is about these,
-   * and only what comes later is news again.
+   * Fields about which the technician has to decide. Their edits are based on the server's present values, too: the
+   * question is about these, and only later changes can raise another.
    */
   disputed: string[];
-  /** Whether the server holds something else in a field that a formula has filled here. */
+  /** Whether the server has another value in a field that a formula has filled here. */
   isComputedElsewhere: boolean;
 }
 
-/** A value as one edit has found it, and what the technician has made of it. */
+/** A field's value before and after an edit. */
 interface Change {
   base: unknown;
   mine: unknown;
@@ -66,7 +72,7 @@ interface Joined {
   isDisputed?: boolean;
 }
 
-/** Puts the technician's change on top of another value. */
+/** Applies the technician's change to another value. */
 type Join = (change: Change, theirs: unknown) => Joined;
 
 const keepMine: Join = ({ mine }) => ({ mine });
@@ -85,7 +91,7 @@ const JOINS: Record<Kind, Join> = {
   computed: keepMine,
 };
 
-/** `theirs` are the values that the server has now; where it says nothing of a field, that stays as it is. */
+/** `theirs` are the server's present values. A field that is missing there stays as it is. */
 export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readonly<Record<string, Kind>> = {}): Merged {
   const edits = given.map((edit) => ({ ...edit, base: { ...edit.base }, mine: { ...edit.mine } }));
   const merged: Merged = { edits, disputed: [], isComputedElsewhere: false };
@@ -97,8 +103,8 @@ export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readon
     const touching = edits.filter(({ base }) => name in base);
     const isCounted = touching.every(({ base }) => countedIn(base).includes(name));
     const kind = isCounted ? "counted" : kinds[name];
-    // two people who have counted one visit each get the same number, which is news all the same: only the number from before a count
-    // isn't, nor what has gone up of it
+    // two people who have counted one visit each get the same number, but it is news all the same, unless it is the
+    // number from before the count, or one that was sent
     const begun = [touching[0]!.base, ...given.flatMap(({ base, mine }) => (name in base ? [] : [mine]))];
     const isNews =
       touching.some(({ mine }) => name in mine) &&
@@ -111,7 +117,7 @@ export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readon
   return merged;
 }
 
-/** Puts the edits on top of the server's value, one after the other. Answers whether any of them is in dispute. */
+/** Applies the edits to the server's value, one after the other. Returns whether any of them is in dispute. */
 function putOnTop(edits: readonly Edit[], name: string, theirs: unknown, join: Join): boolean {
   let latest = theirs;
   let isAnyDisputed = false;
@@ -129,11 +135,11 @@ function putOnTop(edits: readonly Edit[], name: string, theirs: unknown, join: J
 /** Values that are stored as one text, such as the answers of a checklist. */
 export interface Parts {
   read(text: unknown): Map<string, unknown>;
-  /** Puts some of them into a text. `own` is the one that they come from. */
+  /** Writes some parts into a text. `own` is the text that they come from. */
   write(text: unknown, parts: readonly (readonly [name: string, value: unknown])[], own: unknown): string;
 }
 
-/** Each part counts by itself, as fields do. */
+/** Merges each part by itself, like a field. */
 function joiningParts({ read, write }: Parts): Join {
   return ({ base, mine }, theirs) => {
     try {
@@ -144,7 +150,7 @@ function joiningParts({ read, write }: Parts): Join {
       });
       return { mine: write(theirs, own, mine), isDisputed: contested.length > 0 };
     } catch {
-      return { mine, isDisputed: true }; // one of the texts can't be read, or has no place for it
+      return { mine, isDisputed: true }; // a text can't be read, or has no place for one of the parts
     }
   };
 }
@@ -153,7 +159,7 @@ export function isSame(one: unknown, other: unknown): boolean {
   return String(comparable(one)) === String(comparable(other));
 }
 
-/** The server keeps texts in a form of its own, such as without blanks at the end. */
+/** Whether a value is the one that was sent, in the server's own form, such as without blanks at the end. */
 export function isFormOf(sent: unknown, held: unknown): boolean {
   return wordsIn(sent) !== "" && wordsIn(sent) === wordsIn(held) && pointsIn(sent) === pointsIn(held);
 }

@@ -1,7 +1,7 @@
 /**
- * A machine moves with all its parts. But the org takes or refuses each of these alone, and meanwhile others may build in new parts, or
- * put the whole into another machine. Whoever fetches a machine doesn't get the parts that name another topmost one. So these follow the
- * machine that they are part of.
+ * A machine moves with all its parts. But the org accepts or refuses each part by itself, and meanwhile others may add
+ * new parts, or put the whole machine into another one. A device that downloads a machine doesn't get parts that name
+ * another topmost machine. So parts are made to follow the machine that they belong to.
  */
 import { packageName } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
@@ -13,33 +13,36 @@ import { type Edit, isSame } from "./merge.ts";
 
 export type Machine = { Id: string } & FieldValues;
 
-/** How an application works with its database. */
+/** How each application works with its database. */
 export interface Device {
   read<Row extends object>(query: string): PromiseLike<Row[]>;
-  /** All of them or none. */
+  /** Runs all of the statements or none. */
   run(statements: string[]): PromiseLike<unknown>;
-  /** Stores where a part is from now on, and lets the org know. */
+  /** Stores a part's new place, and lets the org know. */
   move(partId: string, place: Edit): PromiseLike<unknown>;
   /** Selects the ids of records with changes that the org hasn't got yet. */
   unsent: string;
 }
 
-/** A machine that the technician has moved, before they have chosen the org's version after all. */
+/** A machine that the technician had moved, before they chose the org's version after all. */
 export interface GivenUpMove {
-  /** The changed fields, each with what stood there before. */
+  /** The changed fields with their former values. */
   before: FieldValues;
   /** The machine as the technician had moved it. */
   moved: Machine;
-  /** The org wants the machine to stay where it is. */
+  /** Whether the org insists that the machine stays where it is. */
   isRefused: boolean;
 }
 
-/** Begins the cache key of such a machine, until its parts have followed it. Earlier versions kept all in a list, under "GivenUpMoves". */
+/**
+ * The prefix of the cache key of such a machine, which is kept until the parts have followed. Earlier versions kept all
+ * machines in one list, under "GivenUpMoves".
+ */
 const GIVEN_UP = "GivenUpMove";
 
 /**
- * Notes the machine in the transaction that stores the org's version: the power may fail before the parts have followed. Notes nothing
- * if neither its place nor its owner was changed.
+ * Notes the machine. Run the statements in the transaction that stores the org's version, since the power may fail
+ * before the parts have followed. There are none if neither the machine's place nor its owner was changed.
  */
 export function notingGivenUp({ before, moved, isRefused }: GivenUpMove): Sql[] {
   const links = [...linksOfMachines(), packageName("Company__c")];
@@ -54,7 +57,7 @@ interface Found extends Machine {
   isDisputed: number;
 }
 
-/** What a part gets from its whole. */
+/** Returns the values that a part takes over from the machine that it belongs to. */
 type Rule = (part: Found, whole: Found) => FieldValues | undefined;
 
 /** The fields that say where a machine is: what it is part of, and its place. */
@@ -62,13 +65,16 @@ export function linksOfMachines(): string[] {
   return ["Parent__c", "Top_Level__c", "Site__c", "Sub_Location__c"].map(packageName);
 }
 
-/** Begins the cache key of a machine that the org has where the technician has put it. Parts may still have to follow. */
+/** The prefix of the cache key of a machine whose move the org has accepted. Its parts may still have to follow. */
 const MOVED = "MovedMachine.";
 const ID = `substr(key, ${MOVED.length + 1})`;
-/** At first the value is the topmost machine that the org was told, or "untold". After the first look it says what the machine does. */
+/**
+ * The cached value is first the topmost machine that was sent to the org, or "untold". After the first check, it says
+ * what the machine does.
+ */
 const [UNTOLD, FOLLOWS, STAYS] = ["untold", "follows", "stays"] as const;
 
-/** Notes machines that the org has taken, in the transaction that settles their changes. */
+/** Notes machines that the org has accepted. Run the statements in the transaction that settles the changes. */
 export function notingMoved(taken: readonly Machine[]): Sql[] {
   const links = linksOfMachines();
   const top = links[1]!;
@@ -93,10 +99,11 @@ interface Note {
 }
 
 /**
- * Lets parts follow their machines, once others' changes have come. Answers whether any part had to. The next sync looks once more, since
- * it brings what others have built in during this one. While changes of machines wait here, each sync looks: nobody knows where the org
- * has those machines. If the office's own code has named another topmost machine than the org was told, the machine stays with that: the
- * code would do the same again with each sync.
+ * Lets parts follow their machines, once others' changes have arrived. Returns whether any part had to. The next sync
+ * checks again, since it brings the parts that others have added during this one. While changes of machines wait here,
+ * every sync checks, since nobody knows where the org has those machines. If the office's own code has set another
+ * topmost machine than the one that was sent, that machine is left alone: the code would do the same again with each
+ * sync.
  */
 export async function followMoved(device: Device): Promise<boolean> {
   const haveRejoined = await rejoinParts(device);
@@ -121,14 +128,14 @@ function followWholes(device: Device, moved: readonly string[], staying: readonl
     if (part.isUnsent || part.isDisputed || whole.isDisputed || staying.includes(part.Id)) return undefined;
     const topmost = whole[top] || whole.Id;
     const isLinked = (part[top] || moved.includes(part.Id)) && (whole[top] || !whole[parent]);
-    // machines that two have put into each other would follow one another for ever
+    // if two people have put two machines into each other, these would follow one another for ever
     if (!isLinked || topmost === part[top] || topmost === part.Id) return undefined;
     const isPlaced = (!part[top] && part[place[0]]) || !whole[place[0]];
     return { [top]: topmost, ...(!isPlaced && only(place, whole)) };
   });
 }
 
-/** Brings parts back to the machines whose moves were given up, once these are as the org has them. */
+/** Brings parts back to the machines whose moves were given up, once these have the org's version. */
 async function rejoinParts(device: Device): Promise<boolean> {
   const notes = `FROM ClientCache WHERE key LIKE '${GIVEN_UP}%'`;
   const noted = await device.read<{ moves: string }>(`SELECT value AS moves ${notes}`);
@@ -140,8 +147,8 @@ async function rejoinParts(device: Device): Promise<boolean> {
 }
 
 /**
- * Parts come back with their machine, unless others have put them somewhere else. A machine that had only followed its whole follows it
- * again, unless the org has refused just that: it would refuse it for ever.
+ * Parts return with their machine, unless others have put them somewhere else. If the machine itself had only followed
+ * the one it belongs to, it follows that again, unless the org has refused exactly this: it would do so for ever.
  */
 async function rejoin(device: Device, { before, moved, isRefused }: GivenUpMove): Promise<boolean> {
   const { Id } = moved;
@@ -162,13 +169,13 @@ async function rejoin(device: Device, { before, moved, isRefused }: GivenUpMove)
   });
 }
 
-/** Goes from the top down, so that parts hand on to their own parts what they get. */
+/** Goes from the top down, so that parts pass their new values on to their own parts. */
 async function goThrough(device: Device, machineIds: readonly string[], placeOf: Rule): Promise<boolean> {
   if (machineIds.length === 0) return false;
   const { fields, updateable: isOpen } = await shareDescribe(packageName("Installed_Product__c"));
   const open = new Set(fields.flatMap(({ name, updateable }) => (updateable ? name : [])));
   const [parent, top] = linksOfMachines() as [string, string];
-  if (isOpen === false || !open.has(parent) || !open.has(top)) return false; // the office sees to it alone
+  if (isOpen === false || !open.has(parent) || !open.has(top)) return false; // only the office may change this
   const wholeOf = (part: Found) => String(part[parent]);
   const read = (column: string, ids: readonly string[]) =>
     device.read<Found>(`SELECT *, Id IN (${device.unsent}) AS isUnsent, Id IN (SELECT Id FROM ClientSyncConflict) AS isDisputed

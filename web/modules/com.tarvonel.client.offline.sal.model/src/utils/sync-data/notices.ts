@@ -15,7 +15,7 @@ export const INCOMPLETE =
   "A value is missing here that the office asks for. Until it is filled in, whatever names this waits, too, such as its work order.";
 
 const OF_LOSS = [CLOSED, EMPTIED, GONE];
-/** The longer text first where one begins like another. */
+/** If one text begins with another, the longer one comes first. */
 const STORED = [...OF_LOSS, INCOMPLETE, CHANGED_AND_DELETED, CHANGED, DELETED];
 
 /** Translates the notices in a message. They are stored in English, so that the program recognises them in any language. */
@@ -24,7 +24,7 @@ export function inTechniciansLanguage(message: string): string {
   return message.replace(new RegExp(notices.join("|"), "g"), (notice) => translateWords(notice));
 }
 
-/** Statements that put the English notices in the place of translated ones, which earlier versions have stored. */
+/** Statements that replace translated notices, which earlier versions have stored, by the English ones. */
 export function withoutTranslations(): Sql[] {
   return STORED.map((notice) => {
     const translation = `(SELECT value FROM MobileDeviceTags WHERE tag_id = ${sqlLiteral(notice)} AND value <> '' LIMIT 1)`;
@@ -33,7 +33,7 @@ export function withoutTranslations(): Sql[] {
   });
 }
 
-/** Whether the message tells of a loss. Once the record has gone up, nobody can read about that any more. */
+/** Whether the message tells of a loss. Once the record has been sent, the technician can't read about it any more. */
 export function isNotice(message?: string | null): boolean {
   return OF_LOSS.some((text) => message?.includes(text));
 }

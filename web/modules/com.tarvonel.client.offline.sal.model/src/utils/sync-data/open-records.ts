@@ -8,7 +8,7 @@ type Owner = string | null;
 
 let currentOwner: Owner = null;
 const recordsByOwner = new Map<Owner, string[]>();
-/** Every typed text is looked up here, also "constructor". */
+/** Without a prototype: any typed text may be looked up here, even "constructor". */
 const serverIds: Record<string, string> = Object.create(null);
 const localIds = new Map<string, string>();
 
@@ -71,25 +71,25 @@ export function getOpenRecordRemoteId(localId: string): string | undefined {
   return serverIds[localId];
 }
 
-/** As when the page has been loaded anew. */
+/** Has the same effect as loading the page again. */
 export function forgetRemoteIds(): void {
   for (const localId of Object.keys(serverIds)) delete serverIds[localId];
   localIds.clear();
 }
 
-/** The id by which the server knows the record, where it does. */
+/** The server's id of a record, if it has one; otherwise the given id. */
 export function currentIdOf<Id extends string | undefined>(recordId: Id): Id {
   return ((recordId && serverIds[recordId]) ?? recordId) as Id;
 }
 
-/** Every id under which the record may stand in a table: the sync replaces an id a little after it has learnt the new. */
+/** All ids that the record may have in a table: the sync replaces an id a little after it has learnt the new one. */
 export function allIdsOf(recordId: string): string[] {
   const id = currentIdOf(recordId);
   const localId = localIds.get(id);
   return localId ? [id, localId] : [id];
 }
 
-/** Rows of a table, each record once: while a sync gives a new one its id, that can stand there twice. */
+/** Leaves one row for each record: while a sync gives a new one its id, a table may hold it twice. */
 export function withoutTwins<Row extends { Id: string }>(rows: Row[]): Row[] {
   return [...new Map(rows.map((row) => [currentIdOf(row.Id), row])).values()];
 }

@@ -1,15 +1,16 @@
 /**
- * Input that was typed on a page and never saved outlives the page. If the technician has changed the same record elsewhere since, that
- * is newer. It is noted beside the input: after a sync nothing else would tell it from somebody else's change.
+ * The input of a page that was closed before it was saved. If the technician has since changed the same record
+ * elsewhere, that change is newer. It is noted beside the input, since after a sync it would look like somebody else's
+ * change.
  */
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { DRAFT } from "../draft.ts";
 import type { Change, FieldValues } from "./change.ts";
 
-/** Begins the keys of such drafts. */
+/** The prefix of the keys of such drafts. */
 export const PAGE_INPUT = "PAGE_INPUT.";
 
-/** By record the values that the technician has saved elsewhere since the page was written down. */
+/** By record: the values that the technician has saved elsewhere since the page's input was stored. */
 export type ChangedSince = Record<string, FieldValues>;
 
 export function notingChangedSince(changes: readonly Change[]): Sql[] {

@@ -1,6 +1,6 @@
 import { getSyncManager } from "../colleagues.ts";
 
-/** Answers, once no sync is running any more, whether there was one that has done everything. */
+/** Waits for the end of the running sync. Returns whether there was one, and it has done everything. */
 export async function syncEnds(): Promise<boolean> {
   const syncs = getSyncManager();
   if (!syncs?.getIsRunning()) return false;

@@ -1,4 +1,4 @@
-/** Selects the ids of all records of which the device holds work of the technician that the server has never got. */
+/** Selects the ids of all records for which the device holds work that the server has never received. */
 export const UNSENT_IDS_OF_APPLICATION = [
   "ClientSyncLog",
   "ClientSuccSyncLog",

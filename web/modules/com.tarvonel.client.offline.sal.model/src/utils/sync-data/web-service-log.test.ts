@@ -14,7 +14,7 @@ afterEach(() => device.stop());
 
 const request = { recordId: "a0W1", processId: "P1", requesterId: "SYNC" };
 
-/** Lets the operations of transactions answer. */
+/** Makes the operations of transactions return this layout and these data. */
 function answerWith(layout: object, data: unknown): void {
   const operations = KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations");
   for (const [name, answer] of Object.entries({ GetPageLayout: layout, GetPageData: data })) {

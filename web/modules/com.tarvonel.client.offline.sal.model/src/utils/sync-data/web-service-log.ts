@@ -27,7 +27,7 @@ export interface WebServiceRequest extends EventContext {
   recordId: string;
   processId: string;
   requesterId: string;
-  /** Records that the server doesn't have as they are here. */
+  /** Records whose present version the server doesn't have. */
   excludeIds?: string[];
 }
 
@@ -39,7 +39,7 @@ export interface WebServiceData {
 
 const OPERATIONS = "com.tarvonel.client.offline.sal.model.dpxdelivery.operations";
 
-/** Writes down which services to call. */
+/** Logs which services to call. */
 export function writeSyncWebServiceRecords(request: {
   wsInfo?: WebServiceInfo | null;
   isSuccessive?: boolean;
@@ -56,8 +56,9 @@ export function writeSyncWebServiceRecords(request: {
 }
 
 /**
- * The statements that do it, for callers who run them together with others. If the service waits for this record, process and event
- * already, it isn't called twice. Its new time tells a sync that is just calling it that the record has changed since.
+ * The statements for that, for callers that run them together with others. If the same call already waits for this
+ * record, process and event, it isn't logged twice. Its new time tells a sync that is just making the call that the
+ * record has changed since.
  */
 export function webServiceStatements(info: WebServiceInfo, isSuccessive?: boolean): Sql[] {
   const { recordId, processId, processType, actionTime } = info;
@@ -75,7 +76,7 @@ export function webServiceStatements(info: WebServiceInfo, isSuccessive?: boolea
   ];
 }
 
-/** What a service is told about the transaction: its records as they are now. */
+/** The data that a service gets: the transaction's records as they are now. */
 export function getSyncWebServiceData(request: WebServiceRequest): Outcome<WebServiceData> {
   return answer(readTransaction(request));
 }
@@ -103,7 +104,7 @@ async function readTransaction(request: WebServiceRequest): Promise<WebServiceDa
   return { triggerable: true, targetRecord };
 }
 
-/** The operations of transactions stand above the data layer, which knows them by name only. */
+/** The operations of transactions are built on the data layer, which knows them by name only. */
 function perform<Answer>(operation: string, request: WebServiceRequest): Outcome<Answer> {
   const outcome = new Deferred<Answer>();
   const responder: Responds<Answer> = {

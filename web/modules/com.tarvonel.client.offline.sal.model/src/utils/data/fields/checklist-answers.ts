@@ -64,9 +64,7 @@ export function lostAnswers(answers: Answers, asked: readonly string[]): string[
  * isn't JSON.
  */
 export function withAnswers(stored: string, answers: Answers, otherwise = stored): Sql {
-  // `
-  //
-  // ''` keeps it a text, even within another JSON function
+  // the appended '' keeps it a text, even within another JSON function
   const together = `json_patch(${stored}, ${sqlLiteral(JSON.stringify(answers))}) || ''`;
   return `CASE WHEN json_valid(${stored}) THEN ${together} ELSE ${otherwise} END`;
 }
