@@ -11,7 +11,7 @@ import {
   type ServiceResponse,
 } from "./nativeservice.ts";
 
-/** Keeps the commands that were sent, for the tests to answer when they like. */
+/** Keeps the commands that were sent, so that tests can answer them at any time. */
 class Client extends AbstractClient {
   static sent: Command[] = [];
 

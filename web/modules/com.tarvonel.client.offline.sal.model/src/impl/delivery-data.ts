@@ -33,7 +33,7 @@ export interface RawValuesOptions {
 const RECORD_TYPES = "DPXDELIVERY.RecordTypes";
 
 /**
- * The records of an open transaction. Its page binds fields to paths in them, and hears of "MODEL_UPDATED",
+ * The records of an open transaction. Its page binds fields to paths in them, and listens to "MODEL_UPDATED",
  * "DETAIL_RECORDS_ADDED" and "DETAIL_RECORDS_DELETED".
  */
 export class DPXDeliveryData extends EventDispatcher {

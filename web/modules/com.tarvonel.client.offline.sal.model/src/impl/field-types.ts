@@ -1,7 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 
-/** Turns the text of a field into what it means to rules and formulas. Dates begin with the technician's day. */
+/** Turns the text of a field into the value that rules and formulas work with. A date becomes the technician's midnight. */
 export function typedValue(value: unknown, type?: string): unknown {
   if (typeof value === "object" || value === undefined) return value;
   switch (type) {

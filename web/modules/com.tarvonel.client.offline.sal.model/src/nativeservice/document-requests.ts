@@ -21,7 +21,7 @@ const documentRequests = {
     file: string;
     isTroubleshootDocumentDownload?: boolean;
   }>("DOWNLOAD"),
-  /** Attaches a file of the device to a record of the server. `data` is what the server said. */
+  /** Attaches a file on the device to a record on the server. `data` is the server's answer. */
   UploadRequest: plainRequest<{ parentId: string; file: string; name: string }, { data: unknown }>("UPLOAD"),
 };
 

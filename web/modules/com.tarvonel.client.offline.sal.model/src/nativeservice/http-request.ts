@@ -13,7 +13,7 @@ export interface HttpCall {
   url?: string;
   /** "GET" if missing. */
   method?: string;
-  /** Without a "Content-Type" the data are sent and answered as JSON. */
+  /** Without a "Content-Type", the data are sent and received as JSON. */
   headers?: Record<string, string>;
   data?: unknown;
   isNonSalesforceUrl?: boolean;

@@ -16,7 +16,7 @@ export const cacheTables = {
   /** Records that were fetched on demand. */
   ClientDataOnDemand: table("device", { Id: key, last_modified_date: text }),
 
-  /** Package events name their record by 15 or by 18 characters. `Id` stays empty in rows of the first sync. */
+  /** Package events refer to their record by an id of 15 or of 18 characters. `Id` is empty in rows from the first sync. */
   TarvonelEventIdMapping: table("device", { Id: text, originalId: text, mappedId: text }),
 
   SFUsageData: table("device", { key, value: text }),

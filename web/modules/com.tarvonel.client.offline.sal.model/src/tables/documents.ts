@@ -9,7 +9,7 @@ export const documentTables = {
     "device",
     {
       Id: key,
-      /** A record, or the document template whose text the file is. */
+      /** A record, or the document template whose text is in the file. */
       parent_id: text,
       created_by_id: text,
       /** With its extension, which tells images, videos and documents apart. */

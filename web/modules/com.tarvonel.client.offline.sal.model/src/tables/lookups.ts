@@ -5,7 +5,7 @@ export const lookupTables = {
   SFNamedSearch: table("config", {
     search_sfid: key,
     object_name: objectName,
-    /** "true" once per object. */
+    /** "true" for one search per object. */
     is_default: flag,
     default_lookup_column: text,
     no_of_lookup_records: text,

@@ -39,7 +39,7 @@ export const metadataTables = {
       defaulted_on_create: flag,
       name_field: flag,
       relationship_name: text,
-      /** "true" when the field refers to an object. */
+      /** Despite its name, "true" if the field refers to an object. */
       dependent_picklist: flag,
       controler_field: text,
     },

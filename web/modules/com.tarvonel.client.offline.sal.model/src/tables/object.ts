@@ -1,9 +1,7 @@
 /** Functions that describe a CRM object: one for each type of field. */
 import type { Column, Columns, Life, Table } from "./table.ts";
 
-/**
- * An empty value is the empty text where a sync has written it, and NULL where the technician has cleared the field.
- */
+/** An empty value is the empty text if a sync has written it, and NULL if the technician has cleared the field. */
 type Flag = "true" | "false" | "" | null;
 type Quantity = number | "" | null;
 

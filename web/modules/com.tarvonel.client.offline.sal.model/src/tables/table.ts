@@ -11,7 +11,7 @@ export type Life =
   /** No sync touches it. */
   | "never";
 
-/** `Value` is what a row holds there; it exists for the compiler alone. */
+/** `Value` is the type of the values in a row; it exists for the compiler alone. */
 export interface Column<Value = unknown> {
   type: "VARCHAR" | "INTEGER" | "DOUBLE";
   /** The database numbers the rows; the column is never written. */
@@ -22,7 +22,7 @@ export interface Column<Value = unknown> {
   sftype?: string;
   /** The objects that a reference may point to. Names are read from the last one. */
   referenceTo?: readonly string[];
-  /** Texts that the application looks for in this column, spelt as it spells them. */
+  /** Texts that the application looks for in this column, in its own spelling. */
   words?: readonly string[];
   /** Holds the name of a CRM object, or of a field of the row's object. */
   names?: "object" | "field";

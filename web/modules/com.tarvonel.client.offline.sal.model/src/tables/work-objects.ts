@@ -72,7 +72,7 @@ export const workObjects = {
       ZAVAZ__Expense_Type__c: picklist,
       ZAVAZ__Product__c: reference("Product2"),
       ZAVAZ__Component__c: reference("ZAVAZ__Installed_Product__c"),
-      /** Its products-serviced line. */
+      /** The "Products Serviced" line to which this line belongs. */
       ZAVAZ__Work_Detail__c: reference("ZAVAZ__Service_Order_Line__c"),
       ZAVAZ__Product_Warranty__c: reference("ZAVAZ__Warranty__c"),
       ZAVAZ__Service_Maintenance_Contract__c: reference("ZAVAZ__Service_Contract__c"),

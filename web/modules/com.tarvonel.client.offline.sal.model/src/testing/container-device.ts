@@ -52,7 +52,7 @@ export class ContainerDevice {
     this.answers = answersOf(username, name);
   }
 
-  /** From now on the page's requests come here. */
+  /** Makes the page send its requests here from now on. */
   connect(): void {
     ContainerDevice.#current = this;
     const client = class extends AbstractClient {

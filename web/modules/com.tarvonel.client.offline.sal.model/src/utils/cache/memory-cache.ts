@@ -17,7 +17,7 @@ interface Entry {
 
 const caches = new Map<string, MemoryCache>();
 
-/** Makes a cache of at most `limit` entries, unless there is one of that name. */
+/** Makes a cache of at most `limit` entries, unless one of that name exists. */
 export function registerJSCache(name: string, limit: number): void {
   if (!caches.has(name)) caches.set(name, { limit, entries: new Map() });
 }

@@ -22,7 +22,7 @@ function isMoment(type: string, value: string | null): boolean {
 
 function recordSide(field: string, type: string, value: string | null): string {
   if (NUMBER_TYPES.includes(type)) return `Number(${field})`;
-  // a time counts as the day that it is by the technician's clock
+  // the technician's clock decides which day a time belongs to
   if (type === "datetime" && !isMoment(type, value)) return `$TIMEZONEDATE(${field})`;
   if (type === "boolean") return `$BOOLEAN(${field})`; // in new records, an unticked box is empty
   return DATES.includes(type) ? `$DATE(${field})` : field;

@@ -1,6 +1,6 @@
 /**
  * Reports that were finished on the device. The server makes a PDF of each, but until that has arrived, the device shows
- * its own page: as long as `QuillsheetHTML` has a row for the page, it replaces all other files of the report.
+ * its own page: as long as `QuillsheetHTML` has a row for that page, it is shown in place of all the report's files.
  */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { isLocalId } from "../sync-data/change.ts";

@@ -30,7 +30,7 @@ export function knownRow(data: RecordData): FieldValues | undefined {
   return snapshotOf(data)?.row;
 }
 
-/** A copy of the record, as if some of its values had been others when it was read. */
+/** A copy of the record, as if it had been read with these values. */
 export function asIfRead(data: RecordData, values: FieldValues): RecordData {
   const origin = snapshotOf(data);
   if (!origin) return data;

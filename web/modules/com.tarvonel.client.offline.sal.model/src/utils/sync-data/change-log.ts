@@ -179,8 +179,8 @@ function completed(changes: readonly Change[]): Sql[] {
 }
 
 /**
- * If the technician goes on working on a record, they don't want to give it up, so a decision to do so is asked for
- * again. If the server had refused a change, this is the correction, and it is sent again without a question.
+ * If the technician goes on working on a record that they had decided to give up, they are asked again. If the server
+ * had refused a change, the new one counts as its correction, and is sent without a question.
  */
 function openedDecisions(saved: readonly Change[]): Sql[] {
   if (saved.length === 0) return [];

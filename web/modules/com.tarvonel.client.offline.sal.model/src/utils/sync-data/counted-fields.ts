@@ -35,7 +35,7 @@ export function beforeAll<Values extends FieldValues>(changes: readonly Values[]
   return { ...before, ...(counted.length > 0 && { [COUNTED]: counted.join(" ") }) } as Values;
 }
 
-/** How much has been added to the fields of each record in memory. */
+/** How much has been added to the fields of each record object. */
 const counts = new WeakMap<object, Record<string, number>>();
 
 export function noteCount(record: object, field: string, added: number): void {

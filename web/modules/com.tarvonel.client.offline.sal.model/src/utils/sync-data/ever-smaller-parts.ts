@@ -1,6 +1,6 @@
 /**
  * The org's own code may fail on a request, and then the org accepts nothing of it. The cause may be a single record, or
- * simply their number, so the records are sent in ever smaller parts. A single record is sent once more before it is
+ * simply the number of records, so they are sent in ever smaller parts. A single record is sent once more before it is
  * blamed: somebody else may just have been saving it, or the org had it all along, and only its answer got lost.
  *
  * `send` returns the org's reason if it has accepted nothing. If it throws an error, the sending ends.

@@ -103,8 +103,8 @@ export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readon
     const touching = edits.filter(({ base }) => name in base);
     const isCounted = touching.every(({ base }) => countedIn(base).includes(name));
     const kind = isCounted ? "counted" : kinds[name];
-    // two people who have counted one visit each get the same number, but it is news all the same, unless it is the
-    // number from before the count, or one that was sent
+    // if two people count one visit each, both get the same number, so even the technician's own number is news; only
+    // the one from before the count isn't, nor one that has been sent
     const begun = [touching[0]!.base, ...given.flatMap(({ base, mine }) => (name in base ? [] : [mine]))];
     const isNews =
       touching.some(({ mine }) => name in mine) &&

@@ -1,6 +1,6 @@
 import { getSyncManager } from "../colleagues.ts";
 
-/** Waits for the end of the running sync. Returns whether there was one, and it has done everything. */
+/** Waits for the end of the running sync. Returns whether there was one that has completed. */
 export async function syncEnds(): Promise<boolean> {
   const syncs = getSyncManager();
   if (!syncs?.getIsRunning()) return false;

@@ -31,7 +31,7 @@ export function mappedMoment(text: string, type?: string | null): string | undef
 /** The id and the name of the technician, or of the stock in their van. */
 export function mappedReference(text: string): { key: string; value: string } | undefined {
   const isTrunk = text === "KLOR.USERTRUNK";
-  if (!isTrunk && !USER_WORDS.includes(text)) return undefined; // spares most texts the rest, in hundreds of records
+  if (!isTrunk && !USER_WORDS.includes(text)) return undefined; // spares most texts the copy that `getUserInfo` makes
   const { UserId = "", UserName = "", UserTrunkDetail: trunk } = getUserInfo();
   return isTrunk ? { key: trunk?.Id ?? "", value: trunk?.Name ?? "" } : { key: UserId, value: UserName };
 }

@@ -20,14 +20,14 @@ type Values = Record<string, unknown>;
 /** A record of a transaction page. */
 export interface MappingTarget {
   sobjectinfo: DataRecord;
-  /** What its fields are copied from, if each record has a source of its own. */
+  /** The values that its fields are copied from, if each record has a source of its own. */
   sourceData?: Values;
 }
 
 export interface MappingRequest {
   /** Records of one table. They are changed in place. */
   targetData: MappingTarget | MappingTarget[];
-  /** What fields are copied from. */
+  /** The values that fields are copied from. */
   sourceData?: Values | null;
   /** The header of new lines. */
   headSourceData?: Values | null;

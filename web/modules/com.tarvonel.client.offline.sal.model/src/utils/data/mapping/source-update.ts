@@ -55,9 +55,7 @@ async function updateSource({
   await withFallback(writeSyncRecords({ [isInsert ? "insertRecords" : "updateRecords"]: [change] }), () => {});
 }
 
-/**
- * The record as it is stored now, with what the process changes in it. Others may have changed it since it was opened.
- */
+/** The record as it is stored now, together with the process's changes. Others may have changed it since it was opened. */
 async function changedSource(sfProcessId: string, data: OfflineRecord): Promise<OfflineRecord> {
   const type = data.getTableName()!;
   const query = selectFrom<string>(type, { Id: allIdsOf(String(data["Id"])) });

@@ -44,7 +44,7 @@ export interface ReferenceValue extends WrappedValue {
 
 const WRAPPED_TYPES = ["picklist", "boolean", "date", "datetime"];
 
-/** Reads a record by its id. Its references hold the names of what they refer to. */
+/** Reads a record by its id. Its references include the names of the records that they refer to. */
 export function getRecord(request: ReadRequest): Outcome<OfflineRecord> {
   const { record, onError } = request;
   if (record) return new Deferred<OfflineRecord>().resolve(record).promise();

@@ -14,7 +14,7 @@ type AnyRecord = Record<string, unknown>;
 export interface ReferencesRequest<Item extends AnyRecord> {
   /** Records of one table. They are changed in place. */
   data: Item[];
-  /** Replaces the ids by the names alone. */
+  /** Replaces the ids by plain names. */
   replaceReferenceWithString?: boolean;
   /** Wraps choices too. */
   convertPicklists?: boolean;

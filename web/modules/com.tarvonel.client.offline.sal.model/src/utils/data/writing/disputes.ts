@@ -26,7 +26,7 @@ export function noteOwnForm({ Id, ...values }: FieldValues): void {
   ownForms.set(Id, { ...ownForms.get(Id), ...values });
 }
 
-/** Has the same effect as loading the page anew. For tests. */
+/** Has the same effect as loading the page again. For tests. */
 export function forgetOwnForms(): void {
   ownForms.clear();
 }

@@ -10,7 +10,7 @@ export function generateId(table: string): string | undefined {
   return prefix ? `${prefix}_local_${loadedAt}_${count++}` : undefined;
 }
 
-/** The same, but fails where the object has no prefix. */
+/** The same, but fails if the object has no prefix. */
 export function newIdFor(table: string): string {
   const id = generateId(table);
   if (!id) throw new Error(`A new record of ${table} gets no id, since the object has no key prefix on this device`);

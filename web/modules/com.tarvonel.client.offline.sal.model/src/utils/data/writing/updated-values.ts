@@ -7,7 +7,7 @@ import { compareRows, type StoredRow, type UpdatedValues } from "./compare-rows.
 /** Makes the update, and calls back with the ids of the records that it has written. */
 export type UpdateRecords = (done: (recordIds: string[]) => void) => void;
 
-/** Tells what an update that the caller makes has changed in each record. */
+/** Runs the caller's update, and reports what it has changed in each record. */
 export async function getUpdatedValues(
   recordIds: string[],
   updateRecords: UpdateRecords,

@@ -60,7 +60,7 @@ export interface Stored extends Pick<Change, "intents" | "logged"> {
 
 export interface Written {
   isInsert: boolean;
-  /** For the change log; none when the record was like this already. */
+  /** For the change log; null if the record had these values already. */
   change: Change | null;
 }
 
