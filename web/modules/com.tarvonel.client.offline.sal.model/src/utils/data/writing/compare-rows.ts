@@ -15,7 +15,7 @@ export interface UpdatedValues {
 /** All values that mean "no value" in a row. */
 const EMPTY: unknown[] = [undefined, null, "", 0, false, "0", "false", "novalue", "null"];
 
-/** The columns that differ, with their values on both sides and the record's id. In described fields 0 and "null" are values. */
+/** The columns that differ, with both values and the record's id. In described fields, 0 and "null" count as values. */
 export function compareRows(
   before: StoredRow,
   after: StoredRow,
