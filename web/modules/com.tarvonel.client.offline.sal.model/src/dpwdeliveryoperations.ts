@@ -1,2 +1,2 @@
-/** Which steps a record offers: package "com.tarvonel.client.offline.sal.model.dpwdelivery.operations". */
+/** Finds the steps that a record offers: package "com.tarvonel.client.offline.sal.model.dpwdelivery.operations". */
 export * from "./dpwdeliveryoperations/get-wizard-info.ts";

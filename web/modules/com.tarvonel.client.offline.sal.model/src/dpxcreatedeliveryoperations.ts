@@ -1,4 +1,4 @@
-/** What a technician can create: package "com.tarvonel.client.offline.sal.model.dpxcreatedelivery.operations". */
+/** Lists what a technician can create: package "com.tarvonel.client.offline.sal.model.dpxcreatedelivery.operations". */
 import "./dpxcreatedeliveryoperations/processes.ts";
 import "./dpxcreatedeliveryoperations/recent-processes.ts";
 

@@ -11,7 +11,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "DPWDELIVERY.GET_WIZARD_INFO": {
       ask: {
         RecordId: string;
-        /** The record itself, if whoever asks has it already. */
+        /** The record itself, if the caller already has it. */
         Record?: OfflineRecord | null;
         objectName?: string;
         ActionTypes?: string[];
@@ -21,7 +21,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
   }
 }
 
-/** Tells what can be done with a record: its wizards with their steps, as far as the device knows them. */
+/** Returns the wizards of a record with their steps, as far as the device knows them. */
 export class GetWizardInfo extends Operation<Request> {
   protected override async perform({ RecordId, Record }: Ask<Request>): Promise<WizardReply> {
     const record = await Data.getRecord({

@@ -13,7 +13,7 @@ const DEFAULTS: AppInfo = {
   user_login: "user@example.com",
 };
 
-/** Which application this is, on which org, and who works with it. */
+/** Describes the application, its org and the signed-in user. */
 export class GetAppInfo extends Operation<"DPXCONSOLE.GET_APP_INFO"> {
   protected override async perform(): Promise<AppInfo> {
     const [login, user] = await Promise.all([readLogin(), readUser()]);

@@ -6,7 +6,7 @@ import { SystemData, type UserInfo } from "../utils/system-data.ts";
 
 declare global {
   interface Document {
-    /** What the console does with the device's back key. */
+    /** The console's handler for the device's back key. */
     hardwareBackHandler?: () => void;
   }
 }
@@ -17,7 +17,7 @@ export class GetUserInfo extends Operation<"DPXCONSOLE.GET_USERINFO"> {
   }
 }
 
-/** Loads the texts of all screens. The answer is the translation service also when that fails. */
+/** Loads the texts of all screens. Returns the translation service even if that fails. */
 export class RetrieveDisplayTags extends Operation<"DPXCONSOLE.RETRIEVE_DISPLAY_TAGS"> {
   protected override perform(): Promise<TranslationService> {
     return new Promise((answer) => {
@@ -33,7 +33,7 @@ export class RetrieveDisplayTags extends Operation<"DPXCONSOLE.RETRIEVE_DISPLAY_
   }
 }
 
-/** Ends the session. The device gets its back key back first. */
+/** Ends the session, after giving control of the back key back to the device. */
 export class SignOut extends Operation<"DPXCONSOLE.SIGNOUT"> {
   protected override async perform(): Promise<undefined> {
     if (document.hardwareBackHandler) document.removeEventListener("backbutton", document.hardwareBackHandler);
@@ -42,7 +42,7 @@ export class SignOut extends Operation<"DPXCONSOLE.SIGNOUT"> {
   }
 }
 
-/** Reads a code with the device's camera, for the field that asked. */
+/** Scans a barcode with the device's camera, for the field that asked. */
 export class ScanBarcode extends Operation<"DPXDELIVERY.SCAN_BARCODE"> {
   protected override async perform({ context, onSuccess }: Ask<"DPXDELIVERY.SCAN_BARCODE">): Promise<undefined> {
     const { data } = await Facade.createScanRequest().execute();

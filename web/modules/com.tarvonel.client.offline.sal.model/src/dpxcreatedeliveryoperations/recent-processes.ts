@@ -1,4 +1,4 @@
-/** The processes that were chosen lately, the latest first. */
+/** The recently chosen processes, latest first. */
 import { createQueue, KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { readObjectFromDBCache, writeObjectToDBCache } from "../utils/cache/table-cache.ts";
@@ -23,7 +23,7 @@ export class GetRecentsInfo extends Operation<"DPXCREATEDELIVERY.GET_RECENTS_INF
   }
 }
 
-/** Each addition waits for the one before, which it would overwrite otherwise. */
+/** Additions run one after another, as they would overwrite each other otherwise. */
 const inTurn = createQueue();
 
 type Add = "DPXCREATEDELIVERY.ADD_TO_RECENTS";

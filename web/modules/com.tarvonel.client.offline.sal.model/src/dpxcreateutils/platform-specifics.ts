@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import { getConsole } from "../utils/colleagues.ts";
 import { findProcessId } from "../utils/meta-data/processes.ts";
 
-/** Begins a new record for whoever knows the server's id of its process. */
+/** Starts a new record, given the server's id of its process. */
 export class PlatformSpecifics extends BaseObject {
   async performAction({ id }: { id: string }): Promise<void> {
     const processId = await findProcessId(id);

@@ -7,7 +7,7 @@ import { execQuery, logger } from "../utils/query.ts";
 
 /** A process that makes a new record. */
 export interface CreateProcess {
-  /** By which the server knows the process. */
+  /** The server's id of the process. */
   id: string;
   name: string;
   description: string;
@@ -16,7 +16,7 @@ export interface CreateProcess {
 }
 
 export class Utils extends BaseObject {
-  /** What a technician can create, in no order; false when that can't be read. */
+  /** Returns the processes that make new records, in no particular order, or false if they can't be read. */
   getCreateProcessInfo(
     _params?: object,
     callback?: (processes: CreateProcess[] | false) => void,
@@ -43,13 +43,13 @@ async function readProcesses(): Promise<CreateProcess[]> {
   return processes.filter(({ objectName }) => objectName !== unusedEvent);
 }
 
-/** Where the device has the explorer of machines, machines and their places are made there. */
+/** If the device has the explorer, machines and their sites are created there instead. */
 function exceptInstalledBase(): string {
   if (!KLOR.getClient().getApplicationParameter("InstallBase")) return "";
   return "AND SFProcessComponent.object_name NOT IN (SELECT Object_Name FROM InstallBaseObject)";
 }
 
-/** Technicians plan with the CRM's events or with the package's own. */
+/** Technicians use either the CRM's events or the package's own. Returns the object that they don't use. */
 async function findUnusedEvent(): Promise<string> {
   const [setting] = await readSettings(["GLOB001_GBL025"]);
   return setting?.value === "Tarvonel Event" ? "Event" : packageEvent();

@@ -1,4 +1,4 @@
-/** What a screen hands over to the device: numbers, addresses, links and files. */
+/** Opens phone numbers, addresses, links and files on the device. */
 import { KLOR } from "#lib/utils";
 import { type Answer, type Ask, Operation, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import { translateWords } from "#toolkit/core/texts";
@@ -33,7 +33,7 @@ export class OpenEmail extends Operation<"DPXDELIVERY.OPEN_EMAIL"> {
   }
 }
 
-/** Shows a file in the device's viewer for its type. Some types have none. */
+/** Shows a file in the device's viewer for its type, if there is one. */
 export class OpenFile extends Operation<"DPXDELIVERY.OPEN_FILE"> {
   protected override perform({ file }: Ask<"DPXDELIVERY.OPEN_FILE">): PromiseLike<boolean> {
     return file.execute();
@@ -42,7 +42,7 @@ export class OpenFile extends Operation<"DPXDELIVERY.OPEN_FILE"> {
 
 type Sharing = "DPXDELIVERY.SHARE_ATTACHMENTS";
 
-/** Answers at once, and again when the device is done: both times the screen reads its list anew. */
+/** Responds at once, and again when the device is done. Both times, the screen reloads its list. */
 export class ShareAttachments extends Operation<Sharing> {
   override performAsync({ attachments }: Ask<Sharing>, waiting?: Waiting<Answer<Sharing>>): void {
     const responder = responderOf(waiting);

@@ -4,7 +4,7 @@ import { getSyncManager } from "../utils/colleagues.ts";
 
 type Download = "DPXDELIVERY.DOWNLOAD_RECORD_ON_DEMAND";
 
-/** Fetches a record that the device doesn't keep. A caller that cancels the download gets no answer. */
+/** Fetches a record that isn't on the device. A caller that cancels the download gets no answer. */
 export class DownloadRecordOnDemand extends Operation<Download> {
   protected override perform(request: Ask<Download>): PromiseLike<Answer<Download>> {
     return getSyncManager()!.downloadRecordOnDemand(request);

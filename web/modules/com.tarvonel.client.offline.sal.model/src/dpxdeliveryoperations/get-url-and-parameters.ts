@@ -5,7 +5,7 @@ import { execQuery } from "./query.ts";
 type Request = "DPXDELIVERY.GET_URL_AND_PARAMETERS";
 type Call = Answer<Request>;
 
-/** What a step of a wizard calls, an address or a service, and with which values. */
+/** Finds the address or service that a wizard's step calls, and the values that it sends. */
 export class GetUrlAndParameters extends Operation<Request> {
   protected override async perform({ processId }: Ask<Request>): Promise<Call> {
     const [[urlData = {}], customUrlParams] = await Promise.all([

@@ -13,12 +13,12 @@ import type { PageLayoutDocument } from "./page-layout.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const LOCAL_ID = "a0W_local_1700000000000_77";
-/** A text that only looks like a time, such as a gauge writes it. */
+/** A text that only looks like a time, such as a gauge might report. */
 const ANSWER = "2026-12-01T08:30:15.250+01:00";
 
 let device: TestDevice;
 
-/** The catalogue's orders have no field for a day, as customers' do. */
+/** A date field. Customers' orders have some, the test catalogue's have none. */
 const DUE = { name: "Due__c", label: "Due", type: "date" };
 
 beforeEach(async () => {
@@ -34,7 +34,7 @@ const metadata = {
   response: { dpxProcessType: "STANDALONE EDIT", stringMap: [] },
 } as unknown as PageLayoutDocument;
 
-/** Runs snippets on a checklist's page, where an answer stands beside the fields. */
+/** Runs snippets on a checklist's page, which holds an answer as well as fields. */
 async function run(snippets: string[], callType = "JAVASCRIPT", readsBeforeFailure = Number.POSITIVE_INFINITY) {
   device.fill(
     "ZAVAZ__Code_Snippet__c",

@@ -13,7 +13,7 @@ import { sqlName } from "../utils/statements.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { readOrRetry } from "./query.ts";
 
-/** Runs what the configuration wants when something happens on a page. Only code snippets run on the device. */
+/** Runs the code snippet that is configured for an event on a page. Other configured actions don't run on the device. */
 export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
   protected override async perform(ask: Ask<"DPXDELIVERY.INVOKE_EVENT">): Promise<undefined> {
     const { event, data, metadata, additionalInfo } = ask;
@@ -35,11 +35,11 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
     data.copyFromTargetRecord(answer);
   }
 
-  /** After a failure the page goes on as it is. */
+  /** After a failure, the page stays as it is. */
   protected override recover(): undefined {}
 }
 
-/** A snippet and those that it refers to, as one text. */
+/** Returns a snippet together with the snippets that it refers to, as one text. */
 async function readSnippet(event: object): Promise<string> {
   const id = packageField(event, "Code_Snippet__c") ?? "";
   const [snippets, manifest] = ["Code_Snippet__c", "Code_Snippet_Manifest__c"].map((name) =>
@@ -63,8 +63,8 @@ async function readSnippet(event: object): Promise<string> {
 }
 
 /**
- * The snippet works on a copy, so that one that fails changes nothing. Its context is a parameter, which keeps its value when
- * the snippet declares it once more.
+ * The snippet works on a copy, so that it changes nothing if it fails. `context` is a parameter, since a parameter
+ * keeps its value when the snippet declares a variable of the same name.
  */
 function run(snippet: string, request: SaveRequest): Promise<SaveRequest> {
   const guarded = `try {

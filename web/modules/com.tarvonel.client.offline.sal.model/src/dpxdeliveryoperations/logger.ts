@@ -1,11 +1,11 @@
 import { KLOR } from "#lib/utils";
 
-/** Where all operations of transactions write down what went wrong. */
+/** The log of all transaction operations. */
 export function logger() {
   return KLOR.getLoggingService().getLogger("dpx-offline-operations");
 }
 
-/** Why something failed, for answers that tell a person. */
+/** The reason for a failure, in words for the technician. */
 export function textOf(reason: unknown): string {
   return reason instanceof Error ? reason.message : String(reason);
 }

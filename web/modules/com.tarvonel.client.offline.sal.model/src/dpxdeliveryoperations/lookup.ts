@@ -1,4 +1,4 @@
-/** What a lookup field asks, and what it gets. */
+/** The questions of lookup fields, and their answers. */
 declare module "#lib/utils" {
   interface PackageFields {
     /** "Result" for a column that is shown. */
@@ -9,26 +9,26 @@ declare module "#lib/utils" {
 export interface LookupQuestion {
   /** The object that is searched. */
   ObjectName: string;
-  /** The configured search; without it the object's default one. */
+  /** The configured search. The object's default search, if this is empty. */
   LookupRecordId?: string | null;
   KeyWord?: string | null;
   SearchOperator?: SearchOperator;
   /** "BUBBLE" asks for the fields of one record. */
   callType: "DATA" | "BOTH" | "META" | "BUBBLE";
-  /** With "BUBBLE". */
+  /** Only with "BUBBLE". */
   RecordId?: string;
-  /** Only records that hold this value in `LookupQueryField`. */
+  /** Finds only records that hold this value in `LookupQueryField`. */
   LookupContext?: unknown;
   LookupQueryField?: string | null;
-  /** Keys of the filters that the technician has switched on; without it those that are on by default. */
+  /** Keys of the filters that the technician has switched on. If missing, the filters that are on by default apply. */
   filtersToQuery?: string[] | null;
   /** The id of the stock in the technician's van. */
   userTrunk?: string;
   searchOnlineRecord?: boolean;
   grvtChecked?: boolean;
-  /** Source fields of the mapping that a choice sets off. */
+  /** The source fields of the mapping that runs when a record is chosen. */
   formFillFields?: string[];
-  /** The field that looks up. Filters may ask for values of its record; without it they don't apply. */
+  /** The lookup field. Filters may ask for values of its record, so without the field, no filter applies. */
   field?: LookupField;
 }
 
@@ -38,20 +38,20 @@ export interface LookupField {
   getDataBinding(): { getRelatedBindingValue(fieldName: string, source: ValueSource): unknown } | undefined;
 }
 
-/** The record of the lookup field, which may be a line, or its header. */
+/** The record that has the lookup field (possibly a line), or its header. */
 export type ValueSource = "CURRENTRECORD" | "CURRENTRECORDHEADER";
 
 export interface LookupAnswer {
-  /** One search with one entry of details. */
+  /** Always one search, with one entry of details. */
   namesearchinfo: { namedSearch: { namedSearchHdr: object; namedSearchDetails: { fields: LookupColumn[] }[] }[] };
   data: FoundRecord[];
-  /** The server should have been searched, too, and could not be. */
+  /** The server should have been searched too, but that failed. */
   hasFailedOnline?: boolean;
   /** All filters of the search, whether they applied or not. */
   advFilters: LookupFilter[];
 }
 
-/** Its name, sequence and type are fields of the package. */
+/** Also has the package's fields for the column's name, sequence and type. */
 export interface LookupColumn {
   nameField: null;
   /** In capitals, such as "REFERENCE". */
@@ -60,7 +60,7 @@ export interface LookupColumn {
 }
 
 export interface FoundRecord {
-  /** A reference gives its id under "Field__key" as a "Reference", and the name as the "Result". */
+  /** A reference has two entries: its id under "Field__key" as a "Reference", and its name as a "Result". */
   FieldMap: { ftype: "Result" | "Reference"; key: string; value: unknown }[];
 }
 
@@ -70,7 +70,7 @@ export interface LookupFilter {
   filterObject: string;
   /** The field of the filter's object that refers to the found record. */
   lookupField: string;
-  /** "true" if the technician may switch it. */
+  /** "true" if the technician may switch the filter on and off. */
   allowOverride: string | boolean;
   defaultOn: string | boolean;
   filterCriteria: string;

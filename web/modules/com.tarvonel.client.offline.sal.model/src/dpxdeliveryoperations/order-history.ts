@@ -45,7 +45,7 @@ function onlineHistory(field: string) {
     protected override async perform({ woRecord }: Ask<Online>): Promise<HistoryRow[] | OnlineFailure> {
       const [key, createdDate] = readKeys(woRecord, field);
       const id = key && currentIdOf(key);
-      if (!id || !createdDate || isLocalId(id)) return []; // an order that the server doesn't know has no history there
+      if (!id || !createdDate || isLocalId(id)) return []; // the server has no orders for a record that it doesn't know
       const manager = getSyncManager()!;
       if (!(await succeeds(manager.checkConnectivity(AT_ONCE)))) return { isSuccess: false, isConnectivityError: true };
       const isSame = `${packageName(field)} = ${queryLiteral(id)}`;
@@ -74,7 +74,8 @@ interface ClosedOrder {
 }
 
 /**
- * The device and the server both understand this condition, and refuse a field that the office hides from technicians.
+ * Returns a query that both the device and the server understand. Both refuse fields that the office hides from
+ * technicians.
  */
 async function closedOrders(): Promise<string> {
   const orders = packageName("Service_Order__c");

@@ -4,7 +4,7 @@ import { logger } from "../logger.ts";
 import { describeForTransactions } from "./object-describes.ts";
 import type { TransactionDescribe } from "./transaction-describe.ts";
 
-/** Tells what an object's fields are like. One that the device doesn't know has none. */
+/** Describes an object. One that the device doesn't know has no fields. */
 export class DescribeObject extends Operation<"DPXDELIVERY.DESCRIBE_OBJECT"> {
   protected override perform({ objectName }: Ask<"DPXDELIVERY.DESCRIBE_OBJECT">): Promise<TransactionDescribe> {
     return describeForTransactions(objectName);

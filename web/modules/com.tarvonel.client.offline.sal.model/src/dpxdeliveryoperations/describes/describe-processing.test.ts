@@ -16,7 +16,7 @@ function describeOf(...fields: object[]): ObjectDescribe {
   return { name: "Order", label: "Order", fields, recordTypeInfos: [] } as unknown as ObjectDescribe;
 }
 
-/** What the values of a field allow others to be. */
+/** Which choices each value of a field allows in its dependent fields. */
 function allowedBy(fieldName: string, describe: ObjectDescribe): unknown[] {
   const { picklistValues } = processDescribeResult(describe).fields.find(({ name }) => name === fieldName)!;
   return picklistValues.map(({ value, dependendPicklist = [] }) => [

@@ -5,7 +5,7 @@ import type { DescribedField, ObjectDescribe, RecordTypeInfo } from "../../utils
 import { getRecordTypeNameFromId } from "../../utils/meta-data/object-maps.ts";
 import type { Choice, Positions, RecordType, TransactionDescribe, TransactionField } from "./transaction-describe.ts";
 
-/** What the server tells of the record types of an object. */
+/** What the server says about an object's record types. */
 export interface LayoutDescribe {
   recordTypeMappings?: RecordTypeMapping | RecordTypeMapping[];
 }
@@ -19,10 +19,10 @@ interface AllowedValues {
   picklistValues?: Pick<Choice, "value"> | Pick<Choice, "value">[];
 }
 
-/** So that a check box can control other fields. */
+/** The choices of a check box, which can control other fields as a picklist does. */
 const FLAGS: Choice[] = ["false", "true"].map((value) => ({ label: value, value }));
 
-/** Works out when each choice of an object's fields may be made. The describe itself stays as it is. */
+/** Works out when each choice of an object's fields is available. Leaves the given describe unchanged. */
 export function processDescribeResult(
   describe: Readonly<ObjectDescribe>,
   { recordTypeMappings }: LayoutDescribe = {},
@@ -46,7 +46,7 @@ function choicesOf({ type, picklistValues }: DescribedField): Choice[] {
   return choices.map((choice) => ({ ...choice }));
 }
 
-/** Tells each value of the controlling field which choices the dependent field has then. */
+/** Notes for each value of the controlling field which choices the dependent field then has. */
 function noteDependentChoices(controlling: Choice[], { name, picklistValues }: TransactionField): void {
   const masks = picklistValues.map(({ validFor }) => atob(validFor ?? ""));
   for (const [index, value] of controlling.entries()) {
@@ -56,18 +56,18 @@ function noteDependentChoices(controlling: Choice[], { name, picklistValues }: T
   }
 }
 
-/** Bits count from the highest one of the first byte. */
+/** Bit 0 is the highest bit of the first byte. */
 function hasBit(bytes: string, index: number): boolean {
   return (bytes.charCodeAt(index >> 3) & (0x80 >> (index & 7))) !== 0;
 }
 
-/** `values` holds the choices of each field, by its name. */
+/** `values` holds each field's choices, by field name. */
 function withPositions(mapping: RecordTypeMapping, values: Map<string, string[]>): RecordType {
   const positionsOf = ({ picklistName, picklistValues }: AllowedValues): Positions =>
     listOf(picklistValues)
-      // the server sends the choice "true" as a truth value
+      // the server sends the choice "true" as a boolean
       .map(({ value }) => values.get(picklistName)?.indexOf(String(value)) ?? -1)
-      .filter((position) => position >= 0) // the field may have lost the value
+      .filter((position) => position >= 0) // the value may have been removed from the field
       .join(";");
   return {
     ...mapping,
@@ -79,7 +79,7 @@ function withPositions(mapping: RecordTypeMapping, values: Map<string, string[]>
   };
 }
 
-/** For others who read describes themselves. */
+/** For other modules that read describes themselves. */
 class Utilities extends BaseObject {
   /** Completes the describe in place. */
   static processDescribeResult(describeResult: ObjectDescribe, describeLayoutResult?: LayoutDescribe | null): void {

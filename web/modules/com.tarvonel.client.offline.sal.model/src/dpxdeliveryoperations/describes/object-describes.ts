@@ -1,4 +1,4 @@
-/** The describes that transaction pages work with, finished once and then kept in memory. */
+/** The describes that transaction pages work with, processed once and then kept in memory. */
 import { listOf } from "../../impl/page-data.ts";
 import type { Row } from "../../tables.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../../utils/cache/memory-cache.ts";
@@ -9,7 +9,7 @@ import type { RecordType, TransactionDescribe } from "./transaction-describe.ts"
 
 const DESCRIBES = "DPXDELIVERY.ParsedObjectDescribeLayout";
 const RECORD_TYPES = "DPXDELIVERY.RecordTypes";
-/** So many are kept, which is more than one page needs. */
+/** How many objects stay in memory: more than a single page needs. */
 const OBJECTS = 10;
 
 /** Each caller gets a copy. */
@@ -24,7 +24,7 @@ export async function describeForTransactions(objectName: string): Promise<Trans
   return readFromJSCache<TransactionDescribe>(DESCRIBES, objectName)!;
 }
 
-/** With the choices that each has. Pages show record types by these names. */
+/** Returns the record types, each with its choices. Pages show record types by these names. */
 export async function recordTypesOf(objectName: string): Promise<RecordType[]> {
   registerJSCache(RECORD_TYPES, OBJECTS);
   const known = readFromJSCache<RecordType[]>(RECORD_TYPES, objectName);
@@ -39,7 +39,7 @@ function rememberRecordTypes(objectName: string, recordTypes: RecordType[]): voi
   writeToJSCache(RECORD_TYPES, objectName, recordTypes);
 }
 
-/** An object with many record types has them in several rows. */
+/** An object with many record types is described in several rows. */
 async function readRecordTypes(objectName: string) {
   const query = "SELECT object_layout_describe FROM SFObjectLayoutDescribe WHERE object_name = ? ORDER BY rowid";
   const rows = await readOrRetry<Row<"SFObjectLayoutDescribe">>({ query, queryBinds: [objectName] });

@@ -1,4 +1,4 @@
-/** The describe of an object as transaction pages need it: each choice knows when it may be made. */
+/** The describe of an object as transaction pages need it: each choice knows when it is available. */
 import type { DescribedField, ObjectDescribe, RecordTypeInfo } from "../../utils.ts";
 
 export interface TransactionDescribe extends ObjectDescribe {
@@ -25,7 +25,7 @@ export interface Choice {
   label: string;
   value: string;
   validFor?: string | null;
-  /** Stands at the choices of a controlling field, and tells which choices each dependent field has then. */
+  /** Only choices of a controlling field have this. It lists the choices that each dependent field then has. */
   dependendPicklist?: { fieldAPIName: string; value: Positions }[];
 }
 
@@ -33,6 +33,6 @@ export interface Choice {
 export type Positions = string;
 
 export interface RecordType extends RecordTypeInfo {
-  /** The choices that a record of this type has. The list holds one entry. */
+  /** The choices that a record of this type has. `picklistValues` has exactly one entry. */
   picklistsForRecordType?: { picklistName: string; picklistValues: { value: Positions }[] }[];
 }

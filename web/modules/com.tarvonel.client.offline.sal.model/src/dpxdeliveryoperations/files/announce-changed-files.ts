@@ -3,8 +3,8 @@ import { KLOR } from "#lib/utils";
 import { logger } from "../logger.ts";
 
 /**
- * Lets the screens that show a record's files read them anew. An error in one of them doesn't undo what was done with
- * the files.
+ * Makes the screens that show a record's files reload them. An error in one of the screens is only logged, since the
+ * files themselves have been changed.
  */
 export function announceChangedFiles(recordId: string): void {
   try {

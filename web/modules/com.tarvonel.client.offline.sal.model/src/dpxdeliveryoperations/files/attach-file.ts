@@ -47,7 +47,7 @@ export class AttachFile extends Operation<"DPXDELIVERY.ATTACH_FILE"> {
     }
   }
 
-  /** Answers why a file can't be added; nothing if it can. */
+  /** Returns why a file can't be added, or nothing if it can. */
   validateFileInfo<Info extends { FileSizeInBytes: number }>(fileInfo: Info): FileTooLarge<Info> | undefined {
     if (fileInfo.FileSizeInBytes <= this.fileSizeLimitBytes) return undefined;
     return { fileInfo, fileSizeExceeded: true, fileSizeLimitName: this.fileSizeLimitName };

@@ -26,7 +26,7 @@ KLOR.getClient().registerService(
   })(undefined as never, "com.tarvonel.client.attachmentnotifications", ""),
 );
 
-/** Records whose lists are read anew. */
+/** The records whose lists were reloaded. */
 let changed: string[];
 notifications.bind("ATTACHMENTS_CHANGED", ({ data }) => {
   changed.push((data as { request: { recordId: string } }).request.recordId);
@@ -62,7 +62,7 @@ function idsIn(...tables: string[]): string[] {
   return rows.map(({ Id }) => Id);
 }
 
-/** Does it again and again, each time with power for one more request, until it has gone well. */
+/** Repeats the work until it succeeds. Each time, the device gets through one more request before its power fails. */
 async function pullThePlug(work: () => unknown, check: () => void): Promise<void> {
   for (let requests = 0, isDone = false; !isDone; requests++) {
     device.requestsLeft = requests;
@@ -171,7 +171,7 @@ it("lists files with who made them, and reports until their PDFs are here, each 
 describe("deleting", () => {
   const TABLES = ["SFAttachments", "QuillsheetHTML", "QuillsheetSignature", "ClientSyncLog", "ClientSuccSyncLog"];
 
-  /** A photo, and a document with a signature of which an earlier sync has registered both. */
+  /** A photo, and a signed document. An earlier sync has registered the document and its signature as attachments. */
   beforeEach(async () => {
     await attach();
     const document = { record_id: ORDER, process_id: "report" };

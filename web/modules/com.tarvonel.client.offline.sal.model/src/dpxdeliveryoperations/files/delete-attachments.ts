@@ -11,7 +11,7 @@ import { allIdsOf, currentIdOf } from "../../utils/sync-data/open-records.ts";
 import { execQuery } from "../query.ts";
 import { announceChangedFiles } from "./announce-changed-files.ts";
 
-/** Deletes files of a record, finished documents with their signatures too. When it fails, all of them are still there. */
+/** Deletes files of a record, including finished documents and their signatures. If this fails, nothing is deleted. */
 export class DeleteAttachments extends Operation<"DPXDELIVERY.DELETE_ATTACHMENTS"> {
   protected override async perform({ recordId, data }: Ask<"DPXDELIVERY.DELETE_ATTACHMENTS">): Promise<boolean> {
     await deleteFiles(data.map(({ Id }) => Id));
@@ -25,7 +25,7 @@ export class DeleteAttachments extends Operation<"DPXDELIVERY.DELETE_ATTACHMENTS
   }
 }
 
-/** Files that were added to a new record go with it when its page is left without a save, or the technician deletes it. */
+/** Deletes the files of a new record whose page was left without a save, or which the technician has deleted. */
 export async function deleteFilesOfUnsaved(recordId = ""): Promise<void> {
   const table = getTableForId(recordId);
   if (!table || !isLocalId(recordId)) return;
@@ -39,7 +39,7 @@ export async function deleteFilesOfUnsaved(recordId = ""): Promise<void> {
   if (!isSaved) await deleteFiles(files.map(({ Id }) => Id));
 }
 
-/** The same, at the start, for new records whose pages the end of the application has closed. Drafts keep theirs. */
+/** When the application starts, does the same for new records that were still open when it ended. Drafts keep their files. */
 export async function deleteFilesOfLostPages(): Promise<void> {
   if (!isTableInDatabase("SFAttachments")) return;
   const query = `SELECT DISTINCT parent_id AS recordId FROM SFAttachments WHERE parent_id LIKE '%local%' AND NOT EXISTS
@@ -54,7 +54,7 @@ export async function deleteFiles(ids: readonly string[]): Promise<void> {
   await Promise.all(stored.map(({ path }) => new File(path).deleteFile()));
 }
 
-/** Without one of its signatures a report would go to the office as if nobody had signed there. */
+/** Finds the reports with these signatures. Without one of them, a report would reach the office as if nobody had signed. */
 async function reportsSignedWith(ids: string[]): Promise<string[]> {
   const reports = await execQuery<{ Id: string }>({
     query: `SELECT Id FROM QuillsheetHTML WHERE name IN (SELECT html_name FROM QuillsheetSignature WHERE Id IN (?))`,
@@ -63,7 +63,7 @@ async function reportsSignedWith(ids: string[]): Promise<string[]> {
   return reports.map(({ Id }) => Id);
 }
 
-/** Where the files lie now: a sync may have moved them since they were listed, and others may have taken their places. */
+/** Reads the current paths of the files: since they were listed, a sync may have moved them and put others in their place. */
 function readFiles(ids: string[]) {
   const inUploads = "'{UploadDirectory}/' ||";
   return execQuery<{ Id: string; path: string }>({
@@ -78,7 +78,7 @@ function readFiles(ids: string[]) {
 
 async function deleteRows(ids: string[]): Promise<void> {
   const tables = ["SFAttachments", "QuillsheetHTML", "QuillsheetSignature"];
-  // the server's record of a file, by which a sync would bring it back before the server has heard of the deletion
+  // from the server's record of a file, a sync would restore the file before the server hears of its deletion
   if (isTableInDatabase("Attachment")) tables.push("Attachment");
   await writeSyncRecords({
     deleteRecords: ids.map((Id) => ({ Id })),
@@ -86,7 +86,8 @@ async function deleteRows(ids: string[]): Promise<void> {
       const Id = ids.flatMap(allIdsOf);
       return [
         ...tables.map((table) => deleteFrom<string>(table, { Id })),
-        deleteFrom("ClientSyncLog", { Id, operation: "insert" }), // while a sync runs, the rest goes into another log
+        // during a sync, deletions are noted in another log, so the waiting upload has to be removed here
+        deleteFrom("ClientSyncLog", { Id, operation: "insert" }),
       ];
     },
   });

@@ -8,7 +8,7 @@ import { allIdsOf } from "../../utils/sync-data/open-records.ts";
 import { logger } from "../logger.ts";
 import { execQuery } from "../query.ts";
 
-/** Gives a file of the server another name and description. Answers whether that has worked. */
+/** Changes the name and description of a file that the server has. Returns whether that succeeded. */
 export class EditAttachment extends Operation<"DPXDELIVERY.EDIT_ATTACHMENT"> {
   protected override async perform({ data }: Ask<"DPXDELIVERY.EDIT_ATTACHMENT">): Promise<boolean> {
     const { Id, name, description } = data;

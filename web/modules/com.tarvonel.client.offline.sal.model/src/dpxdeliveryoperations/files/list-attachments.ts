@@ -10,8 +10,8 @@ import { readOrRetry } from "../query.ts";
 import type { AttachmentEntry } from "../requests.ts";
 
 /**
- * Lists a record's files, the latest first, but none that belong to a report in the other list. Without an answer the screen keeps
- * what it shows.
+ * Lists a record's files, latest first, without those that belong to a report in the other list. If this fails, the
+ * screen keeps what it shows.
  */
 export class ListAttachments extends Operation<"DPXDELIVERY.LIST_ATTACHMENTS"> {
   protected override async perform({ recordId }: Ask<"DPXDELIVERY.LIST_ATTACHMENTS">): Promise<AttachmentEntry[]> {
@@ -39,7 +39,7 @@ export class ListAttachments extends Operation<"DPXDELIVERY.LIST_ATTACHMENTS"> {
   protected override recover(): undefined {}
 }
 
-/** Lists the reports that were finished for a record and whose PDFs are not here yet, the latest first. */
+/** Lists a record's finished reports whose PDFs aren't on the device yet, latest first. */
 export class ListOutputDocAttachments extends Operation<"DPXDELIVERY.LIST_OUTPUTDOC_ATTACHMENTS"> {
   protected override async perform({
     recordId,

@@ -22,7 +22,7 @@ export class AddRecords extends Operation<"DPXDELIVERY.ADD_RECORDS"> {
     );
     await new Promise<void>((proceed) => {
       data.addNewDetailRecords(lines, alias, proceed);
-      if (!data.isBound("DETAIL_RECORDS_ADDED")) proceed(); // the page is gone, and nobody completes the lines
+      if (!data.isBound("DETAIL_RECORDS_ADDED")) proceed(); // the page is gone and won't complete the lines
     });
     return lines;
   }
@@ -33,8 +33,8 @@ export class AddRecords extends Operation<"DPXDELIVERY.ADD_RECORDS"> {
 }
 
 /**
- * What every new line of the section begins with: its template, then its value mapping. The page completes the line with what only the
- * page knows, such as the header as it is being typed.
+ * Creates a line with the values of the section's template and of its value mapping. The page adds what only the page
+ * knows, such as values from the header that is being edited.
  */
 async function firstLine({ processId = "", alias, objectName }: Question): Promise<OfflineRecord> {
   const { components } = await getTransaction(processId);
@@ -53,7 +53,7 @@ async function firstLine({ processId = "", alias, objectName }: Question): Promi
   return line;
 }
 
-/** By "__new" the page knows the line that goes again when the technician cancels its editor. */
+/** If the technician cancels the editor of a line marked "__new", the page removes the line. */
 function newLine(line: OfflineRecord): OfflineRecord {
   return Object.assign(line, { __new: true });
 }

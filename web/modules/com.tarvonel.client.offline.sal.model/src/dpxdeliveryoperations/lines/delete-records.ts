@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 
-/** Takes lines out of an open transaction. They leave the database when it is saved. */
+/** Removes lines from an open transaction. Saving it deletes them from the database. */
 export class DeleteRecords extends Operation<"DPXDELIVERY.DELETE_RECORDS"> {
   protected override perform({ data, records, alias }: Ask<"DPXDELIVERY.DELETE_RECORDS">): object {
     data.deleteDetailRecords(records, alias);

@@ -11,7 +11,7 @@ import { getTransaction, type ProcessComponent } from "../process-components.ts"
 import { readOrRetry } from "../query.ts";
 import type { MappedInfo, MappedValue } from "../requests.ts";
 
-/** Answers the fixed values of new lines: words that the page has to interpret, and values as it shows them. */
+/** Returns the fixed values of new lines: words for the page to interpret, and values that are ready to be shown. */
 export class GetDetailMappedInfo extends Operation<"DPXDELIVERY.GET_DETAIL_MAPPEDINFO"> {
   protected override async perform({
     processId,

@@ -3,8 +3,8 @@ import type { TransactionRecord } from "../../impl/page-data.ts";
 import { getNameField } from "../../utils/meta-data/object-maps.ts";
 
 /**
- * Makes a new line belong to the page's record, whatever a mapping has put into that field. Lookups in the line may
- * depend on it.
+ * Makes the page's record the parent of a new line, even if a mapping has filled that field. Lookups in the line may
+ * depend on the parent.
  */
 export function setParent(
   line: TransactionRecord,

@@ -1,10 +1,10 @@
-/** What new lines begin with, by the process and the line section. It is known as long as the page lives. */
+/** The initial values of new lines, by process and line section. */
 import type { LineSectionDescription } from "../page-layout.ts";
 
-/** As JSON text, so that nobody who holds a layout or a new line changes them. */
+/** Kept as JSON text, so that changes to a layout or a new line don't affect them. */
 const templates = new Map<string, string>();
 
-/** Takes the templates of a process out of its layout, whenever that is answered. */
+/** Remembers the templates in a process's layout. Called whenever a page gets that layout. */
 export function rememberRecordTemplates(processId: string, sections: readonly LineSectionDescription[]): void {
   for (const { dtlLayoutId, recordTemplate } of sections) {
     if (recordTemplate) templates.set(keyOf(processId, dtlLayoutId), JSON.stringify(recordTemplate));
@@ -12,7 +12,7 @@ export function rememberRecordTemplates(processId: string, sections: readonly Li
   }
 }
 
-/** The values that new lines begin with. Each caller gets a copy. Some sections have no template. */
+/** Returns a copy of the values that new lines begin with, or nothing if the section has no template. */
 export function getRecordTemplate(processId: string, layoutId: string): Record<string, unknown> | undefined {
   const text = templates.get(keyOf(processId, layoutId));
   return text ? JSON.parse(text) : undefined;

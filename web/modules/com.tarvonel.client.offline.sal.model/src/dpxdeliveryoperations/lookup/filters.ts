@@ -7,7 +7,7 @@ import { readCriteria } from "./criteria/read.ts";
 
 type FilterRow = Row<"SFNamedSearchCriteria">;
 
-/** Which records a lookup may find, whatever its keyword is. */
+/** Limits what a lookup may find, whatever the keyword. */
 export interface Filters {
   /** The technician can't switch it off. */
   preFilter?: Criteria;
@@ -15,14 +15,14 @@ export interface Filters {
   placeholders: Placeholders;
 }
 
-/** Without criteria it lets every record through. */
+/** Without criteria, the filter lets every record through. */
 export interface SwitchedOnFilter extends LookupFilter {
   criteria?: Criteria;
 }
 
 /**
- * The filters that apply to a search. Where no field looks up, somebody wants to see a certain record, and gets it
- * whatever the filters say.
+ * Returns the filters that apply to a search. A search without a lookup field is for one particular record, which is
+ * shown whatever the filters say.
  */
 export function filtersFor({ field, filtersToQuery, userTrunk }: LookupQuestion, filters: FilterRow[]): Filters {
   const placeholders = (name: string) => {

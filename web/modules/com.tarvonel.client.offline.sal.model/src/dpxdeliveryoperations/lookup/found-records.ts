@@ -1,7 +1,7 @@
 import type { FoundRecord } from "../lookup.ts";
 import type { SearchField } from "./named-search.ts";
 
-/** A record of the device or of the server, by field names. The name of what a field refers to has a column of its own. */
+/** A record from the device or the server, by field name. The name of a referenced record has a column of its own. */
 export type FoundRow = Record<string, unknown>;
 
 /** "ZAVAZ__Site__r" for "ZAVAZ__Site__c", and "AccountId__r" for "AccountId". */
@@ -9,10 +9,7 @@ export function relatedNameColumn(fieldName: string): string {
   return `${fieldName.replace(/__c$/, "")}__r`;
 }
 
-/**
- * Puts the rows of several sources together. The first source counts for a record that several have, and for the limit,
- * too.
- */
+/** Combines the rows of several sources. Earlier sources take precedence, both for duplicate records and for the limit. */
 export function joinSources(rows: FoundRow[], limit: number): FoundRow[] {
   const byId = new Map<unknown, FoundRow>();
   for (const row of rows) if (row["Id"] && !byId.has(row["Id"])) byId.set(row["Id"], row);
@@ -24,7 +21,7 @@ function compareNames(a: unknown, b: unknown): number {
   return a < b ? -1 : 1;
 }
 
-/** The record as lookup screens take it. */
+/** Converts a row into the form that lookup screens expect. */
 export function toFoundRecord(row: FoundRow, brought: readonly SearchField[]): FoundRecord {
   const references = new Map(
     brought

@@ -6,7 +6,7 @@ type Request = "DPXDELIVERY.GET_BUBBLEDATA";
 
 const NOT_FOUND: Answer<Request> = { bubbleinfo: [{ key: "", value: "Info not available" }] };
 
-/** Sums up a record that a lookup has found: the fields that the lookup shows, as far as they hold text. */
+/** Summarises a record that a lookup has found, with those of the lookup's columns that hold text. */
 export class GetBubbleData extends Operation<Request> {
   protected override async perform(question: Ask<Request>): Promise<Answer<Request>> {
     const found = await lookUp({ ...question, callType: "BUBBLE", KeyWord: "" });

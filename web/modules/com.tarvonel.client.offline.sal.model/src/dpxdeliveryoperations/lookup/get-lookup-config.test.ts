@@ -25,7 +25,7 @@ beforeAll(async () => {
   }
   await device.open();
   await device.readMetadata();
-  // the device hasn't heard of these
+  // only the server has these
   for (const LastName of ["Zacharias Neu", "anna neu"]) {
     await device.technician.post(CONTACTS, { LastName, AccountId: DAIRY });
   }

@@ -5,7 +5,7 @@ import { shownFilters } from "./filters.ts";
 import { lookUp } from "./look-up.ts";
 import type { NamedSearch, SearchField } from "./named-search.ts";
 
-/** Finds the records that a field may refer to, on the device and beyond, and says how to show them. */
+/** Finds the records that a field may refer to, on the device and on the server, and says how to show them. */
 export class GetLookupConfig extends Operation<"DPXDELIVERY.GET_LOOKUPCONFIG"> {
   protected override async perform(question: LookupQuestion): Promise<LookupAnswer> {
     const found = await lookUp(question);
@@ -18,7 +18,7 @@ export class GetLookupConfig extends Operation<"DPXDELIVERY.GET_LOOKUPCONFIG"> {
   }
 }
 
-/** How to show what was found. */
+/** Describes the columns in which the results are shown. */
 export function describeSearch(search?: NamedSearch): LookupAnswer["namesearchinfo"] {
   const namedSearchHdr = search ? { [packageName("Default_Lookup_Column__c")]: search.defaultColumn } : {};
   const fields = search?.shown.map(columnOf) ?? [];

@@ -4,7 +4,7 @@ import { accessData } from "../../nativeservice/other-application.ts";
 import { logger } from "../logger.ts";
 import type { FoundRow } from "./found-records.ts";
 
-/** Laptops have the explorer for machines and their places, whose database may hold more of them. */
+/** Whether the explorer manages the object: machines and their sites. On laptops, its own database may hold more of them. */
 export function isInInstalledBase(objectName: string): boolean {
   return [packageName("Installed_Product__c"), packageName("Site__c")].includes(objectName);
 }

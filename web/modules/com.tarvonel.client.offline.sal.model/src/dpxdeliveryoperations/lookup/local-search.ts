@@ -38,8 +38,8 @@ export async function searchDevice(statement: string): Promise<FoundRow[]> {
 }
 
 /**
- * Finds records together with the names of those that they refer to. Where more fit than the limit allows, the first
- * ones by name are taken: the screen sorts by name, and a random choice would look like all there are.
+ * Selects records, with the names of the records that they refer to. If the limit cuts some off, the first ones by name
+ * are kept: the screen sorts by name, so a random selection would look complete.
  */
 export async function lookupStatement(
   question: LookupQuestion,
@@ -81,13 +81,13 @@ async function keywordCondition(
   { searched, shown, filters }: NamedSearch,
 ): Promise<string | undefined> {
   if (!KeyWord) return undefined;
-  // by every column that the rows show
+  // search what the rows show: the names of referenced records, and the labels of choices
   const columns = searched.flatMap(({ field }) => {
     const column = `MAIN.${sqlName(field.name)}`;
     if (field.type === "reference") return referredName(field, column);
     return [column, ...labelIn(column, field)];
   });
-  // where filters name record types, a keyword may be the name of a type
+  // if a filter selects record types, the keyword may be the name of a type
   const isByType = filters.some((filter) => {
     return filter.rule_type === "SRCH_OBJECT" && filter.parent_object_criteria?.includes("RecordType.Name");
   });

@@ -8,7 +8,7 @@ import { lookupStatement, searchDevice } from "./local-search.ts";
 import { findNamedSearch, type NamedSearch } from "./named-search.ts";
 import { searchServer } from "./server-search.ts";
 
-/** Answers nothing where the configured search is incomplete. Fails when the device has no describe of the object. */
+/** Returns nothing if the configured search can't be read. Fails if the device has no describe of the object. */
 export async function lookUp(
   asked: LookupQuestion,
 ): Promise<{ search: NamedSearch; records: FoundRecord[]; hasFailedOnline: boolean } | undefined> {

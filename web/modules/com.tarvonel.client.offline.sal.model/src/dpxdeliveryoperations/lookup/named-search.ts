@@ -10,12 +10,15 @@ import { readOrRetry } from "../query.ts";
 
 /** How the records of an object are looked up. */
 export interface NamedSearch {
-  /** The column that stands for a chosen record. */
+  /** The field that represents a chosen record. */
   defaultColumn: string;
   /** How many records are shown at most. */
   limit: string | number;
   shown: SearchField[];
-  /** The shown fields, the one that stands for a chosen record, and those that a choice copies to other fields. */
+  /**
+   * All fields to read: the shown ones, the one that represents a chosen record, and those that a choice copies to the
+   * page.
+   */
   brought: SearchField[];
   searched: SearchField[];
   filters: Row<"SFNamedSearchCriteria">[];
@@ -28,7 +31,7 @@ export interface SearchField extends Pick<Component, "field_type" | "field_relat
   field: DescribedField;
 }
 
-/** The search that the question names, or the object's own. An object without any is searched by its name. */
+/** Finds the search that the question names, or else the object's default. Without either, records are searched by name. */
 export async function findNamedSearch(
   { LookupRecordId, ObjectName, formFillFields = [] }: LookupQuestion,
   fields: readonly DescribedField[],
@@ -36,14 +39,14 @@ export async function findNamedSearch(
   const id = LookupRecordId || (await findDefaultSearch(ObjectName));
   const search = id ? await readNamedSearch(id, ObjectName, fields) : searchByName(ObjectName, fields);
   if (!search) return undefined;
-  // one field shows the chosen record, and the others are copied to the page
+  // the default column shows the chosen record, and the others are copied to the page
   const needed = [...formFillFields, search.defaultColumn];
   const copied = fields.filter((field) => {
     return needed.includes(field.name) && !search.shown.some((shown) => shown.field === field);
   });
   return {
     ...search,
-    // the technician may not see any of the fields that are to be searched
+    // the technician may have no access to any of the searched fields
     searched: search.searched.length > 0 ? search.searched : nameFieldIn(ObjectName, fields),
     brought: [...search.shown, ...copied.map(toSearchField)],
   };
@@ -86,7 +89,7 @@ async function readNamedSearch(
     const [[search], components, filters] = await Promise.all([
       read("SFNamedSearch", { search_sfid: id }),
       read("SFNamedSearchComponent", { named_search: id }),
-      read("SFNamedSearchCriteria", { named_search: id }), // without them it would find what they keep away
+      read("SFNamedSearchCriteria", { named_search: id }), // without the filters, it would find too much
     ]);
     if (search && components.length > 0) {
       return {
@@ -97,7 +100,7 @@ async function readNamedSearch(
       };
     }
     logger().info("Could not fetch lookupdef, NamedSearch table might be empty");
-    // the office has deleted the search, or hasn't said yet what it looks for: the records are there all the same
+    // the office has deleted the search, or hasn't given it any fields yet: search by name instead
     return { ...searchByName(objectName, fields), filters };
   } catch {
     logger().info("No lookup data, NamedSearchComponent table might be empty");

@@ -18,7 +18,7 @@ interface Reply {
   message?: string | null;
 }
 
-/** Finds records that are not on the device. Answers nothing without a connection, and after any failure. */
+/** Finds records that are not on the device. Returns nothing without a connection, and after any failure. */
 export async function searchServer(
   question: LookupQuestion,
   search: NamedSearch,
@@ -45,7 +45,7 @@ export async function searchServer(
   }
 }
 
-/** Writes moments and truth values as the device does: screens show them, and a choice copies them to other fields. */
+/** Converts times and booleans to the device's own form: screens show them, and a choice copies them to other fields. */
 function toStoredRow(row: FoundRow, brought: readonly SearchField[]): FoundRow {
   const stored = { ...row };
   for (const { field } of brought) {
@@ -60,8 +60,8 @@ function toStoredRow(row: FoundRow, brought: readonly SearchField[]): FoundRow {
 }
 
 /**
- * The name of a referenced record comes alone, or in a record as in answers to queries. There is none if the record is
- * hidden.
+ * Returns the name of a referenced record. The server sends it either on its own or inside a record, as in query
+ * results. There is no name if the record is hidden from the technician.
  */
 function nameIn(referred: unknown, field: DescribedField): unknown {
   if (typeof referred !== "object" || !referred) return referred;
@@ -69,9 +69,7 @@ function nameIn(referred: unknown, field: DescribedField): unknown {
   return record[nameBehind(field)] ?? record["Name"];
 }
 
-/**
- * Logs the filters as the office has written them. The values that take the places of placeholders are somebody's data.
- */
+/** Logs the filters as the office has written them. The values that replace the placeholders may be personal data. */
 function noteFilters(search: NamedSearch, { preFilter, switchedOn }: Filters): void {
   for (const { criteria, filterName, filterCriteria } of switchedOn) {
     if (criteria) logger().info(`Online Advanced filter name: ${filterName} - ${filterCriteria}`);
@@ -116,7 +114,7 @@ async function requestFor(question: LookupQuestion, search: NamedSearch, filters
   };
 }
 
-/** Where a field may refer to several objects, the server knows the name only as that of a "Name" record. */
+/** If a field may refer to several objects, the server calls the name field "Name", whatever the object. */
 function nameBehind({ referenceTo }: DescribedField): string {
   return referenceTo?.length === 1 ? getNameField(referenceTo[0]!) : "Name";
 }

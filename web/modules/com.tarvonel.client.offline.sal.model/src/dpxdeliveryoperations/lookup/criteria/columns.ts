@@ -3,15 +3,15 @@ import { shareDescribe } from "../../../utils/meta-data/describes.ts";
 import { sqlName } from "../../../utils/statements.ts";
 import type { DescribedField } from "../../../utils.ts";
 
-/** Where the local database holds a field. */
+/** A field as the local database has it. */
 export interface Column {
-  /** As statements write it in which the object's table is called `MAIN`. */
+  /** The SQL that reads the field, for statements that call the object's table `MAIN`. */
   sql: string;
-  /** Missing where the device doesn't know the field. */
+  /** Missing if the device doesn't know the field. */
   type?: string | null;
 }
 
-/** What the server's date functions take from a date. Of a moment they take it in GMT. */
+/** The part of a date that each of the server's date functions returns. For times, it is the part in GMT. */
 const DATE_FUNCTIONS: Record<string, string> = {
   DAY_ONLY: "%Y-%m-%d",
   CALENDAR_YEAR: "%Y",
@@ -26,7 +26,7 @@ export function isDateFunction(name: string): boolean {
 }
 
 /**
- * Finds a field of an object, or of a record that it refers to: "RecordType.Name". A function may stand around it, as in
+ * Finds a field of an object, or of a record that it refers to: "RecordType.Name". It may be inside a function, as in
  * "CALENDAR_YEAR(CreatedDate)".
  */
 export async function findColumn(objectName: string, path: string): Promise<Column> {
@@ -43,7 +43,7 @@ export async function findColumn(objectName: string, path: string): Promise<Colu
   for (const relationship of relationships) {
     const reference = await findField(owner, ({ relationshipName }) => isSame(relationshipName, relationship));
     const referred = reference && referredTable(reference);
-    if (!referred) return { sql: `MAIN.${sqlName(path)}` }; // which the database will miss by this name
+    if (!referred) return { sql: `MAIN.${sqlName(path)}` }; // the database will complain about this name
     const id = columnOf(reference.name);
     columnOf = (field) => columnOfRecord(referred, field, id);
     owner = referred;

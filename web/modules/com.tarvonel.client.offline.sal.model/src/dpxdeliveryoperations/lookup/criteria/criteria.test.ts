@@ -30,7 +30,7 @@ beforeAll(async () => {
 });
 afterAll(() => void vi.useRealTimers());
 
-/** What the same criteria find on the device and at the server. */
+/** Returns what the same criteria find on the device and on the server. */
 async function find(object: string, text: string, values: Record<string, unknown> = {}) {
   const criteria = readCriteria(text);
   const placeholders = (name: string) => values[name];

@@ -9,12 +9,15 @@ export type Criteria =
   | { kind: "NOT"; part: Criteria }
   | Comparison
   | Membership
-  /** Text that the device can't read, but the server may. */
+  /** Text that the device can't parse, though the server may. */
   | { kind: "unreadable"; text: string };
 
 export interface Comparison {
   kind: "comparison";
-  /** A field of the record, or of one that it refers to: "Account.Name", also in "CALENDAR_YEAR(CreatedDate)". */
+  /**
+   * A field of the record or of a related record, such as "Account.Name". It may be inside a function:
+   * "CALENDAR_YEAR(CreatedDate)".
+   */
   field: string;
   operator: Operator;
   value: Value;
@@ -22,10 +25,10 @@ export interface Comparison {
 
 export type Operator = "=" | "!=" | "<" | "<=" | ">" | ">=" | "LIKE" | ChoiceOperator;
 
-/** Whether a field with several choices has one of the given ones; "A;B" means both A and B. */
+/** Whether a field with several choices includes one of the given ones. "A;B" means both A and B. */
 export type ChoiceOperator = "INCLUDES" | "EXCLUDES";
 
-/** Whether the field holds what another one holds in any record that meets the criteria. */
+/** Whether the field's value is among the values of another field, in all records that meet the criteria. */
 export interface Membership {
   kind: "membership";
   field: string;
@@ -36,13 +39,13 @@ export interface Membership {
 export type Value =
   | Literal
   | Placeholder
-  /** A quoted text in which placeholders stand. */
+  /** A quoted text that contains placeholders. */
   | { kind: "mixed"; parts: (string | Placeholder)[] };
 
 export interface Literal {
   /** A day may be a word such as "TODAY" or "THIS_MONTH", a moment "NOW". */
   kind: "text" | "number" | "boolean" | "day" | "moment";
-  /** In a text that is compared by LIKE, a backslash protects "%", "_" and itself. */
+  /** In a text for LIKE, a backslash escapes "%", "_" and itself. */
   text: string;
 }
 

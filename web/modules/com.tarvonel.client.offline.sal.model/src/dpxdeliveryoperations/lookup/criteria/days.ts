@@ -5,7 +5,7 @@ import { dayOf } from "../../../utils/data/mapping/date-words.ts";
 interface Days {
   first: string;
   last: string;
-  /** The day with which both "<" and ">" compare, such as the one thirty days ago in "> LAST_N_DAYS:30". */
+  /** The day that both "<" and ">" compare with, such as the day thirty days ago for "LAST_N_DAYS:30". */
   farthest?: string;
 }
 
@@ -19,7 +19,7 @@ const SHORT_WORDS: Record<string, string> = {
   next_90_days: "next_n_days:90",
 };
 
-/** The first and the last one, counted from the present day, week or year. */
+/** The first and the last unit of each span, counted from the current day, week or year. */
 const SPANS: Record<string, (count: number, unit: Unit) => [first: number, last: number]> = {
   last_unit: () => [-1, -1],
   this_unit: () => [0, 0],
@@ -29,7 +29,7 @@ const SPANS: Record<string, (count: number, unit: Unit) => [first: number, last:
   "n_units_ago:": (count) => [-count, -count],
 };
 
-/** The days that a condition names by their date, or by a word such as "THIS_MONTH". Nothing for any other text. */
+/** Returns the days that a date or a word such as "THIS_MONTH" stands for. Returns nothing for any other text. */
 export function daysMeantBy(text: string): Days | undefined {
   if (/^\d{4}-\d\d-\d\d$/.test(text)) return { first: text, last: text };
   const word = SHORT_WORDS[text.toLowerCase()] ?? text.toLowerCase();
@@ -42,9 +42,9 @@ export function daysMeantBy(text: string): Days | undefined {
   return { first, last, farthest: { last_n_: first, next_n_: last }[before!] };
 }
 
-/** The first day of the technician's present week or year, or of an earlier or later one. */
+/** The first day of the current week or year, or of one that is `later` units away, by the technician's clock. */
 function startOf(unit: Unit, later: number): string {
-  const today = dayjs.utc(dayOf("Today")).locale(DatetimeUtil.getLocale()); // which knows when weeks begin
+  const today = dayjs.utc(dayOf("Today")).locale(DatetimeUtil.getLocale()); // the locale decides when weeks begin
   const start =
     unit === "quarter"
       ? today.startOf("month").add(later * 3 - (today.month() % 3), "month")

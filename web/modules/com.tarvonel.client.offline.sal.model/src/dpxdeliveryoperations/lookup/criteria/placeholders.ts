@@ -4,15 +4,15 @@ import { copiedTo } from "../../../utils/data/mapping/date-words.ts";
 import type { Column } from "./columns.ts";
 import type { Comparison, Literal } from "./criteria.ts";
 
-/** Answers what a placeholder such as "KLOR.USERTRUNK" stands for. */
+/** Returns the value of a placeholder such as "KLOR.USERTRUNK". */
 export type Placeholders = (name: string) => unknown;
 
-/** The empty choice of a picklist. */
+/** How a picklist reports its empty choice. */
 const NO_CHOICE = "noValue";
 
 /**
- * The value of a comparison, with what its placeholders stand for. Whatever text that is, it stays one value. A moment
- * comes as it is stored.
+ * Returns the value of a comparison with its placeholders filled in. Whatever text they contain, the result is a single
+ * value. Times come in the form in which they are stored.
  */
 export function valueFor({ operator, value }: Comparison, { type }: Column, placeholders: Placeholders): Literal {
   const textFor = (name: string) => {

@@ -22,7 +22,7 @@ const LITERALS: [RegExp, Literal["kind"]][] = [
   [/^(\d{4}-\d\d-\d\dT[\d:.]+(Z|[-+]\d\d:?\d\d)|now)$/i, "moment"],
 ];
 
-/** Reads criteria as they are configured. Throws when the text is something else. */
+/** Parses configured criteria. Throws if the text is anything else. */
 export function readCriteria(text: string): Criteria {
   const tokens: string[] = text.match(TOKENS) ?? [];
   const criteria = readAlternatives();
@@ -84,7 +84,7 @@ export function readCriteria(text: string): Criteria {
     return { kind: "membership", field, operator, among: { field: name, object, criteria } };
   }
 
-  /** A list of values is a short form of several comparisons. */
+  /** A list of values is short for several comparisons. */
   function readValues(field: string, operator: "=" | "!=" | ChoiceOperator): Criteria {
     const values = [readValue()];
     while (takes(",")) values.push(readValue());

@@ -39,7 +39,7 @@ function compareMoment({ field, operator }: Comparison, day: string): Sql {
   return compareWithDay(field, operator, day, (text) => literal({ kind: "moment", text }));
 }
 
-/** The text has the backslashes that the server's language wants. */
+/** The text already has the backslashes that the server's language needs. */
 function pattern({ text }: Literal): string {
   return `'${onOneLine(text.replaceAll("'", "\\'"))}'`;
 }
@@ -50,7 +50,7 @@ function literal({ kind, text }: Literal): string {
   return text ? `'${onOneLine(currentIdOf(text).replace(/[\\']/g, "\\$&"))}'` : "null";
 }
 
-/** Values of records may have several lines, such as addresses. */
+/** Values such as addresses may have several lines. */
 function onOneLine(text: string): string {
   return text.replaceAll("\r", "\\r").replaceAll("\n", "\\n");
 }

@@ -18,7 +18,7 @@ import { write } from "./write.ts";
 export function toSql(criteria: Criteria, objectName: string, placeholders: Placeholders): Promise<string> {
   return write(criteria, {
     not,
-    unreadable: () => "0", // rather no record than one that the criteria keep away
+    unreadable: () => "0", // when in doubt, find nothing
     compare: async (leaf) => {
       const column = await findColumn(objectName, leaf.field);
       if (leaf.kind === "comparison") return compare(column, leaf.operator, valueFor(leaf, column, placeholders));
@@ -28,7 +28,7 @@ export function toSql(criteria: Criteria, objectName: string, placeholders: Plac
   });
 }
 
-/** True also where the condition can't be decided, as for empty fields. */
+/** Also true if the condition can't be decided, as with empty fields. */
 export function not(condition: string): string {
   return `NOT IFNULL(${condition}, 0)`;
 }
@@ -71,7 +71,7 @@ function compare(column: Column, operator: Operator, value: Literal): Sql {
   return ids.length > 1 ? `${sql} IN (${sqlLiteral(ids)})` : isText(sql, text);
 }
 
-/** The column holds choices with semicolons between them. */
+/** Whether a column that holds several choices, separated by semicolons, includes this one. */
 export function isChosen(column: string, choice: string): Sql {
   return matchesPattern(`(';' || IFNULL(${column}, '') || ';')`, `%;${literally(choice.trim())};%`);
 }

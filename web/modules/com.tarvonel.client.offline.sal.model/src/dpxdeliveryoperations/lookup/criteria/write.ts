@@ -1,6 +1,6 @@
 import type { Comparison, Criteria, Membership } from "./criteria.ts";
 
-/** How a query language says what criteria are made of. */
+/** How a query language expresses the parts of criteria. */
 export interface Language {
   compare(leaf: Comparison | Membership): Promise<string>;
   not(condition: string): string;
