@@ -16,7 +16,7 @@ export type ProcessType =
 export interface PageLayoutDocument {
   response: {
     dpxProcessType: ProcessType;
-    /** "PROCESSTYPE" with the type first, then each component's layout id with the field that points to the header. */
+    /** First "PROCESSTYPE" with the type, then each component's layout id with the field that points to the header. */
     stringMap: StringMapEntry[];
   };
   page: PageDescription;
@@ -32,14 +32,14 @@ export interface StringMapEntry {
   fieldsToNull?: null;
 }
 
-/** Which field of a referenced record stands for it, by the name of the reference field. */
+/** Which field of a referenced record is shown, by the name of the reference field. */
 export interface LookupDisplayFields {
   head: DisplayFields;
   /** By the layout id of a line section. */
   details: Record<string, DisplayFields>;
 }
 
-/** Records of the package in here are read with `packageField`. */
+/** Read the package's records in here with `packageField`. */
 export interface PageDescription {
   header: HeaderDescription;
   details: LineSectionDescription[];
@@ -74,12 +74,12 @@ export interface ButtonDescription {
 }
 
 export interface LineSectionDescription {
-  /** The section's layout id: its lines stand under this name in the page data. The same as `DetailLayout.Id`. */
+  /** The section's layout id, the same as `DetailLayout.Id`. The page data has the section's lines under this name. */
   dtlLayoutId: string;
   DetailLayout: LayoutRecord;
   fields: LayoutField[];
   events?: EventRecord[];
-  /** What new lines begin with. */
+  /** The initial values of new lines. */
   recordTemplate?: Record<string, unknown>;
   linkedProcesses?: LinkedProcess[];
 }
@@ -100,7 +100,7 @@ export interface FieldMapping {
 
 interface MappedField {
   fieldMapRecord: object;
-  /** The name of the record behind a fixed id. */
+  /** If the fixed value is an id, the name of that record. */
   referredName?: string;
 }
 
@@ -109,7 +109,7 @@ export interface LayoutRecord {
   Name?: string;
 }
 
-/** What runs when something happens on the page. */
+/** An action that runs when something happens on the page. */
 export interface EventRecord {
   Id?: string;
 }
@@ -160,7 +160,7 @@ declare module "#lib/utils" {
     Override_Related_Lookup__c: boolean;
     /** "CURRENT_RECORD" or "PARENT_RECORD". */
     Context_Source_Object__c: string | null;
-    /** The field mapping that a chosen record sets off. */
+    /** The field mapping that runs when a record is chosen. */
     Field_Mapping__c: string | null;
     // questions of checklists
     Question__c: string | null;

@@ -7,7 +7,7 @@ import { logger } from "./logger.ts";
 import type { StringMapEntry } from "./page-layout.ts";
 import { readOrRetry } from "./query.ts";
 
-/** An object that a process works on: its header, a line section, or what new records are made from. */
+/** An object that a process works on: the header, the lines of a section, or the records that new ones are created from. */
 export interface ProcessComponent extends ComponentRow {
   advanced_options?: AdvancedOptions | null;
 }
@@ -37,18 +37,18 @@ export interface SortEntry {
 
 export interface ProcessComponents {
   components: ProcessComponent[];
-  /** For each component's layout id the field that points to the header. */
+  /** The field that points to the header, by each component's layout id. */
   stringMap: StringMapEntry[];
 }
 
-/** All that it takes to open and save a page. */
+/** Everything needed to open and save a page. */
 export interface Transaction extends ProcessComponents {
   process: ProcessWithMappings;
 }
 
 const TRANSACTIONS = "DPXDELIVERY.Transactions";
 
-/** Opening a page, saving it and adding lines all need it. It is read once for each configuration. */
+/** Reads a process once for each configuration: opening a page, saving it and adding lines all need it. */
 export async function getTransaction(processId = ""): Promise<Transaction> {
   registerJSCache(TRANSACTIONS, 20);
   const known = readFromJSCache<Transaction>(TRANSACTIONS, processId);
@@ -60,7 +60,7 @@ export async function getTransaction(processId = ""): Promise<Transaction> {
   return transaction;
 }
 
-/** Reads what a process works on, in the order of the configuration. */
+/** Reads the components of a process, in the configured order. */
 export async function getProcessComponents({
   processId = "",
   salesforceProcessId,
@@ -85,7 +85,7 @@ export async function getProcessComponents({
   };
 }
 
-/** What other modules' operations ask about a process. */
+/** Gives other modules' operations access to the components of a process. */
 class Utilities extends BaseObject {
   static getProcessComponents({ onSuccess, onError, ...process }: ComponentsQuestion): void {
     getProcessComponents(process).then(({ stringMap, components }) => onSuccess?.(stringMap, components), onError);

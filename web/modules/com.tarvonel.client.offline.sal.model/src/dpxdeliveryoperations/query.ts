@@ -1,4 +1,4 @@
-/** The queries of transactions. Support reads in the log which statement has failed. */
+/** Runs the queries of transactions. If one fails, the log shows the support team which one. */
 
 import { KLOR, type Outcome } from "#lib/utils";
 import { withinQuotes, withoutSqlValues } from "#lib/utils/sql-literal";
@@ -8,19 +8,19 @@ import { logger } from "./logger.ts";
 
 type Callback = (this: unknown, ...answer: unknown[]) => void;
 
-/** A query as other modules ask it. */
+/** A query as other modules pass it. */
 interface AskedQuery extends Omit<Query, "onSuccess" | "onError"> {
   /** The function itself, or its name in the context. */
   onSuccess?: Callback | string;
   onError?: Callback | string;
   context?: unknown;
-  /** Handed to the callback, before the event. */
+  /** Passed to the callback, before the event. */
   state?: unknown;
 }
 
 /**
- * Runs a query with named values. Each "{{name}}" stands in quotes and becomes one value there, or one for each entry
- * of a list, whatever text these hold.
+ * Runs a query with named values. In the query, each "{{name}}" is inside quotes. It is replaced by one value, or by
+ * one for each entry of a list, whatever characters the text contains.
  */
 export function execQuery<Row extends object = SqlRow>(asked: AskedQuery): Outcome<Row[]> {
   const { onSuccess, onError, context, state, queryParams, ...statement } = asked;
@@ -45,7 +45,7 @@ function noteFailure<Row extends object>({ query = "" }: Query<Row>, rows: Outco
   return rows.fail((reason) => logger().error(() => `\nREQUEST_ERROR: ${reason}\nQUERY: ${withoutSqlValues(query)}`));
 }
 
-/** The device's answer, for callbacks that get an event. */
+/** Returns the device's answer, for callbacks that get an event. */
 function getDataFromEvt({ data }: ServiceRequestEvent<{ data?: unknown }>): unknown {
   return KLOR.toObject(data?.data);
 }

@@ -1,6 +1,4 @@
-/**
- * What a screen wants to know of a record before it shows it: where the record comes from, and who else works on it.
- */
+/** What screens ask about a record before they show it: where it comes from, and who else is working on it. */
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Row } from "../tables.ts";
@@ -10,7 +8,7 @@ import { isRecordInConflict } from "../utils/sync-data/conflicts.ts";
 import { allIdsOf, currentIdOf, isRecordOpen } from "../utils/sync-data/open-records.ts";
 import { execQuery } from "./query.ts";
 
-/** Answers the rows that say whether a record is here only because somebody has asked for it. */
+/** Returns a row if the record is on the device only because somebody has downloaded it. */
 export class IsDodRecord extends Operation<"DPXDELIVERY.IS_DOD_RECORD"> {
   protected override perform({ recordId = "" }: Ask<"DPXDELIVERY.IS_DOD_RECORD">): PromiseLike<object[]> {
     return execQuery({ query: "SELECT * FROM ClientDataOnDemand WHERE Id IN (?)", queryBinds: [allIdsOf(recordId)] });
@@ -21,7 +19,7 @@ export class IsDodRecord extends Operation<"DPXDELIVERY.IS_DOD_RECORD"> {
   }
 }
 
-/** Answers what the server has refused of a record: conflicts and other errors. */
+/** Returns the conflicts and errors that the server has reported for a record. */
 export class CheckIfConflict extends Operation<"DPXDELIVERY.CHECK_IF_CONFLICT"> {
   protected override perform({ recordId }: Ask<"DPXDELIVERY.CHECK_IF_CONFLICT">) {
     const query = "SELECT * FROM ClientSyncConflict WHERE Id IN (?)";
@@ -39,14 +37,14 @@ export class GetRecordConflicted extends Operation<"DPXDELIVERY.GET_RECORD_CONFL
   }
 }
 
-/** Whether another page may change the record. A checklist's page is about the checklist. */
+/** Whether a page has the record open for editing. For a checklist's page, the checklist is what counts. */
 export class GetRecordAlreadyOpen extends Operation<"DPXDELIVERY.GET_RECORD_ALREADY_OPEN"> {
   protected override perform({ recordId, additionalInfo }: Ask<"DPXDELIVERY.GET_RECORD_ALREADY_OPEN">): boolean {
     return isRecordOpen(currentIdOf(additionalInfo?.targetId || recordId || ""));
   }
 }
 
-/** The pages on which the record can be looked at. */
+/** Returns the processes whose pages can show the record. */
 export class GetViewProcesses extends Operation<"DPXDELIVERY.GET_VIEW_PROCESSES"> {
   protected override perform({ record }: Ask<"DPXDELIVERY.GET_VIEW_PROCESSES">): PromiseLike<Process[]> {
     const objectName = getTableForId(record.Id) ?? "";

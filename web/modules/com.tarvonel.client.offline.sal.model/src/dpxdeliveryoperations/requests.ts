@@ -1,4 +1,4 @@
-/** What transaction pages ask of the device's data. Each of these answers once; most answer also after a failure. */
+/** The requests that transaction pages make. Unless noted otherwise, each gets one answer, usually even after a failure. */
 
 import type { Outcome } from "#lib/utils";
 import type { PageSave } from "#modules/com.tarvonel.client.dpxdelivery/src/commands/save-target-record";
@@ -21,14 +21,14 @@ export interface LaunchDetails {
   dpwActionType?: string;
   /** A checklist that is there already. */
   targetId?: string;
-  /** The record that this page has made, once it is saved. Reading the page again doesn't make another one. */
+  /** The record that this page has created and saved. Reading the page again doesn't create another one. */
   savedId?: string;
   /** The ids of the lines that the page had when it was saved, by section. */
   savedLines?: Record<string, string[]>;
-  /** What those records are made from. */
+  /** The records that the page's own were created from. */
   origins?: Origin[];
   status?: string;
-  /** The server's id of a checklist's process; everywhere else pages name processes by their unique id. */
+  /** The server's id of a checklist's process. Everywhere else, pages identify processes by their unique id. */
   sfProcessId?: string;
   qualify?: boolean;
   /** "VIEW": nothing can be changed. */
@@ -38,20 +38,17 @@ export interface LaunchDetails {
 export interface PageDataQuestion {
   /** The unique id. */
   processId?: string;
-  /** The record to show, or the one that a new record is made from. */
+  /** The record to show, or the one that a new record is created from. */
   recordId?: string;
-  /** A checklist that is there already, or what a page that makes records has made. */
+  /** An existing checklist, or the record that the page has already created. */
   targetId?: string;
   /** Who holds the records open: a page, or "SYNC". */
   requesterId?: string;
-  /** After a quick save the mappings don't run again. */
+  /** Set after a quick save, so that the mappings don't run again. */
   refreshData?: boolean;
-  /**
-   * The ids, by section, of lines that somebody is changing: the page shows them even if they no longer meet its
-   * condition.
-   */
+  /** The ids, by section, of lines that are being edited. The page shows them even if they no longer meet its condition. */
   editedLines?: Record<string, string[]>;
-  /** The ids, by section, of the lines that a page has saved after making them out of others. */
+  /** The ids, by section, of the lines that a page has created from others and saved. */
   savedLines?: Record<string, string[]>;
   qualify?: boolean;
   lookupDisplayFieldMap?: LookupDisplayFields;
@@ -66,7 +63,7 @@ export interface EventInfo {
   /** "On Load", "Before Save", "After Save", "Field Change", "After Add Record", "Button Click" */
   eventType: string;
   eventId?: string;
-  /** Names the snippet. */
+  /** Has the id of the code snippet. */
   eventRawData: EventRecord;
 }
 
@@ -83,11 +80,11 @@ export interface SaveQuestion {
   /** The record that the page was opened for. */
   sourceRecordId?: string;
   additionalInfo: { processId?: string };
-  /** A checklist that is submitted changes the record for which it was answered. */
+  /** Set when a checklist is submitted, which then also changes the record that it is about. */
   doSourceObjectUpdate?: boolean;
   /** Leaves the upload to the next sync. */
   skipAggressiveSync?: boolean;
-  /** The stored draft of the page's input, which goes with the save. */
+  /** The stored draft of the page's input, which the save deletes. */
   draft?: Pick<Draft<object>, "forgetting">;
   /** Saves without telling the technician. */
   isQuiet?: boolean;
@@ -99,13 +96,13 @@ export interface AddLinesQuestion {
   alias: string;
   data: DPXDeliveryData;
   objectName: string;
-  /** Several lines at once: the field that a lookup has filled, and what was chosen there, in order. */
+  /** To add several lines at once: the lookup field, and the records chosen in it, in order. */
   multiAddFieldApiName?: string;
   multiAddFieldRecordIds?: string[];
   multiAddFieldRecordValues?: string[];
 }
 
-/** Values that the configuration has for new lines, by target field. */
+/** The configured values of new lines, by target field. */
 export interface MappedInfo {
   /** Words such as "Today" or "KLOR.USERTRUNK", as they are configured. */
   mappedLiterals: MappedValue[];
@@ -128,7 +125,7 @@ export interface AttachmentEntry {
   description?: string | null;
   /** "true" if the file is on the device. */
   downloaded: string;
-  /** The ending of the name, or "---". */
+  /** The extension of the file name, or "---". */
   type: string;
   size: number;
   author: string;
@@ -140,7 +137,7 @@ export interface HistoryRow {
   name: string;
   productDesc: string;
   createdDate: string;
-  /** "true" for orders that are only on the server. */
+  /** "true" for orders that were read from the server. */
   online?: "true";
 }
 
@@ -179,18 +176,17 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       answer: { bubbleinfo: { key: string; value: unknown }[] };
     };
     "DPXDELIVERY.GET_DETAIL_MAPPEDINFO": { ask: { processId?: string; alias: string }; answer: MappedInfo };
-    /** Answers the new lines; none after a failure. */
+    /** Returns the new lines, or none after a failure. */
     "DPXDELIVERY.ADD_RECORDS": { ask: AddLinesQuestion; answer: PageDataSet[] };
     "DPXDELIVERY.DELETE_RECORDS": {
       ask: { alias: string; data: DPXDeliveryData; records: { rowIndex: number }[] };
       answer: object;
     };
     "DPXDELIVERY.SAVE_TARGETRECORD": { ask: SaveQuestion | PageSave; answer: SaveState };
-    /** Runs one event. */
     "DPXDELIVERY.INVOKE_EVENT": {
       ask: { event: EventInfo; data: DPXDeliveryData; metadata: PageLayoutDocument; additionalInfo: EventContext };
     };
-    /** The page is closed: others may edit its records. */
+    /** Tells that the page is closed, so that others may edit its records. */
     "DPXDELIVERY.CLOSE_PROCESS": { ask: { requesterId?: string } };
     "DPXDELIVERY.GET_NEXTSTEPINFO": { ask: object };
 
@@ -218,7 +214,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
 
     "DPXDELIVERY.LIST_ATTACHMENTS": { ask: { recordId: string }; answer: AttachmentEntry[] | undefined };
     "DPXDELIVERY.LIST_OUTPUTDOC_ATTACHMENTS": { ask: { recordId: string }; answer: AttachmentEntry[] | undefined };
-    /** Fails with the reason; a file that is too large also says how large it may be. */
+    /** Fails with the reason. If the file is too large, the reason also has the limit. */
     "DPXDELIVERY.ATTACH_FILE": { ask: { recordId: string }; answer: false };
     "DPXDELIVERY.EDIT_ATTACHMENT": {
       ask: { data: { Id: string; name: string; description: string } };
@@ -228,10 +224,10 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       ask: { recordId: string; data: { Id: string; file: File }[] };
       answer: boolean;
     };
-    /** Answers when the files are handed over, and once more when the device is done with them. */
+    /** Answers once the files are handed over, and again when the device is done with them. */
     "DPXDELIVERY.SHARE_ATTACHMENTS": { ask: { attachments: string[] }; answer: true };
     /**
-     * Lists of files ask this; its command passes it on to "DPXDELIVERY.OPEN_FILE". Answers whether the device could
+     * Comes from lists of files. The command passes it on as "DPXDELIVERY.OPEN_FILE". Returns whether the device could
      * show the file.
      */
     "DPXDELIVERY.OPEN_ATTACHMENT": { ask: { file: File }; answer: boolean };

@@ -5,7 +5,7 @@ import { readOrRetry } from "./query.ts";
 
 type Settings = Answer<"DPXDELIVERY.RETRIEVE_SETTINGS">;
 
-/** Answers all settings of the org, whichever module asks. */
+/** Returns all settings of the org, whichever module asks for them. */
 export class RetrieveSettings extends Operation<"DPXDELIVERY.RETRIEVE_SETTINGS"> {
   protected override async perform(): Promise<Settings> {
     const query = "SELECT setting_id AS key, value FROM MobileDeviceSettings ORDER BY rowid";

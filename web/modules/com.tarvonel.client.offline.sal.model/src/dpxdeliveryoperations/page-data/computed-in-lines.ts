@@ -2,8 +2,8 @@ import type { TransactionRecord } from "../../impl/page-data.ts";
 import { currentIdOf } from "../../utils/sync-data/open-records.ts";
 
 /**
- * The fields that formulas fill in each line; `bySection` names those of each section. Sections may overlap: what is computed
- * in one of them counts in all.
+ * Returns the fields that formulas fill in each line. `bySection` has them by section. A line that is in several
+ * sections gets the fields of all of them.
  */
 export function computedInLines(
   details: TransactionRecord["details"],

@@ -6,8 +6,8 @@ import type { LayoutRecord, PageDescription } from "../page-layout.ts";
 import type { PageRecords } from "./page-records.ts";
 
 /**
- * Where a mapping has copied a reference into a text field that the page shows, the field gets the record's name.
- * Fields that aren't shown may be meant for ids.
+ * If a mapping has copied a reference into a text field that the page shows, puts the record's name there. A field that
+ * isn't shown may be meant for the id.
  */
 export function nameCopiedReferences({ header, sections }: PageRecords, page: PageDescription): void {
   takeNames([header], fieldsIn(page.header.sections));

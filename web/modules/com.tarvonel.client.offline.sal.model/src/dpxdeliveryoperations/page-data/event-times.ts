@@ -1,4 +1,4 @@
-/** The times of events on pages, whose fields hold moments while some events take whole days. */
+/** Handles the times of events on pages, including all-day events, although a page's fields always hold a time of day. */
 import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { type DataRecord, wrap } from "#modules/com.tarvonel.client.data/src/impl";
@@ -15,17 +15,14 @@ import { asIfRead, knownRow, rememberRow } from "../../utils/records/row-as-read
 import type { FieldValues } from "../../utils/sync-data/change.ts";
 
 const ENDS = ["StartDateTime", "EndDateTime"] as const;
-/**
- * In minutes. An event of whole days may begin at any minute of the first day; only what goes beyond that day moves the
- * end.
- */
+/** In minutes. An all-day event may start at any minute of its first day, so only a length beyond that day moves its end. */
 const FIRST_DAY = 24 * 60 - 1;
-/** In minutes. No calendar shows an event that never ends. */
+/** In minutes, for events without an end, which no calendar would show. */
 const USUAL_LENGTH = 60;
 
 /**
- * Lets an event of whole days last from midnight to midnight by the user's clock, as on the calendar. The CRM stores midnights
- * of its own, which are the evening before in America.
+ * Makes an all-day event last from midnight to midnight on the user's clock, as on the calendar. The CRM stores
+ * midnights in GMT, which in America are the evening before.
  */
 export function showWholeDays(record: TransactionRecord, type: string, row = knownRow(record as RecordData)): void {
   if (!isEvent(type) || row?.[fieldOf(type, "IsAllDayEvent")] !== "true") return;
@@ -39,9 +36,9 @@ export function showWholeDays(record: TransactionRecord, type: string, row = kno
 }
 
 /**
- * Completes the times of an event where the technician has changed its beginning or end, or whether it takes whole
- * days, so that they see the result at once. The server works out the other times of new events, except for whole days.
- * Answers what is to be stored.
+ * Works out the other times of an event when the technician has changed its start, its end or whether it lasts all day,
+ * so that they see the result at once. For new events the server does this, except for all-day ones. Returns the record
+ * to store.
  */
 export function completeTimes(record: RecordData, type: string, isOpen: (field: string) => boolean): RecordData {
   if (!isEvent(type)) return record;
@@ -63,13 +60,13 @@ export function completeTimes(record: RecordData, type: string, isOpen: (field: 
   const fitting = Object.entries(times).filter(([field]) => !known || field in known);
   const values = { ...record, ...Object.fromEntries(fitting) };
   if (!before.isWholeDay) return values;
-  // in Britain, the midnight that ends a day on the page is also how the CRM stores the next day
+  // in Britain, the midnight that ends a day on the page looks just like the CRM's own form of the next day
   const fields = ENDS.map((end) => fieldOf(type, end));
   const stored = wholeDaysOf(type, ...(fields.map((field) => String(known![field])) as [string, string]));
   return asIfRead(values, Object.fromEntries(fields.map((field) => [field, stored[field]])));
 }
 
-/** In server time, with empty texts for what is missing. */
+/** In server time. Missing times are empty texts. */
 interface Times {
   start: string;
   end: string;
@@ -88,7 +85,7 @@ function timesIn(record: object | undefined, type: string): Times {
   };
 }
 
-/** The event as rules have to judge it: with the end that a save would work out. */
+/** Returns the event with the end that a save would work out, for rules to check. */
 export function withWorkedOutEnd(
   record: TransactionRecord,
   type: string,
@@ -103,8 +100,8 @@ export function withWorkedOutEnd(
 }
 
 /**
- * Whether the technician has made an event end before it begins. An event that was like that already mustn't stop other
- * changes.
+ * Whether the technician has made an event end before it starts. If it did so before they opened it, that must not
+ * prevent other changes.
  */
 export function isTurnedRound(record: TransactionRecord): boolean {
   const type = record.attributes?.type ?? "";
@@ -114,12 +111,12 @@ export function isTurnedRound(record: TransactionRecord): boolean {
   const isMoved = now.start !== before.start || now.end !== before.end;
   if (!isMoved || now.end === "" || now.end >= now.start) return false;
   if (!now.isWholeDay) return true;
-  return before.isWholeDay && !areDays(now.start, now.end); // an event of whole days takes at least one
+  return before.isWholeDay && !areDays(now.start, now.end); // an all-day event lasts at least one day
 }
 
 /**
- * The end that follows from the length, where the technician has typed a length and no end, or moves an event whose end
- * the page keeps closed.
+ * Works out the end from the length if the technician has typed a length but no end, or has moved the start on a page
+ * where they can't change the end.
  */
 function endByLength(
   { start, end, minutes }: Times,
@@ -128,7 +125,7 @@ function endByLength(
   countsDays = false,
 ) {
   const lasting = (length: number) => DatetimeUtil.manipulateDatetime(start, "minutes", length);
-  // a mapping has planned the new event, and the page keeps its end closed
+  // a mapping has set the new event's times, and the technician can't change the end on this page
   if (!before && end && end < start && !isEndOpen) return lasting(minutes || USUAL_LENGTH);
   if (end !== (before?.end ?? "")) return undefined;
   if (minutes > 0 && minutes !== before?.minutes) return lasting(minutes - (countsDays ? FIRST_DAY : 0));
@@ -137,8 +134,8 @@ function endByLength(
 }
 
 /**
- * A page that stays open after its save goes on with the times that were stored, and with whole days by the user's
- * clock. The fields show these times, so that a technician who changes one of them sees the other.
+ * Updates a page that stays open after its save with the times that were stored. Since the fields show them, a
+ * technician who changes one time sees the others.
  */
 export function takeTimes(data: DPXDeliveryData, page: TransactionRecord, stored: RecordData, type: string): void {
   if (!isEvent(type)) return;
@@ -152,12 +149,12 @@ export function takeTimes(data: DPXDeliveryData, page: TransactionRecord, stored
   data.triggerEvent(new Event("MODEL_UPDATED", data, {}));
 }
 
-/** Whether these are the ends of whole days. An event has times from the moment that somebody gives it one. */
+/** Whether an event with these ends lasts whole days. As soon as somebody sets another time of day, it doesn't. */
 function areDays(...ends: string[]): boolean {
   return ends.every(isMidnight);
 }
 
-/** By the user's clock. Where the clock goes forward at midnight, the day begins at one. */
+/** Whether a day starts at this time on the user's clock. If the clocks go forward at midnight, the day starts at one. */
 function isMidnight(serverTime: string): boolean {
   const time = DatetimeUtil.convertToTimezone(serverTime);
   return time === DatetimeUtil.convertToTimezone(storedStartOf(time.split(" ")[0]!));

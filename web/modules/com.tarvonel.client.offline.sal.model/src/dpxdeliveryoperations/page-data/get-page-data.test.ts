@@ -18,7 +18,7 @@ import { GetPageData } from "./get-page-data.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const LINE = "ZAVAZ__Service_Order_Line__c";
-/** For the dairy, with three parts and an hour of labour. */
+/** An order for the dairy, with three parts and an hour of labour. */
 const FULL_ORDER = "a0W000000000001EAA";
 const lineId = (number: number) => `a0L00000000000${number}EAA`;
 /** Tables that tests change. */
@@ -106,7 +106,7 @@ describe("a page", () => {
     device.run("INSERT INTO SFRecordName (Id, Name) VALUES ('001000000000004AAA', 'Old Mill Bakery')");
     const data = await open("WO_VIEW", FULL_ORDER, {
       lookupDisplayFieldMap: {
-        // technicians may not see the last field of each
+        // technicians have no access to the last field of each
         head: {
           ZAVAZ__Company__c: "BillingCity",
           ZAVAZ__Component__c: "ZAVAZ__Product__c",
@@ -120,7 +120,7 @@ describe("a page", () => {
     expect(data.getRawValues()).toMatchObject({
       ...reference("ZAVAZ__Company__c", { key: "001000000000001AAA", value: "Kiel", hasViewDPX: true }),
       ...reference("ZAVAZ__Component__c", { value: "Filling Machine FM-20" }), // not the id of that product
-      ...reference("ZAVAZ__Site__c", { value: "Northfield Plant" }), // which is part of no other
+      ...reference("ZAVAZ__Site__c", { value: "Northfield Plant" }), // this site has no parent site
       ...reference("ZAVAZ__Contact__c", { value: "Anna Brandt" }),
       ...reference("ZAVAZ__Customer_Down__c", { key: "false", value: "false" }),
     });
@@ -503,7 +503,8 @@ it.each([
   for (const last of ["06", "07"]) {
     event["EndDateTime"] = `2027-01-0${Number(last) + 1} ${midnight}`;
     expect(await stored()).toEqual(["true", day, `2027-01-${last} 00:00:00`]);
-    // a sync has sent it, the org works out the length in its own way, and a colleague gives it another name
+    // a sync has uploaded the event, the org has worked out the length its own way, and a colleague has renamed the
+    // event
     device.run(`UPDATE Event SET LastModifiedDate = '2031-01-${last} 00:00:00', DurationInMinutes = '1',
       Subject = 'Training ${last}' WHERE Id = '${training}'`);
   }

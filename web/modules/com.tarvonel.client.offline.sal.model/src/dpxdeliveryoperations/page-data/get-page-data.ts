@@ -23,12 +23,12 @@ import { editRecord, showRecord } from "./stored-records.ts";
 
 type Question = Ask<"DPXDELIVERY.GET_PAGEDATA">;
 
-/** How the page of a type of process gets its records. */
+/** How the pages of one type of process get their records. */
 interface Way {
   open(request: PageRequest): Promise<PageRecords>;
-  /** How a page that makes records gets them again, once they are saved. From then on it edits them. */
+  /** How a page that creates records reads them again after saving them. From then on, it edits them. */
   continue?: Way["open"];
-  /** Whether the page edits records that somebody else may have as well. */
+  /** Whether the page edits existing records, which other pages may want to edit too. */
   isEditing?: true;
 }
 
@@ -45,10 +45,13 @@ const ways: Partial<Record<ProcessType, Way>> = {
   },
 };
 
-/** The data sync asks as well, for what it tells web services. It only looks at records, and holds none open. */
+/**
+ * The data sync also asks for page data, to pass it on to web services. It only reads the records, and doesn't keep
+ * them open.
+ */
 const SYNC = "SYNC";
 
-/** Answers the records of a page, stored or new. What goes wrong is an error in the answer. */
+/** Returns the records of a page, stored or new. After a failure, the result has an `error`. */
 export class GetPageData extends Operation<"DPXDELIVERY.GET_PAGEDATA"> {
   protected override async perform(question: Question): Promise<DPXDeliveryData> {
     const { processId, requesterId } = question;

@@ -27,7 +27,7 @@ interface ChecklistTemplate {
   sfProcessId: string;
   description: string;
   completionDate?: string;
-  /** The answered checklist. */
+  /** The id of the answered checklist. */
   targetId?: string;
 }
 
@@ -39,7 +39,7 @@ interface Checklist extends Process {
 
 type Request = Ask<"DPXDELIVERY.GET_TEMPLATEDATA">;
 
-/** Answers the checklists of a record as a page: in the single field of a record that exists only for them. */
+/** Returns a record's checklists as page data: they are the value of the only field of a made-up record. */
 export class GetTemplateData extends Operation<"DPXDELIVERY.GET_TEMPLATEDATA"> {
   protected override async perform(request: Request): Promise<DPXDeliveryData> {
     if (!getIdForTable(packageName("Checklist__c"))) return pageWith([], request); // the technician may not see any
@@ -67,12 +67,12 @@ function readStartable(recordId: string): PromiseLike<Checklist[]> {
   return execQuery<Checklist>({ query, queryBinds: [getTableForId(recordId)] });
 }
 
-/** The office may hide the fields that tell how far a checklist is. */
+/** The office may hide the fields that show a checklist's progress. */
 async function readAnswered(recordId: string): Promise<Checklist[]> {
   const column = (name: string) => `answered.${sqlName(packageName(name))}`;
   const fields = await shareFields(packageName("Checklist__c"));
   const isHidden = (name: string) => fields.length > 0 && !fields.some((field) => field.name === packageName(name));
-  if (["What_Id__c", "ChecklistProcessID__c"].some(isHidden)) return []; // nobody can tell whose they are
+  if (["What_Id__c", "ChecklistProcessID__c"].some(isHidden)) return []; // without them, nothing links checklists to records
   const shown = (name: string) => (isHidden(name) ? "''" : column(name));
   const query = `SELECT ${PROCESS_COLUMNS}, answered.Id AS targetId, ${shown("Status__c")} AS status,
       ${shown("Completed_On__c")} AS completionDate ${FROM_PROCESSES}

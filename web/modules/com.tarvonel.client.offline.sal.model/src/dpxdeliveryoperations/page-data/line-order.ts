@@ -1,4 +1,4 @@
-/** How the lines of a section are sorted: by the database as they are read, then by what the technician sees of them. */
+/** Sorts the lines of a section: first in the database, then by the values that the technician sees. */
 import type { Sql } from "#lib/utils/sql-literal";
 import type { DataRecord, FieldSet } from "#modules/com.tarvonel.client.data/src/impl";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
@@ -13,19 +13,19 @@ export function sortingOf({ advanced_options }: ProcessComponent): readonly Sort
   return advanced_options?.lstSortingRec ?? [];
 }
 
-/** For a statement that reads the table `MAIN`. Fields that the lines don't have are left out. */
+/** Returns the sort order for a statement that reads the table `MAIN`. Fields that the lines don't have are left out. */
 export function orderOfLines(entries: readonly SortEntry[], fields: FieldSet): Sql {
   const terms = entries.flatMap((entry) => {
     const column = columnFor(entry, fields);
     const direction = isDescending(entry) ? "DESC" : "ASC";
-    // as numberedLast
+    // lines without a number count as the last ones, as in `numberedLast`
     if (column === "MAIN.`Name`") return [`${column} = '' ${direction}`, `${inAlphabet(column)} ${direction}`];
     return column ? `${inAlphabet(column)} ${direction}` : [];
   });
   return terms.length > 0 ? ` ORDER BY ${terms.join(", ")}` : "";
 }
 
-/** "ZAVAZ__Product__r.Name" is a column of the product. */
+/** For "ZAVAZ__Product__r.Name", reads the name from the product. */
 function columnFor({ queryField = "" }: SortEntry, fields: FieldSet): Sql | undefined {
   const [, relationship, column] = /^([^.]+)\.(.*)$/.exec(queryField) ?? [];
   if (!relationship) {
@@ -38,7 +38,7 @@ function columnFor({ queryField = "" }: SortEntry, fields: FieldSet): Sql | unde
     WHERE referred.Id = MAIN.${sqlName(field.name)})`;
 }
 
-/** Lines that are equal in all entries stay as they were read. */
+/** Lines that are equal in all entries keep their order. */
 export function sortLines(lines: DataRecord[], entries: readonly SortEntry[]): void {
   const hasNumbers = NUMBERS.includes(entries[0]?.dataType?.toUpperCase() ?? "");
   const valuesOf = (line: DataRecord) =>
@@ -57,7 +57,7 @@ function isDescending({ sortingOrder = "" }: SortEntry): boolean {
   return sortingOrder.toUpperCase() === "DESC";
 }
 
-/** An empty value counts as 0. Texts may stand for numbers. */
+/** An empty value is equal to 0. Numbers may come as texts. */
 function comparable(value: unknown, hasNumbers: boolean): string | number {
   const shown = unwrap(value);
   if (typeof shown === "number") return shown || "";

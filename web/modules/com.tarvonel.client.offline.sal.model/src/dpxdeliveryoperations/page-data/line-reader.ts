@@ -17,12 +17,12 @@ interface LinesWanted {
   sorting?: readonly SortEntry[];
   /** The expression that the lines have to meet. */
   expressionId?: string | null;
-  /** The ids of lines that need not meet it. */
+  /** The ids of lines that are read even if they don't meet it. */
   edited?: readonly string[];
   displayFields?: DisplayFields;
 }
 
-/** Reads the lines of one record. Sections that look at the same ones share a statement. */
+/** Reads the lines of one record. Sections that show the same lines share a query. */
 export class LineReader {
   readonly #readings = new Map<string, Promise<LineRow[]>>();
 
@@ -49,7 +49,7 @@ export class LineReader {
       if (!order) throw reason;
       return rowsInOrder(""); // an order that the database doesn't understand must not hide the lines
     });
-    // conditions ask for names, also where the page shows another field of what a line refers to
+    // conditions compare the names of referenced records, even if the page shows another of their fields
     const named = namedReferences(fields);
     const isShownByName = named.every(({ names }, at) => names === shown[at]!.names);
     const judged = expressionId && !isShownByName ? await rowsInOrder("", named) : rows;
@@ -63,7 +63,7 @@ export class LineReader {
   }
 }
 
-/** The items that meet an expression. One that the device doesn't know hides nothing. */
+/** Returns the items that meet an expression, or all items if the device doesn't know the expression. */
 export async function qualifying<Item>(
   items: Item[],
   recordOf: (item: Item) => OfflineRecord | Record<string, unknown>,
@@ -78,10 +78,10 @@ export async function qualifying<Item>(
   return items;
 }
 
-/** A line that stands in two sections is two records, each with its own memory of the row. */
+/** A line that is in two sections becomes two records, each with its own memory of the stored row. */
 function lineOf({ stored, values }: LineRow, table: string): OfflineRecord {
   const line = OfflineRecord.ofRow(stored, table, values);
-  for (const { name } of line.getFieldsByType("picklist")) line[name] = wrap(name, line[name]); // also an empty choice
+  for (const { name } of line.getFieldsByType("picklist")) line[name] = wrap(name, line[name]); // even an empty choice
   line.messupData();
   return line;
 }

@@ -14,11 +14,14 @@ import { execQuery } from "../query.ts";
 export interface LineRow {
   /** As the table holds it. */
   stored: StoredRow;
-  /** As pages hold it: null becomes an empty text, and references have names. */
+  /** As pages use it: null becomes an empty text, and references have names. */
   values: Record<string, unknown>;
 }
 
-/** A reference field, with the SQL that reads the name of what it refers to, if that is on the device. */
+/**
+ * A reference field, with the SQL that reads the names of the referenced records. The SQL is empty if the device has no
+ * table of them.
+ */
 export interface NamedReference {
   field: string;
   names: string;
@@ -42,19 +45,19 @@ export function namedReferences(
 }
 
 /**
- * Reads rows, and then the names of what they refer to, each once: hundreds of lines refer to a handful of records,
- * whose names a join would read again for every line.
+ * Reads rows, and then the name of each referenced record once. Hundreds of lines refer to a handful of records, whose
+ * names a join would read again for every line.
  */
 export async function readLineRows(query: string, references: readonly NamedReference[]): Promise<LineRow[]> {
   const rows = await execQuery<StoredRow>({ query });
   const known = await readNames(rows, references);
   return rows.map((stored) => {
-    // objects that are filled member by member are slow, and there are hundreds of them
+    // there are hundreds of rows, and copying one is faster than filling an object member by member
     const values: LineRow["values"] = { ...stored };
     for (const column in stored) if (stored[column] === null) values[column] = "";
     for (const { field, names } of references) {
       const id = stored[field];
-      // the blank marks an id whose name nobody knows, as against one that is still to be looked up
+      // the blank marks an id whose name is unknown, to tell it from an id whose name hasn't been looked up yet
       const otherName = known.get(String(id)) || (id && `${id} `);
       values[field] = referenceTo(field, id, names && known.get(`${names}${id}`), otherName);
     }
@@ -62,7 +65,7 @@ export async function readLineRows(query: string, references: readonly NamedRefe
   });
 }
 
-/** By place and id; what only the list of names knows, by the id alone. */
+/** Returns the names by `names` and id. A name that comes from SFRecordName has only the id as its key. */
 async function readNames(
   rows: readonly StoredRow[],
   references: readonly NamedReference[],

@@ -1,4 +1,4 @@
-/** Pages that make new records: from nothing, or from a record that is there and its lines. */
+/** Pages that create records, either from scratch or from an existing record and its lines. */
 
 import { executeObjectMapping } from "../../utils/data/mapping/object-mapping.ts";
 import { newIdFor } from "../../utils/data/writing/local-ids.ts";
@@ -21,7 +21,7 @@ export async function createRecord(request: PageRequest): Promise<PageRecords> {
   return { header, sections: sectionsOf(request).map((component) => ({ component, lines: [] })) };
 }
 
-/** A new record with lines, such as a follow-up order. */
+/** Creates a record with lines from another record, such as a follow-up order. */
 export async function createFromSource(request: PageRequest): Promise<PageRecords> {
   const { recordId = "" } = request.question;
   const source = await readHeader(request, recordId);
@@ -31,7 +31,7 @@ export async function createFromSource(request: PageRequest): Promise<PageRecord
   return { header, sections: await linesFromSource(request, source, header), source };
 }
 
-/** New lines for a record that is there. Its page doesn't show the others. */
+/** Creates lines for an existing record. The page doesn't show the record's other lines. */
 export async function addLinesFromSource(request: PageRequest): Promise<PageRecords> {
   const { recordId = "", targetId = recordId, refreshData } = request.question;
   const header = await readHeader(request, targetId);
@@ -40,9 +40,9 @@ export async function addLinesFromSource(request: PageRequest): Promise<PageReco
 }
 
 /**
- * Pages that make lines out of others go on with the lines that they have saved: the conditions of their sections
- * choose sources, and the new lines need not meet them. The page of a new record also shows what others have added to
- * it since.
+ * Reads the saved records of a page that creates lines from other lines. The page shows the lines that it has saved
+ * even if they don't meet its sections' conditions, which are there to select the sources. The page of a new record
+ * also shows lines that others have added to it since.
  */
 export async function continueFromSource(request: PageRequest): Promise<PageRecords> {
   const { question, process } = request;
@@ -58,7 +58,7 @@ export async function continueFromSource(request: PageRequest): Promise<PageReco
   return { header, sections };
 }
 
-/** A checklist that was begun before takes the present values of the record for which it is answered. */
+/** Continues a checklist that was started earlier, with the current values of the record that it is about. */
 export async function continueChecklist(request: PageRequest): Promise<PageRecords> {
   const { recordId = "", targetId = "" } = request.question;
   const [header, source] = await Promise.all([readHeader(request, targetId), readHeader(request, recordId)]);
@@ -74,7 +74,7 @@ async function newHeader({ process }: PageRequest): Promise<OfflineRecord> {
   return header;
 }
 
-/** The object mapping holds the fixed values for such records, too. */
+/** If there is a source, the object mapping also contains the fixed values. */
 async function copyFields({ process }: PageRequest, source: OfflineRecord, target: OfflineRecord): Promise<void> {
   await executeObjectMapping({
     targetData: { sobjectinfo: target },
@@ -83,7 +83,7 @@ async function copyFields({ process }: PageRequest, source: OfflineRecord, targe
   });
 }
 
-/** Each section gets its lines from one kind of the source's lines: the first from the first, and so on. */
+/** Creates each section's lines from one kind of the source's lines: the first section's from the first kind, and so on. */
 function linesFromSource(request: PageRequest, source: OfflineRecord, header: OfflineRecord): Promise<LineSection[]> {
   const { components } = request;
   const reader = new LineReader(String(source["Id"]));
@@ -94,7 +94,7 @@ function linesFromSource(request: PageRequest, source: OfflineRecord, header: Of
       const child = sourceChildren[index];
       if (!child || !component.object_mapping_id) return { component, lines: [] };
       const { expression_id: expressionId, target_object_name: table } = component;
-      // the technician may not see such lines, or not make any
+      // the technician may not see such lines, or may not create them
       if (!getIdForTable(table) || !(await mayMake(table))) return { component, lines: [] };
       const sources =
         child.target_object_name === sourceObject

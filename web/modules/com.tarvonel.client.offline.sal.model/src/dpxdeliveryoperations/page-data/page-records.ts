@@ -3,26 +3,26 @@ import type { OfflineRecord } from "../../utils/records/record.ts";
 import type { ProcessComponent } from "../process-components.ts";
 import type { PageDataQuestion } from "../requests.ts";
 
-/** What a page was opened for, and what its process says of it. */
+/** What a page asks for, and how its process is configured. */
 export interface PageRequest {
   question: PageDataQuestion;
-  /** With the object of the header. */
+  /** Includes the header's object. */
   process: ProcessWithMappings;
   components: ProcessComponent[];
 }
 
-/** What the page shows. */
+/** The records that the page shows. */
 export interface PageRecords {
   header: OfflineRecord;
   sections: LineSection[];
-  /** What the header was made from. */
+  /** The record that the header was created from. */
   source?: OfflineRecord;
 }
 
 export interface LineSection {
   component: ProcessComponent;
   lines: OfflineRecord[];
-  /** What they were made from. */
+  /** The records that the lines were created from. */
   sources?: OfflineRecord[];
 }
 

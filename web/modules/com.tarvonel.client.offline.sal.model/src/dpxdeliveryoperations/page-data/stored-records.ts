@@ -1,4 +1,4 @@
-/** Pages that show or edit a record that is there. */
+/** Pages that show or edit an existing record. */
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { getUserInfo } from "../../utils/colleagues.ts";
 import { executeObjectMapping } from "../../utils/data/mapping/object-mapping.ts";
@@ -29,7 +29,7 @@ export async function showRecord(request: PageRequest): Promise<PageRecords> {
   return { header, sections };
 }
 
-/** The process may fill fields of the record whenever it opens it. */
+/** The process may fill in fields of the record each time it is opened. */
 export async function editRecord(request: PageRequest): Promise<PageRecords> {
   const records = await showRecord(request);
   if (!request.question.refreshData) await completeHeader(request, records.header);
@@ -44,7 +44,7 @@ export async function readHeader({ question }: PageRequest, recordId: string): P
     showWholeDays(record, record.getTableName()!);
     return record;
   } catch (reason) {
-    // a read that has found no row fails with the rows in place of a reason
+    // if a read finds no row, it fails with the empty list instead of a reason
     throw Array.isArray(reason) ? new Error("This record is not on the device") : reason;
   }
 }
@@ -59,7 +59,7 @@ export async function completeHeader({ process }: PageRequest, header: OfflineRe
   });
 }
 
-/** Makes the technician the owner of a record without one. Their name need not be among the records of the device. */
+/** Makes the technician the owner of a record without one. Adds their name too, which the device may not have stored. */
 export function setMissingOwner(record: OfflineRecord): void {
   if (!record.getFieldDef("OwnerId")) return;
   const { UserId: key = "", UserName: value = "" } = getUserInfo();

@@ -11,8 +11,8 @@ import { currentIdOf } from "../../utils/sync-data/open-records.ts";
 import { computedInLines } from "./computed-in-lines.ts";
 
 /**
- * Brings into an open page what others have changed since it was read. What was changed on the page itself stays.
- * `computed` names the fields that formulas fill, those of lines by section.
+ * Updates an open page with what others have changed since it was read. Changes made on the page itself stay.
+ * `computed` has the fields that formulas fill; for lines, by section.
  */
 export async function takeNews(
   page: DPXDeliveryData,
@@ -25,7 +25,7 @@ export async function takeNews(
   const known = Object.values(shown.details ?? {}).flatMap(({ lines }) => lines);
   const computedIn = computedInLines(shown.details, computed.details);
   for (const [alias, { lines }] of Object.entries(shown.details ?? {})) {
-    // the office has hidden such lines since: that none were read doesn't mean they are gone
+    // the office has hidden these lines in the meantime, so none were read, but they still exist
     if (lines.length > 0 && !getIdForTable(lines[0]!.attributes?.type ?? "")) continue;
     const news = new Map(latest.details?.[alias]?.lines.map((line) => [currentIdOf(line.Id!), line]));
     for (const line of [...lines]) {
@@ -34,7 +34,7 @@ export async function takeNews(
       news.delete(id);
     }
     for (const [id, line] of news) {
-      // a page that makes lines out of others has made them once more
+      // a page that creates lines from others has just created them once more
       if (removed.has(id) || !knownRow(line as RecordData)) continue;
       const elsewhere = known.find((each) => currentIdOf(each.Id ?? "") === id);
       if (elsewhere) await takeInput(line, elsewhere);
@@ -43,7 +43,7 @@ export async function takeNews(
   }
 }
 
-/** Another section of the page shows the same line, with changes that somebody has typed there. */
+/** Copies what the technician has typed for the same line in another section of the page. */
 async function takeInput(line: TransactionRecord, changed: TransactionRecord): Promise<void> {
   const describe = await shareDescribe(line.attributes?.type ?? "");
   const known = knownRow(changed as RecordData) ?? {};
@@ -52,14 +52,14 @@ async function takeInput(line: TransactionRecord, changed: TransactionRecord): P
   }
 }
 
-/** Answers false for a record that is gone and holds no input from this page. */
+/** Updates a record. Returns false if it is gone and has no unsaved changes on this page. */
 async function renew(record: TransactionRecord, latest?: TransactionRecord, computed: object = {}): Promise<boolean> {
   const known = knownRow(record as RecordData);
-  if (!known) return true; // made here, and not saved yet
+  if (!known) return true; // created here, and not saved yet
   const describe = await shareDescribe(record.attributes?.type ?? "");
   const changed = changedValues(record as RecordData, known as RecordData, describe);
   const input = Object.fromEntries(Object.entries(changed).filter(([name]) => !(name in computed)));
-  // whoever changes one end of an appointment sees the other, and means both
+  // a technician who changes one end of an appointment sees the other end too, and means both
   const typed = Object.keys(withBothEnds(input, known as StoredRow));
   if (!latest) return typed.length > 0;
   const row = knownRow(latest as RecordData) ?? {};
@@ -67,7 +67,7 @@ async function renew(record: TransactionRecord, latest?: TransactionRecord, comp
     if (!(name in changed) && !typed.includes(name) && row[name] !== known[name]) record[name] = latest[name];
   }
   record.attributes = latest.attributes;
-  // the save still has to notice that somebody else has typed into the same fields
+  // the save must still notice that somebody else has changed the same fields
   const before = ["LastModifiedDate", ...typed].map((name) => [name, known[name]]);
   if (typed.length > 0) rememberRow(record as DataRecord, { ...row, ...Object.fromEntries(before) } as StoredRow);
   return true;

@@ -3,7 +3,7 @@ import { type DescribedField, fieldNamed, shareFields } from "../../utils/meta-d
 import type { PageDescription } from "../page-layout.ts";
 import { fieldsIn } from "./sections.ts";
 
-/** Spells the names of a page's fields as their object does: configurations may write them in another letter case. */
+/** Spells the names of a page's fields as their object does: configurations may differ in letter case. */
 export async function spellFieldNames({ header, details }: PageDescription): Promise<void> {
   await Promise.all([
     spell(header.headerLayout, header.sections),
@@ -21,7 +21,7 @@ export async function fieldsOfObjects(objectNames: readonly string[]): Promise<D
   return (await Promise.all([...new Set(objectNames)].map(shareFields))).flat();
 }
 
-/** A field's name as its object has it. */
+/** Returns a field's name as its object spells it. */
 export function spelled<Name extends string | null>(name: Name, fields: readonly DescribedField[]): Name | string {
   return fields.some((field) => field.name === name) ? name : (fieldNamed(fields, name)?.name ?? name);
 }

@@ -19,7 +19,7 @@ import { sectionsByComponent } from "./sections.ts";
 type Request = Ask<"DPXDELIVERY.GET_PAGELAYOUT">;
 type Process = Row<"SFProcess"> & Partial<Row<"SFPageLayout">>;
 
-/** Answers what the page of a process is built from. The finished layout is kept until a new configuration comes. */
+/** Returns the layout from which a process's page is built. The finished layout is kept until a new configuration arrives. */
 export class GetPageLayout extends Operation<"DPXDELIVERY.GET_PAGELAYOUT"> {
   protected override async perform({ processId = "" }: Request): Promise<PageLayoutDocument> {
     const key = `PURGE_ON_CONFIG_SYNC.GetPageLayout_${processId}`;
@@ -39,7 +39,7 @@ export class GetPageLayout extends Operation<"DPXDELIVERY.GET_PAGELAYOUT"> {
   }
 }
 
-/** What can't be read now is missing in the layout, which is then not complete. */
+/** Builds a layout. It is incomplete if some of its parts can't be read at the moment. */
 async function build(processId: string): Promise<{ layout: PageLayoutDocument; isComplete: boolean }> {
   const [process, { components, stringMap }] = await Promise.all([
     readProcess(processId),
@@ -69,7 +69,7 @@ async function build(processId: string): Promise<{ layout: PageLayoutDocument; i
     spellFieldNames(page),
     addFieldMappings(page),
     lockUnknownReferences(page),
-    // nothing can be changed or added where a record is only shown
+    // these are for changing and adding records, which a page that only shows a record doesn't do
     ...(type === "VIEW RECORD"
       ? []
       : [addLinkedProcesses(process.process_id, sections), addRules(page, process.process_id, sections)]),

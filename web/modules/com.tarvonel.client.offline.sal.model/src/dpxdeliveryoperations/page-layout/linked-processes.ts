@@ -4,7 +4,7 @@ import type { SectionsByComponent } from "./sections.ts";
 
 type Link = Pick<Row<"SFLinkedProcess">, "source_detail"> & Row<"SFProcess">;
 
-/** Adds the processes that can be opened from lines of this one. They are numbered over all sections. */
+/** Adds the processes that can be opened from this process's lines. They are numbered across all sections. */
 export async function addLinkedProcesses(processId: string, sections: SectionsByComponent): Promise<void> {
   const query = `SELECT source_detail, process_name, process_unique_id FROM SFLinkedProcess
     JOIN SFProcess ON process_id = target_header WHERE source_header = ? ORDER BY SFLinkedProcess.rowid`;

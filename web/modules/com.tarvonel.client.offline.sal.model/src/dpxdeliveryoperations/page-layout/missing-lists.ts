@@ -1,6 +1,6 @@
 import type { PageDescription } from "../page-layout.ts";
 
-/** Adds empty lists for what a page goes without, so that nobody has to check. */
+/** Adds the lists that a page lacks as empty ones, so that no other code has to check for them. */
 export function addMissingLists(page: PageDescription): void {
   const { header } = page;
   page.details ??= [];

@@ -6,7 +6,7 @@ import { fieldsIn } from "./sections.ts";
 
 type Question = Row<"SFQuestionBank"> & Pick<Row<"SFQBResponseSet">, "Response_Set_Values">;
 
-/** The names that pages have for the columns. */
+/** The names that pages use for the columns. */
 const NAMES: Partial<Record<keyof Question, string>> = {
   Short_Name: "shortname",
   Scale: "scale",
@@ -27,7 +27,7 @@ const NAMES: Partial<Record<keyof Question, string>> = {
   LastModifiedBy: "lastModifiedBy",
 };
 
-/** Puts the questions of a checklist, with the answers that they offer, into their fields. */
+/** Adds the questions of a checklist, with the answers to choose from, to the page's fields. */
 export async function addQuestions({ header }: PageDescription): Promise<void> {
   const fields = fieldsIn(header.sections);
   const ids = fields.flatMap((field) => packageField(field, "Question__c") || []);
@@ -45,8 +45,8 @@ export async function addQuestions({ header }: PageDescription): Promise<void> {
 }
 
 /**
- * Answers are stored by this name. A question that a checklist asks several times, such as on each floor, has a name
- * for each time.
+ * Returns the name under which an answer is stored. If a checklist asks a question several times, such as once for each
+ * floor, each of them has its own name.
  */
 function answerName(questionId: string, timesBefore: number): string {
   return timesBefore > 0 ? `${questionId}_${timesBefore + 1}` : questionId;
@@ -54,7 +54,7 @@ function answerName(questionId: string, timesBefore: number): string {
 
 function infoOf(question: Question): object {
   const { Id: questionID, Response_Set_Values: answers } = question;
-  // a checklist is stored with its page, where the text of many questions hardly fits: empty values stay out
+  // a checklist is stored with its page, and many questions hardly fit into that field: leave out empty values
   const columns = Object.entries(NAMES).map(([column, name]) => [
     name,
     question[column as keyof Question] || undefined,
@@ -63,7 +63,7 @@ function infoOf(question: Question): object {
     question: { ...Object.fromEntries(columns), active: true },
     questionResponses: (answers ?? "")
       .split(";")
-      // "Yes; No", as people write lists
+      // people also write "Yes; No", with a blank
       .map((response, sequence) => ({ questionID, response: response.trim(), sequence }))
       .filter(({ response }) => response),
   };

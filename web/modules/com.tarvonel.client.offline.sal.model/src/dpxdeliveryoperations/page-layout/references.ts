@@ -5,7 +5,7 @@ import type { LayoutRecord, LookupDisplayFields, PageDescription } from "../page
 import { readOrRetry } from "../query.ts";
 import { fieldsIn } from "./sections.ts";
 
-/** Locks the fields that refer to objects of which the device knows nothing. */
+/** Locks the fields that refer to objects unknown to the device. */
 export async function lockUnknownReferences({ header, details }: PageDescription): Promise<void> {
   const references = [...fieldsIn(header.sections), ...fieldsIn(details)].filter(
     (field) => isReference(field) && packageField(field, "Detail_Type__c") !== "Question",
@@ -27,7 +27,7 @@ export function lookupDisplayFields({ header, details }: PageDescription): Looku
   };
 }
 
-/** Questions have no field of the record. */
+/** Leaves out questions, which aren't fields of the record. */
 function displayFields(fields: LayoutRecord[]): DisplayFields {
   return Object.fromEntries(
     fields.flatMap((field) => {

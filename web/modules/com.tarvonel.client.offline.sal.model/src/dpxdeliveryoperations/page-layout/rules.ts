@@ -10,7 +10,7 @@ import type { SectionsByComponent } from "./sections.ts";
 type Rule = Row<"SFBusinessRule">;
 type Condition = Row<"SFExpressionComponent">;
 
-/** The names under which those who check the rules read the columns. */
+/** The names that the rule checks use for the columns. */
 const RULE_FIELDS: Record<string, keyof Rule> = {
   ProcessID__c: "process_ID",
   Description__c: "description",
@@ -33,7 +33,7 @@ const CONDITION_FIELDS: Record<string, keyof Condition> = {
   Action_Type__c: "action_type",
 };
 
-/** Tells the page what must not be saved, and which fields follow from others. */
+/** Adds the rules that prevent a save, and the formulas that fill fields. */
 export async function addRules(page: PageDescription, processId: string, sections: SectionsByComponent): Promise<void> {
   const read = <Found extends object>(query: string) => readOrRetry<Found>({ query, queryBinds: [processId] });
   const isUsed = "IN (SELECT business_rule FROM SFProcessBusinessRule WHERE target_manager = ?)";
@@ -45,7 +45,7 @@ export async function addRules(page: PageDescription, processId: string, section
   ]);
   if (uses.length === 0) return;
   const fields = await fieldsOnPage(page);
-  // of repeated rows the last one counts, in the place of the first
+  // if a row is repeated, the last one counts, but in the place of the first
   const distinct = new Map(
     conditions.map((row, at) => [`${row.expression_id} ${row.sequence || `without number ${at}`}`, row]),
   );
@@ -67,10 +67,7 @@ export async function addRules(page: PageDescription, processId: string, section
   });
 }
 
-/**
- * Spells the fields of a condition as their objects do: a rule would never notice anything in a field that nobody
- * knows.
- */
+/** Spells the fields of a condition as their objects do: a rule on an unknown field would never apply. */
 function withSpelledFields(condition: Condition, fields: readonly DescribedField[]): Condition {
   const { source_field_name, parameter_type, value, formula } = condition;
   return {

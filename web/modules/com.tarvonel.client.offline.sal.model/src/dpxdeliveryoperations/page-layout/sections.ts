@@ -2,7 +2,8 @@ import type { LayoutField, LayoutRecord, LineSectionDescription, PageDescription
 import type { ProcessComponent } from "../process-components.ts";
 
 /**
- * The line section of each component of a process: configuration names the component. The header's component has none.
+ * The line section of each component of a process, by the component's id, which other configuration refers to. The
+ * header's component has no section.
  */
 export type SectionsByComponent = ReadonlyMap<string, LineSectionDescription | undefined>;
 
@@ -15,7 +16,7 @@ export function sectionsByComponent({ details }: PageDescription, components: Pr
   );
 }
 
-/** What the layout says of the fields of sections. */
+/** Returns the layout's descriptions of all fields in the sections. */
 export function fieldsIn(sections: readonly { fields: LayoutField[] }[]): LayoutRecord[] {
   return sections.flatMap(({ fields }) => fields).map(({ fieldDetail }) => fieldDetail);
 }

@@ -1,6 +1,6 @@
 /**
- * Which record each one on a page is made from. Nothing stored tells that, so the page keeps it, also when it reads its
- * records again.
+ * Remembers which record each one on a page was created from. This isn't stored anywhere else, so the page keeps it,
+ * even when it reads its records again.
  */
 import type { DPXDeliveryData } from "../../impl/delivery-data.ts";
 import type { RecordData } from "../../utils/data/writing/column-values.ts";
@@ -9,18 +9,18 @@ import { currentIdOf } from "../../utils/sync-data/open-records.ts";
 export interface Origin {
   Id: string;
   sourceId: string;
-  /** What the record has given its source, by line of the configuration. */
+  /** The values that the save wrote into the source record, by row of the office's source updates. */
   given: Record<number, string>;
-  /** The technician has removed the record again. Its page may still show what the source had got from it. */
+  /** The technician has removed the record again. Its page may still show the values that the source got from it. */
   isRemoved?: boolean;
 }
 
-/** What a page knows of the records that its own are made from. */
+/** What a page knows about the sources of its records. */
 export interface PageOrigins {
   whenRead: readonly Origin[];
-  /** With those of later saves. */
+  /** Includes the origins from later saves. */
   latest: readonly Origin[];
-  /** The sources as the page has found them, or left them with its last save. */
+  /** The source records as the page read them or last saved them. */
   sources: readonly RecordData[];
 }
 
@@ -34,12 +34,12 @@ export function originsOf(data: DPXDeliveryData): Origin[] {
   return [...pageOrigins(data).latest];
 }
 
-/** For records that have just been read. */
+/** Called for records that have just been read. */
 export function resumeOrigins(data: DPXDeliveryData, origins: Origin[] = []): void {
   pages.set(data, { ...pageOrigins(data), whenRead: origins, latest: origins });
 }
 
-/** After the page is read, and after each save. */
+/** Called after the page is read, and after each save. */
 export function noteSources(data: DPXDeliveryData, latest: RecordData[], saved: Origin[] = []): void {
   const known = pageOrigins(data);
   const others = known.latest.filter((origin) => !originIn(saved, origin));

@@ -15,7 +15,7 @@ import type { LayoutField, PageLayoutDocument } from "../page-layout.ts";
 
 declare module "#lib/utils" {
   interface PackageFields {
-    /** Whose appointment it is. */
+    /** The technician who has the appointment. */
     Technician__c: string;
   }
 }
@@ -23,14 +23,14 @@ declare module "#lib/utils" {
 /** The describes of a page's objects, by name. */
 export type Describes = ReadonlyMap<string, Readonly<ObjectDescribe>>;
 
-/** What there is to be written of a page. */
+/** The records of a page that need to be written. */
 export interface RecordsToSave {
   describes: Describes;
   header: WriteRequest;
-  /** New lines, and changed ones. */
+  /** New and changed lines. */
   lines: PageLine[];
   removed: RemovedLine[];
-  /** What was changed in lines that the office has hidden since the page was opened: nobody can store it any more. */
+  /** Changes to lines that the office has hidden since the page was opened. They can't be stored any more. */
   hidden: Pick<PageLine | RemovedLine, "request" | "place">[];
 }
 
@@ -61,9 +61,9 @@ interface Section {
 }
 
 /**
- * Finds out what there is to be written of a page. Fails where an object of the page is not as it should be: then
- * nothing can be written. The page itself says what it is made of, since a new configuration may have come while it was
- * open.
+ * Finds the records of a page that need to be written. Fails if the configuration or the describe of one of its objects
+ * is missing, since nothing can be written then. Goes by the page's own layout, since a new configuration may have
+ * arrived while the page was open.
  */
 export async function recordsOf(data: DPXDeliveryData, layout: PageLayoutDocument): Promise<RecordsToSave> {
   const record = data.getRawValues();
@@ -81,7 +81,7 @@ export async function recordsOf(data: DPXDeliveryData, layout: PageLayoutDocumen
     header,
     lines: sections
       .flatMap((section) => linesOf(section, header.data, describes))
-      .filter(({ request }) => !removedIds.includes(request.data.Id!)), // a line may stand in two sections
+      .filter(({ request }) => !removedIds.includes(request.data.Id!)), // a line may be in two sections
     removed,
     hidden: all
       .filter((section) => !sections.includes(section))
@@ -92,7 +92,7 @@ export async function recordsOf(data: DPXDeliveryData, layout: PageLayoutDocumen
   };
 }
 
-/** The changed lines of an object whose describe is gone, which would tell what the values mean. */
+/** Finds the changed lines of an object whose describe is gone. Without it, only the texts of the values can be compared. */
 function changedBlindly({ lines, objectName: type, title }: Section, computed: readonly unknown[]): PageLine[] {
   return lines.flatMap((record, index) => {
     const known = knownRow(record as RecordData);
@@ -103,7 +103,7 @@ function changedBlindly({ lines, objectName: type, title }: Section, computed: r
   });
 }
 
-/** The fields that formulas fill: nobody has typed what they hold. */
+/** The fields that formulas fill. Changes in them aren't the technician's. */
 function formulaFields({ page }: PageLayoutDocument): unknown[] {
   return (page.businessRules ?? [])
     .flatMap(({ ruleInfo }) => ruleInfo.bizRuleDetails)
@@ -152,13 +152,13 @@ function headerValues(record: TransactionRecord, type: string, layout: PageLayou
   return values;
 }
 
-/** Gives a service event to the technician: one without would leave the device with the next sync. */
+/** Assigns a service event to the technician. Without one, the event would disappear from the device with the next sync. */
 function setTechnician(values: RecordData, type: string): void {
   const { UserTechId } = getUserInfo();
   if (type === packageName("KLOR_Event__c") && UserTechId) setPackageField(values, "Technician__c", UserTechId);
 }
 
-/** The header and its lines, as rules have to judge them before a save. */
+/** Returns the header and its lines as rules should check them before a save. */
 export function recordToCheck(data: DPXDeliveryData, layout: PageLayoutDocument): TransactionRecord {
   const completed = (record: TransactionRecord, fields: readonly LayoutField[]) =>
     withWorkedOutEnd(record, record.attributes?.type ?? "", (field) => isOpen(field, fields));
@@ -193,10 +193,10 @@ function linesOf(
   const parentId = header.Id;
   const currency = storedPart(header["CurrencyIsoCode"]);
   return lines.flatMap((record, index) => {
-    // the org would give a new line the technician's currency, though its price is in that of the header
+    // the org would give a new line the technician's currency, though its price is in the header's currency
     if (currency && !storedPart(record["CurrencyIsoCode"])) record["CurrencyIsoCode"] = currency;
     if (isAsRead(record, describes.get(type)!)) return [];
-    // the technician may have given the line to another record
+    // the technician may have moved the line to another record
     const values = { ...valuesOf(record, type), [parentColumn]: storedPart(record[parentColumn]) || parentId };
     const data = completeTimes(values, type, (field) => isOpen(field, fields));
     return { request: { data, type, parentId }, record, place: `${title} ${index + 1}` };
@@ -204,9 +204,9 @@ function linesOf(
 }
 
 /**
- * The copy of a record that a save works on, while the page goes on showing its own. The page learns the id of a new
- * record at once, since it may save again before this save has ended. What the next save has to know of this one lies
- * in the attributes, which both share.
+ * Returns a copy of the record for the save to work on, while the page keeps its own. The page's record gets a new id
+ * at once, since the page may save again before this save has ended. Both share `attributes`, which hold what the next
+ * save needs to know about this one.
  */
 function valuesOf(record: TransactionRecord, type: string): RecordData {
   record.Id ||= newIdFor(type);

@@ -7,8 +7,8 @@ import { getNameField, getTableForId, isTableInDatabase } from "../../utils/meta
 import type { Describes } from "./records-to-save.ts";
 
 /**
- * Stores the names of the records to which writes refer. Technicians also choose records that they have found at the
- * server: the device has no row that could tell the name of those.
+ * Stores the names of the records that the writes refer to. Technicians also choose records that were found on the
+ * server, for which the device has no row with a name.
  */
 export function namesOfReferences(
   writes: readonly PlannedWrite[],
@@ -22,13 +22,13 @@ export function namesOfReferences(
     return fields.flatMap(({ name }) => {
       const { fieldvalue } = (record?.[name] ?? {}) as Partial<WrappedValue>;
       const Name = String(fieldvalue?.value ?? "").trim();
-      // lines show an id with a blank where they have found no name
+      // lines show an id followed by a blank if they have found no name
       return Name && Name !== fieldvalue!.key ? notingName(String(values[name]), Name) : [];
     });
   });
 }
 
-/** The own name of a record that is on the device goes first: the page may show another of its fields. */
+/** If the record is on the device, its own name is stored: the page may show another of its fields. */
 function notingName(Id: string, shown: string): Sql {
   const table = getTableForId(Id);
   const isHere = table && isTableInDatabase(table);

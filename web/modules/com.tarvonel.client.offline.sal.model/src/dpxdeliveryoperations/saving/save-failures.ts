@@ -4,7 +4,7 @@ import type { BundleOutcome, RecordRequest } from "../../utils/data/writing/writ
 import { getNameField } from "../../utils/meta-data/object-maps.ts";
 import type { Describes, RecordsToSave } from "./records-to-save.ts";
 
-/** Tells the technician which records are not saved, and why. */
+/** Returns a text for the technician that says which records aren't saved, and why. */
 export function failureText(
   { lines, removed, hidden, describes }: RecordsToSave,
   failures: BundleOutcome["failures"],

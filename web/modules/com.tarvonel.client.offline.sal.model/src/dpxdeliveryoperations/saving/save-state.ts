@@ -1,7 +1,7 @@
 import type { TransactionRecord } from "../../impl/page-data.ts";
 import type { Change } from "../../utils.ts";
 
-/** How a save has gone. Whoever asked for it reads the first three; the rest is for the save itself. */
+/** The result of a save. Callers read the first three members; the others are for the save itself. */
 export interface SaveState {
   /** Why nothing, or not everything, was saved. */
   error?: string;

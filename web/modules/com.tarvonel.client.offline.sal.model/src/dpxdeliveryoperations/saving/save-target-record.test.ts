@@ -33,7 +33,7 @@ const TYPES: Record<string, ProcessType> = {
   CHECK: "CHECKLIST",
 };
 
-/** An order in Rome with three parts, and a process for each road to a page. */
+/** An order in Rome with three parts, and a process for each way to open a page. */
 async function prepared(): Promise<TestDevice> {
   const device = await TestDevice.start();
   Cache.resetAllJSCaches();
@@ -117,7 +117,7 @@ function save(data: DPXDeliveryData, { processId = "EDIT", events, ...more }: Op
   });
 }
 
-/** As a code snippet hands it back that has nothing to change. */
+/** Passes the page's data through a code snippet that changes nothing. */
 function passThroughSnippet(page: DPXDeliveryData): void {
   page.copyFromTargetRecord(KLOR.cloneObject(new DPXTargetRecord(page, layoutWith(), {}).getRequest()));
 }
@@ -162,7 +162,7 @@ describe("a save", () => {
     linesOf(page).push({ ...linesOf(page)[1]!, Id: undefined, ZAVAZ__Billing_Information__c: "hose" });
     await save(page);
     device.run(`UPDATE ${LINE} SET ZAVAZ__Line_Type__c = 'Labor'`);
-    device.run("DELETE FROM ClientSyncLog"); // it has gone up
+    device.run("DELETE FROM ClientSyncLog"); // it has been uploaded
     await save(page);
     expect(device.read(`SELECT DISTINCT ZAVAZ__Line_Type__c AS type FROM ${LINE}`)).toEqual([{ type: "Labor" }]);
     expect([texts(), log()]).toEqual([["pump", "seal", "belt", "hose"], []]);
@@ -469,7 +469,7 @@ describe("what a new order changes in the records that it is made from", () => {
     for (const _ of [1, 2]) expect((await save(page, { processId: "FOLLOW" })).error).toBeUndefined();
     expect([order("Latitude"), quantities()]).toEqual([6, [2, 3, null, 2, 9, 3]]);
 
-    linesOf(page)[0]![quantity] = "5"; // the technician corrects it: that is no 7
+    linesOf(page)[0]![quantity] = "5"; // the technician corrects the 2: the source gets 5, not 7
     await save(page, { processId: "FOLLOW" });
     expect(quantities()).toEqual([5, 3, null, 5, 9, 3]);
   });

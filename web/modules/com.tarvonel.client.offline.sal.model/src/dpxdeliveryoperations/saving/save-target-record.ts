@@ -28,9 +28,9 @@ type Save = Ask<"DPXDELIVERY.SAVE_TARGETRECORD">;
 
 const HIDDEN = "You may no longer see this, so your change can't be stored";
 
-/** Writes what was changed on a page into the local database, and notes it for the next data sync. */
+/** Writes what was changed on a page into the local database, and logs it for the next data sync. */
 export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD"> {
-  /** Applies one line of a process's configuration to a record in memory. */
+  /** Applies one configured source update to a record in memory. */
   readonly executeOneSourceObjectUpdate = changeSource;
   readonly getWebServiceActions = getWebServiceActions;
 
@@ -72,7 +72,7 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     forgetRemoved(data, records, outcome);
     rememberSources(data, changed, outcome);
     const updateRecords = [...outcome.updateRecords, ...laterStatus(data, header.data, outcome.insertRecords)];
-    // what isn't logged now will be later, since the writes have left notes
+    // what can't be logged now will be logged later, since the writes have left notes
     await withFallback(writeSyncRecords({ ...outcome, updateRecords }), () => {});
     for (const { Id } of outcome.deleteRecords) {
       await deleteFilesOfUnsaved(Id).catch((reason) => logger().error(reason));
@@ -95,26 +95,26 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     try {
       if (!isQuiet) Module.instance.checkResponseStatus();
     } catch (error) {
-      logger().error(error); // the records are stored, whatever becomes of the notice
+      logger().error(error); // the records are stored, even if the message can't be shown
     }
-    // the page has its answer first
+    // the page gets its answer first
     if (!skipAggressiveSync) KLOR.doLater(() => getConsole()?.getSyncImpl?.()?.performAggressiveSync());
   }
 }
 
-/** What the process changes in records that aren't on the page. */
+/** Returns the changes that the process makes to the records that the page's own were created from. */
 async function changedSources(save: Save, requests: readonly WriteRequest[]): Promise<ChangedSource[]> {
   const { dpxProcessType: type } = save.metadata.response;
   const isChecklist = type === "CHECKLIST" && save.doSourceObjectUpdate;
   if (!isChecklist && !["SOURCE TO TARGET ALL", "SOURCE TO TARGET CHILD"].includes(type)) return [];
   const [process] = await getProcess({ processId: save.additionalInfo.processId });
-  if (!process) return []; // the office has taken it away while its page was open
+  if (!process) return []; // the office has removed the process while its page was open
   const header = save.data.getRawValues();
   const earlier = pageOrigins(save.data);
   const { latest } = earlier;
   const sourceOf = (record: TransactionRecord) => sourceIdOf(record) ?? originIn(latest, record)?.sourceId;
   const sourceId = sourceOf(header) ?? (isChecklist ? save.sourceRecordId : undefined);
-  // new lines get their header's id only as they are written
+  // new lines get their header's id only when they are written
   const lines = save.metadata.response.stringMap.flatMap(({ key: alias, value: parentColumn }) =>
     (header.details?.[alias]?.lines ?? []).map((line) => ({ alias, record: { ...line, [parentColumn]: header.Id } })),
   );
@@ -154,14 +154,14 @@ function rememberSources(data: DPXDeliveryData, sources: readonly ChangedSource[
   );
 }
 
-/** Forgets the deleted lines, which the next save need not delete again. */
+/** Forgets the lines that have been deleted, so that the next save doesn't delete them again. */
 function forgetRemoved(data: DPXDeliveryData, { removed }: RecordsToSave, { failures }: BundleOutcome): void {
   const gone = removed.filter(({ request }) => !failures.has(request)).map(({ entry }) => entry);
   const left = data.getDeletedRecords().filter((entry) => !gone.includes(entry));
   data.getDeletedRecords().splice(0, Number.POSITIVE_INFINITY, ...left);
 }
 
-/** The web services that the page's configuration calls with a save. "Before insert" would come too late by now. */
+/** Returns the web services that are configured to be called with a save. For those "before insert", it is too late by now. */
 function getWebServiceActions(events: readonly EventRecord[] = []): WebServiceInfo["actions"] {
   return events.flatMap((event) => {
     const [callType, eventType] = [packageField(event, "Event_Call_Type__c"), packageField(event, "Event_Type__c")];

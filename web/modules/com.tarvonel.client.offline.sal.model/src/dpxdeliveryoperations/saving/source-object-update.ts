@@ -1,4 +1,4 @@
-/** What a process changes in the records that those of its page are made from. */
+/** Updates the records that a page's own records were created from, as the process is configured. */
 import { withFallback } from "#lib/utils";
 import type { TransactionRecord } from "../../impl/page-data.ts";
 import { copiedTo, isDateWord, meaningFor } from "../../utils/data/mapping/date-words.ts";
@@ -23,20 +23,20 @@ import { allIdsOf, currentIdOf } from "../../utils/sync-data/open-records.ts";
 import { execQuery } from "../query.ts";
 import { type Origin, originIn, type PageOrigins } from "./origins.ts";
 
-/** A record of the page, with the id of the one that it is made from. */
+/** A record of the page, with the id of the record that it was created from. */
 export interface Descendant {
   record: TransactionRecord;
   sourceId?: string;
   isHeader?: boolean;
   /** The section of a line. */
   alias?: string;
-  /** The page no longer has it, and what it has added to its source is taken back. */
+  /** The record is no longer on the page, so what it has added to its source is taken back. */
   isRemoved?: boolean;
 }
 
 export interface ChangedSource {
   request: WriteRequest;
-  /** What the records that are made from it have given it. */
+  /** The records created from this one, with the values that they have given it. */
   origins: Origin[];
 }
 
@@ -45,13 +45,14 @@ const OPPOSITES: Partial<Record<SourceUpdate["action"], SourceUpdate["action"]>>
   Decrease: "Increase",
 };
 
-/** What a record gives its source, by line of the configuration. */
+/** The values that a record gives its source, by row of the office's source updates. */
 type Given = Origin["given"];
 
 /**
- * Changes the sources of records as the process wants it, and answers what is to be written of them. Each change comes once,
- * however often the technician saves, and again only if it copies another value. Where the save writes such a record itself,
- * the change goes into that request, which knows of nothing that was given since the page has read it.
+ * Updates the sources of records as the process is configured, and returns what needs to be written. However often the
+ * technician saves, each update is made once, and again only if the copied value has changed. If the save also writes
+ * the source itself, the update goes into that request, whose values don't include any updates made since the page was
+ * read.
  */
 export async function changeSources(
   salesforceProcessId: string,
@@ -82,7 +83,7 @@ export async function changeSources(
     source.origins.push({ Id: record.Id!, sourceId, given: wanted, isRemoved });
     return { record, source: recordIn(source.request.data), before, wanted };
   });
-  // in the configured order, since one line may go on from what an earlier one has set
+  // in the configured order, since an update may build on an earlier one
   for (const [place, update] of updates.entries()) {
     for (const { record, source, before, wanted } of gifts) {
       if (wanted[place] === before[place]) continue;
@@ -93,7 +94,10 @@ export async function changeSources(
   return sources;
 }
 
-/** The sources that the technician may change: those that the save writes itself, and others as they are on the device. */
+/**
+ * Returns the sources that the technician may change: those that the save writes anyway, and others as they are on the
+ * device.
+ */
 async function openSources(
   descendants: readonly Descendant[],
   saved: readonly WriteRequest[],
@@ -114,7 +118,10 @@ async function openSources(
   return { own: await open(own), others: await open(others) };
 }
 
-/** Tells what a record is to give its source, which has got `before` from it. */
+/**
+ * Returns a function that works out which values a record gives its source. `before` has the values that it has already
+ * given.
+ */
 async function wishesOf(
   descendants: readonly Descendant[],
   updates: readonly SourceUpdate[],
@@ -131,8 +138,8 @@ async function wishesOf(
   const isMeantFor = ({ isHeader = false, alias }: Descendant, update: SourceUpdate) => {
     const { component_type, layout_id, source_field_name: field } = update;
     if (isHeader || component_type === "TARGET") return isHeader && component_type === "TARGET";
-    // lines also follow what is configured for other sections, unless their own says something of that field: nothing
-    // counts twice
+    // updates configured for other sections also apply to a line, unless its own section has one for the same field:
+    // nothing should count twice
     return layout_id === alias || !updates.some((each) => each.layout_id === alias && each.source_field_name === field);
   };
   return (descendant, before) => {
@@ -141,7 +148,7 @@ async function wishesOf(
     const wanted = { ...before };
     for (const [place, update] of updates.entries()) {
       const copied = update.target_field_name;
-      // nobody here knows what a hidden field holds
+      // the value of a hidden field is unknown here
       if (!isMeantFor(descendant, update) || (copied && isHidden(record, copied))) continue;
       wanted[place] = copied ? String(storedPart(getFieldValue(record, copied)) ?? "") : "";
     }
@@ -149,13 +156,13 @@ async function wishesOf(
   };
 }
 
-/** Only what was added or subtracted: nobody knows what stood there before a value was set. */
+/** Reverses an addition or subtraction. If a value was simply set, the one before it is unknown. */
 function takeBack(value: string, source: OfflineRecord, update: SourceUpdate): void {
   const action = OPPOSITES[update.action];
   if (action) changeSource({ [update.target_field_name]: value }, source, { ...update, action });
 }
 
-/** Applies one line of the configuration, in memory. Without a record to copy from only fixed values count. */
+/** Applies one configured update in memory. Without a record to copy from, only fixed values are set. */
 export function changeSource(
   from: Readonly<Record<string, unknown>> | undefined,
   source: OfflineRecord,
