@@ -1,4 +1,7 @@
-/** What output documents need from the device: package "com.tarvonel.client.offline.sal.model.dpxopdocdelivery.operations". */
+/**
+ * Gives output documents what they need from the device: package
+ * "com.tarvonel.client.offline.sal.model.dpxopdocdelivery.operations".
+ */
 import "./dpxopdocdeliveryoperations/platform-specifics.ts";
 import "./dpxopdocdeliveryoperations/read-document.ts";
 import "./dpxopdocdeliveryoperations/submit-query.ts";

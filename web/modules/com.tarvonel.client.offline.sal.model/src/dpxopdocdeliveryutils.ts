@@ -43,7 +43,7 @@ interface Finished extends Asked {
 
 type Callback<Answer> = (answer: Answer) => void;
 
-/** Everything here can be awaited, or takes a callback. */
+/** Callers can await each method or pass a callback. */
 export class DocumentUtils extends BaseObject {
   readonly getUserInfo = documentUser;
   readonly findSignatures = findSignatures;
@@ -75,7 +75,7 @@ export class DocumentUtils extends BaseObject {
     return describeObject({ objectName });
   }
 
-  /** Hands `type` and `columns` back with the rows. There are no rows when the query fails. */
+  /** Passes `type` and `columns` on to the callback, with the rows. There are no rows if the query fails. */
   executeQuery<Type, Columns>(
     query: string,
     type: Type,
@@ -89,7 +89,7 @@ export class DocumentUtils extends BaseObject {
       .fail(() => tell([]));
   }
 
-  /** Finds the address of a template's picture by a query. */
+  /** Runs a query that finds a template's picture, and returns the picture's address. */
   submitQuery({ Query }: { Query: string }, callback?: Callback<string | undefined>): Outcome<string | undefined> {
     return answer(findImage(Query), callback);
   }
@@ -107,14 +107,14 @@ export class DocumentUtils extends BaseObject {
   }
 
   /**
-   * Finishes a document whose PDF the device makes. Calls back with true once it is stored; after a failure, it doesn't
-   * call back.
+   * Finishes a document whose PDF is created on the device. Calls back with true once it is stored, and not at all
+   * after a failure.
    */
   finalizeLocal(document: Finished, callback: Callback<true>, context?: unknown): Promise<void> {
     return this.#finish(document, false, () => callback.call(context, true));
   }
 
-  /** The same for a document whose PDF the server makes after the next sync. */
+  /** The same for a document whose PDF the server creates after the next sync. */
   finalizeRemote(document: Finished, callback: Callback<true>, context?: unknown): Promise<void> {
     return this.#finish(document, true, () => callback.call(context, true));
   }
@@ -132,7 +132,7 @@ export class DocumentUtils extends BaseObject {
     }
   }
 
-  /** Changes the record as the process says, without a document. */
+  /** Updates the record as the process is configured, without creating a document. */
   async executeTargetObjectUpdate(request: { processId: string; sourceRecord: OfflineRecord }): Promise<void> {
     const { processId, sourceRecord: data } = request;
     try {

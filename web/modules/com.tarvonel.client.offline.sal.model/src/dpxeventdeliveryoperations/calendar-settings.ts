@@ -1,7 +1,7 @@
 import { readRows } from "./related-records.ts";
 import type { CalendarSettings, MobileSetting, PriorityColors } from "./requests.ts";
 
-/** The settings that hold the colours of events, by the priority of what they are for. */
+/** The settings with the colours of events, by the priority of the order or case that an event is for. */
 const COLOR_SETTINGS: Record<keyof PriorityColors, string> = {
   High: "IPAD006_SET001",
   Medium: "IPAD006_SET002",
@@ -9,7 +9,7 @@ const COLOR_SETTINGS: Record<keyof PriorityColors, string> = {
   Other: "IPAD006_SET004",
 };
 
-/** The settings that the org has made, as they are stored. */
+/** Reads settings of the org, in the form in which they are stored. */
 export function readSettings(settingIds: readonly string[]): PromiseLike<MobileSetting[]> {
   const query = "SELECT * FROM MobileDeviceSettings WHERE setting_id IN (?)";
   return readRows<MobileSetting>({ query, queryBinds: [settingIds] });

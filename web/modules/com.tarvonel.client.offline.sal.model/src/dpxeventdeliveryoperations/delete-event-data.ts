@@ -11,7 +11,7 @@ import type { EventFailure } from "./requests.ts";
 
 type Deletion = Ask<"DPXEVENTDELIVERY.DELETE_EVENT_DATA">;
 
-/** Deletes an event. One that is gone already is no failure. */
+/** Deletes an event. It isn't a failure if the event is gone already. */
 export class DeleteEventData extends Operation<"DPXEVENTDELIVERY.DELETE_EVENT_DATA"> {
   protected override async perform({ recordId }: Deletion): Promise<EventFailure | undefined> {
     if (!(await isStored(recordId))) return undefined;

@@ -1,4 +1,4 @@
-/** The pages on which events are made and changed. */
+/** Finds the pages on which events are created and changed. */
 import { KLOR } from "#lib/utils";
 import { type Answer, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { packageEvent } from "../utils/data/fields/event-fields.ts";

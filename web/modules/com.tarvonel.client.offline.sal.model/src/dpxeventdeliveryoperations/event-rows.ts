@@ -7,7 +7,7 @@ import { selectFrom, sqlName } from "../utils/statements.ts";
 import { allIdsOf, withoutTwins } from "../utils/sync-data/open-records.ts";
 import type { EventRow } from "./requests.ts";
 
-/** An event as the device stores it, with the names of the CRM's own fields. */
+/** An event as the device stores it, but with the field names of the CRM's own events. */
 export type StoredEvent = Pick<
   EventRow,
   | "Id"
@@ -23,7 +23,8 @@ export type StoredEvent = Pick<
 > & { [column: string]: unknown };
 
 /**
- * The events of both objects, or those for one record. The head of a series is left out: its events are stored besides.
+ * Reads the events of both objects, or only those for one record. The head of a series is left out, since the events of
+ * the series are stored one by one.
  */
 export async function readEvents(relatedId?: string): Promise<StoredEvent[]> {
   const read = (objectName: string) => readFrom(objectName, relatedId);
@@ -34,7 +35,7 @@ export async function readEvents(relatedId?: string): Promise<StoredEvent[]> {
 async function readFrom(objectName: string, relatedId?: string): Promise<StoredEvent[]> {
   if (!isTableInDatabase(objectName)) return []; // the technician may not have the right to see such events
   const field = fieldOf(objectName, "WhatId");
-  // nor the field that names the record
+  // nor to see the field with the related record
   if (relatedId !== undefined && !(await shareFields(objectName)).some(({ name }) => name === field)) return [];
   const query =
     relatedId === undefined

@@ -12,7 +12,8 @@ const DAY = 24 * 60;
 const TIMES = ["ActivityDateTime", "StartDateTime", "EndDateTime", "CreatedDate", "LastModifiedDate", "SystemModstamp"];
 
 /**
- * The event with its times on the user's clock, and those in `otherFields`, too. Whole days are the same everywhere.
+ * Returns the event with its times, including those in `otherFields`, on the user's clock. All-day events have the same
+ * dates everywhere.
  */
 export function withUserTimes<Row extends StoredEvent>(event: Row, otherFields: readonly string[] = []): Row & Times {
   const others = otherFields.filter((field) => !ownFields().includes(field));
@@ -38,8 +39,8 @@ function onUserClock(event: StoredEvent, fields: readonly string[]): Record<stri
 }
 
 /**
- * Whole days of a CRM event go from the midnight of the first to that of the last day. The package's own event has a
- * length.
+ * An all-day event of the CRM ends at the midnight with which its last day starts. For the package's own event, the
+ * length counts.
  */
 function wholeDays(event: StoredEvent): Times {
   const { EventType, ActivityDate, StartDateTime, EndDateTime, DurationInMinutes } = event;
@@ -49,7 +50,7 @@ function wholeDays(event: StoredEvent): Times {
       EndDateTime: DatetimeUtil.manipulateDatetime(String(EndDateTime ?? ""), "days", 1),
     };
   }
-  // the office may hide the event's day and length, which only repeat what its beginning and end tell
+  // the office may hide the event's day and length, which also follow from its start and end
   const [from, until] = [StartDateTime, EndDateTime].map((time) => String(time ?? "")) as [string, string];
   const day = ActivityDate || from.split(" ")[0];
   const minutes = Number(DurationInMinutes) || DatetimeUtil.getDurationBetween(from, until).asMinutes() || DAY;
@@ -58,14 +59,14 @@ function wholeDays(event: StoredEvent): Times {
 }
 
 /**
- * Whether the office alone plans events. No sync would tell it of new ones that the technician makes, or not of their
- * times.
+ * Whether only the office may plan events. A sync couldn't upload the events that a technician creates, or would upload
+ * them without their times.
  */
 export async function isPlanningClosed(objectName: string): Promise<boolean> {
   return !(await mayMake(objectName)) || areTimesClosed(objectName, "createable");
 }
 
-/** Whether the office alone may move the event. */
+/** Whether only the office may move the event. */
 export async function isMovingClosed(objectName: string, Id: string): Promise<boolean> {
   return !(await mayChange(Id)) || areTimesClosed(objectName, "updateable");
 }
@@ -76,8 +77,8 @@ async function areTimesClosed(objectName: string, right: "createable" | "updatea
 }
 
 /**
- * All fields that tell when an event takes place, for one that has times and not whole days. `start` and `end` are in
- * server time.
+ * Returns all fields that say when an event takes place, for an event that doesn't last all day. `start` and `end` are
+ * in server time.
  */
 export function timesOf(objectName: string, start: string, end: string): Record<string, unknown> {
   return fieldsOf(objectName, {
@@ -90,9 +91,9 @@ export function timesOf(objectName: string, start: string, end: string): Record<
   });
 }
 
-/** The same for an event that takes the whole of each day from `start` to `end`, by the user's clock. */
+/** The same for an all-day event from the day of `start` to that of `end`, by the user's clock. */
 export function wholeDaysOf(objectName: string, start: string, end: string): Record<string, unknown> {
-  const lastMinute = DatetimeUtil.manipulateDatetime(end, "minutes", -1); // who is done at midnight needs no other day
+  const lastMinute = DatetimeUtil.manipulateDatetime(end, "minutes", -1); // an end at midnight doesn't add a day
   const moments = [start, lastMinute > start ? lastMinute : start];
   const days = moments.map((time) => DatetimeUtil.convertToTimezone(time).split(" ")[0]);
   const [first, last] = days.map((day) => `${day} 00:00:00`) as [string, string];

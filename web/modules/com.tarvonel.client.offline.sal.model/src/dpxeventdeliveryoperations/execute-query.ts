@@ -2,8 +2,8 @@ import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import { execQuery } from "../utils/query.ts";
 
 /**
- * For other modules' operations: puts values in the places that the query names, such as "{{ids}}", which takes a list
- * with commas between its items. The caller writes the quotes. Answers null when the query fails.
+ * Runs a query for other modules' operations. Replaces names such as "{{ids}}" with values; a list becomes its items
+ * with commas between them. The caller has to add the quotes. Returns null if the query fails.
  */
 export function executeQuery<Row extends object>(
   text: string,

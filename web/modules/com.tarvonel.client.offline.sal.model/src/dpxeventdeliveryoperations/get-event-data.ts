@@ -17,7 +17,10 @@ import {
 import type { CalendarUser, EventData, EventRow, PriorityColors } from "./requests.ts";
 import { readFieldTypes } from "./subject-fields.ts";
 
-/** Answers everything that the calendar shows. Events that can't be read are a failure, and not an empty calendar. */
+/**
+ * Returns everything that the calendar shows. Fails if the events can't be read, so that this doesn't look like an
+ * empty calendar.
+ */
 export class GetEventData extends Operation<"DPXEVENTDELIVERY.GET_EVENT_DATA"> {
   protected override async perform(): Promise<EventData> {
     const userinfo = getUserInfo();

@@ -1,4 +1,4 @@
-/** What the org has set for calendars. */
+/** Reads the org's settings for calendars. */
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { readColors, readSettings } from "./calendar-settings.ts";

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 
-/** Where the calendar's operations write down what went wrong. */
+/** The log of the calendar's operations. */
 export function logger() {
   return KLOR.getLoggingService().getLogger("DPX-EVENT-DATA-OP");
 }

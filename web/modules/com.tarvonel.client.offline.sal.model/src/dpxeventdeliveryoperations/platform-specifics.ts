@@ -13,15 +13,15 @@ declare module "#lib/core" {
 }
 
 export interface RecordToEdit extends RecordToOpen {
-  /** Gets the process in which to edit the record, its id, and the record itself. */
+  /** Gets the process for editing the record, the record's id, and the record itself. */
   callback(processId: string, recordId: string, record: unknown): void;
   context?: unknown;
 }
 
-/** Pages made for changing an event; they are preferred to others. */
+/** Pages that are made for changing events. They are preferred to others. */
 const EVENT_PAGES = ["EVT_004", "KLOREVT_004"];
 
-/** Opens records for callers that don't wait for it, without remembering that they were opened. */
+/** Opens records for callers that don't wait for the result. Doesn't add the records to the recently opened ones. */
 export class PlatformSpecifics extends BaseObject {
   readonly __getProcessId = RecordOpener.prototype.__getProcessId;
   readonly __getObjectName = RecordOpener.prototype.__getObjectName;
@@ -33,7 +33,7 @@ export class PlatformSpecifics extends BaseObject {
         const options = { KLOR_processId: process.process_unique_id, KLOR_recordId: key, KLOR_record: record };
         return void getConsole()!.launchConsoleApp("dpxdelivery", options);
       }
-      refuse().catch(() => {}); // nobody waits until the message is read
+      refuse().catch(() => {}); // nothing waits for the technician to read the message
       this.triggerNoViewProcessEvent();
     });
   }
@@ -49,7 +49,7 @@ export class PlatformSpecifics extends BaseObject {
     });
   }
 
-  /** On laptops, saves wait for the view that comes next. */
+  /** On laptops, a save waits until the next view is loaded. If there is none, this ends the wait. */
   triggerNoViewProcessEvent(): void {
     const clientType = KLOR.getClient().getApplicationParameter<string>("client-type");
     if (clientType?.toLowerCase() === "laptop") getConsole()!.triggerEvent(new Event("DPXDELIVERY.VIEW_LOADED"));

@@ -6,7 +6,7 @@ import { sqlName } from "../utils/statements.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
 import { logger } from "./logger.ts";
 
-/** What a calendar shows of the work order or case that an event is for. */
+/** The details of a work order or case that the calendar shows with its events. */
 export interface RelatedRecord {
   Id: string;
   name?: string;
@@ -22,7 +22,7 @@ export interface RelatedRecord {
 
 type Columns = Partial<Record<keyof RelatedRecord, string>>;
 
-/** Values by the id of their record, be it the device's or the server's. */
+/** Values by record id. Finds them by the device's own id as well as by the server's. */
 export class ById<Value> {
   readonly #values = new Map<string, Value>();
 
@@ -60,23 +60,23 @@ export async function readRelatedRecords(ids: readonly string[]): Promise<ById<R
   return new ById(records.flat().map((record) => [record.Id, record]));
 }
 
-/** What the last sync has left open about records: "conflict" or "error". */
+/** Reads which records have an open "conflict" or "error" from the last sync. */
 export async function readConflicts(ids: readonly string[]): Promise<ById<string>> {
   const query = "SELECT Id, error_type FROM ClientSyncConflict WHERE Id IN (?)";
   const rows = await readRows<{ Id: string; error_type: string }>({ query, queryBinds: [everyIdOf(ids)] });
   return new ById(rows.map(({ Id, error_type }) => [Id, error_type]));
 }
 
-/** The names of records: from their own tables where they are on the device, else as the server has told. */
+/** Reads the names of records: from their own tables if they are on the device, or else the names that the server has sent. */
 export async function readNames(ids: readonly string[]): Promise<ById<string>> {
   const objects = new Set(ids.flatMap((id) => getTableForId(id) ?? []));
   const tables = [...objects].filter((object) => isTableInDatabase(object));
   logger().info(`COUNT: ${tables.length}`);
-  // where not a single id has an object, the lookup has failed and not the ids
+  // if not a single id has an object, the fault is in the lookup and not in the ids
   const isLookupBroken = ids.length > 0 && objects.size === 0;
   if (isLookupBroken) logger().error("Failed call to getTableForId from __getDisplayNames");
   const sources = [["SFRecordName", "Name"], ...tables.map((table) => [table, getNameField(table)])];
-  // one query each: where one object has no such field, the others keep their names
+  // one query each, so that an object without such a field doesn't cost the others their names
   const answers = sources.map(([table, field]) => {
     const query = `SELECT Id, ${sqlName(field!)} AS name FROM ${sqlName(table!)} WHERE Id IN (?)`;
     return readRows<{ Id: string; name: string }>({ query, queryBinds: [everyIdOf(ids)] });
@@ -85,7 +85,7 @@ export async function readNames(ids: readonly string[]): Promise<ById<string>> {
   return new ById(rows.filter(({ name }) => name).map(({ Id, name }) => [Id, name]));
 }
 
-/** Goes on without what can't be read: the technician still sees the appointments. */
+/** Returns no rows if the query fails, so that the technician still sees the appointments. */
 export function readRows<Row extends object>(query: Query<Row>): PromiseLike<Row[]> {
   return withFallback(execQuery<Row>(query), (reason) => {
     logger().error(`The calendar does without some data: ${reason}`);
@@ -93,11 +93,11 @@ export function readRows<Row extends object>(query: Query<Row>): PromiseLike<Row
   });
 }
 
-/** Reads the columns that the org's object has. */
+/** Reads those of the columns that the org's object has. */
 async function readColumns(objectName: string, columns: Columns, ids: readonly string[]): Promise<RelatedRecord[]> {
   if (!getIdForTable(objectName)) {
     logger().warning(`Unable to get ObjectDescribe of ${objectName.replace(/^.+?__(.+)__c$/, "$1")}`);
-    return []; // its table may outlast the technician's right to see the object
+    return []; // the table may still exist after the technician has lost the right to see the object
   }
   const { fields } = await shareDescribe(objectName);
   const known = Object.entries(columns).filter(([, column]) => fields.some(({ name }) => name === column));

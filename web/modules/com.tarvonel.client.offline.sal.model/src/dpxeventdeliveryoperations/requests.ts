@@ -1,8 +1,8 @@
 import type { UserInfo } from "../utils/colleagues.ts";
 
 /**
- * An appointment, be it the CRM's or the package's own, with the names of the CRM's fields and with what a calendar
- * shows of its work order or case. It also has every column that the device stores of it.
+ * An appointment, either the CRM's or the package's own, with the CRM's field names and with the details of its work
+ * order or case that the calendar shows. It also has every column that the device stores for it.
  */
 export interface EventRow {
   Id: string;
@@ -11,20 +11,20 @@ export interface EventRow {
   Subject: string | null;
   Description: string | null;
   Location: string | null;
-  /** On the user's clock, or the days of an event that takes whole ones. */
+  /** On the user's clock. For an all-day event, the midnights at which it starts and ends. */
   StartDateTime: string;
   EndDateTime: string;
   IsAllDayEvent: string | null;
   /**
-   * The times as they are stored: in the hour that the clock is set back, the user's time means two moments. Empty for
-   * whole days.
+   * The times as they are stored, since the user's time is ambiguous in the hour when the clocks go back. Empty for
+   * all-day events.
    */
   ServerStart?: string;
   ServerEnd?: string;
   OwnerId: string | null;
   /** The work order, case or other record that it is for. */
   WhatId: string | null;
-  /** What that record is called, unless the subject says the same. */
+  /** The name of that record, unless the subject is the same. */
   RelatedName?: string;
   WO_Name: string | null;
   AccountName: string | null;
@@ -35,12 +35,12 @@ export interface EventRow {
   WO_Zip: string | null;
   WO_Country: string | null;
   DrivingTime: number | string | null;
-  /** "Other" for an event that is for no work order or case. */
+  /** "Other" for an event without a work order or case. */
   Priority: string | null;
   Color: string | null | undefined;
   /** The row as the device stores it. */
   stored: Readonly<Record<string, unknown>>;
-  /** What the last sync has left open about the related record: "conflict" or "error". */
+  /** "conflict" or "error", if the last sync has left one open for the related record. */
   isRecordInConflict: string | null;
   [column: string]: unknown;
 }
@@ -68,7 +68,6 @@ export interface CalendarUser {
   [column: string]: unknown;
 }
 
-/** Everything that a calendar shows. */
 export interface EventData {
   events: EventRow[];
   users: CalendarUser[];
@@ -81,7 +80,7 @@ export interface EventData {
   klorEventFieldAndFieldType?: Record<string, string>;
 }
 
-/** What could not be stored, in words for the technician. */
+/** The reason why something couldn't be stored, in words for the technician. */
 export interface EventFailure {
   error: string;
 }
@@ -95,11 +94,11 @@ export interface NewEvent {
   endDateTime: string;
   subject: string;
   description: string;
-  /** What the event is for. */
+  /** The record that the event is for. */
   whatId?: string;
 }
 
-/** Either where the event is stored, or why it isn't. */
+/** Says either where the event is stored, or why it isn't. */
 export type NewEventAnswer =
   { recordId: string; objectName: string; error?: undefined } | (EventFailure & { recordId?: undefined });
 
@@ -117,19 +116,19 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
   interface Requests {
     "DPXEVENTDELIVERY.GET_EVENT_DATA": { ask: object | undefined; answer: EventData };
     /**
-     * Moves an event; the times are in server time, as records store them. `shown` is the event that the technician has had
-     * before their eyes. Answers only when that has failed.
+     * Moves an event; the times are in server time, as records store them. `shown` is the event as the technician saw
+     * it. Returns something only if this fails.
      */
     "DPXEVENTDELIVERY.UPDATE_EVENT_DATE": {
       ask: { recordId: string; startDate: string; endDate: string; shown?: EventRow };
       answer: EventFailure | undefined;
     };
-    /** Answers only when that has failed. */
+    /** Returns something only if this fails. */
     "DPXEVENTDELIVERY.DELETE_EVENT_DATA": { ask: { recordId: string }; answer: EventFailure | undefined };
     "DPXEVENTDELIVERY.SAVE_NEW_EVENT": { ask: NewEvent; answer: NewEventAnswer };
     /** The objects whose events can be edited on a page. */
     "DPXEVENTDELIVERY.GET_EDITABLE_OBJECTS": { answer: string[] };
-    /** The page on which new events are made, if there is one. */
+    /** The page on which new events are created, if there is one. */
     "DPXEVENTDELIVERY.GET_FIRST_EVENT_PROCESS": { answer: { data: EventProcess[] } | null };
     "DPXEVENTDELIVERY.GET_PRIORITY_COLORS": { answer: PriorityColors };
     "DPXEVENTDELIVERY.RETRIEVE_MOBILE_SETTINGS": { ask: { settingIds: string[] }; answer: MobileSetting[] };

@@ -13,7 +13,7 @@ type Name = "DPXEVENTDELIVERY.SAVE_NEW_EVENT";
 
 /** Adds an event to the calendar of the technician who is signed in. */
 export class SaveNewEvent extends Operation<Name> {
-  /** Leaves requests of other types to other operations. */
+  /** Ignores requests of other types, which are for other operations. */
   override performAsync(request: Ask<Name>, waiting?: Waiting<Answer<Name>>): void {
     if (request.type === "create") super.performAsync(request, waiting);
   }

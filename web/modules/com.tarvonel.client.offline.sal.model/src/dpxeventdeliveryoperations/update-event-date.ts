@@ -13,7 +13,7 @@ type Move = Ask<"DPXEVENTDELIVERY.UPDATE_EVENT_DATE">;
 
 const FAILURE: EventFailure = { error: "The event could not be moved." };
 
-/** Moves an event. One that took whole days gets times by that. */
+/** Moves an event. If it was an all-day event, it becomes one with times. */
 export class UpdateEventDate extends Operation<"DPXEVENTDELIVERY.UPDATE_EVENT_DATE"> {
   protected override async perform({ recordId, startDate, endDate, shown }: Move): Promise<EventFailure | undefined> {
     if (!recordId || !startDate || !endDate) {
@@ -32,7 +32,7 @@ export class UpdateEventDate extends Operation<"DPXEVENTDELIVERY.UPDATE_EVENT_DA
       if (record.getFieldDef(field)) record.setValue(field, value); // some orgs hide or lack the less important ones
     }
     const ends = fieldsOf(objectName, { StartDateTime: startDate, EndDateTime: endDate });
-    // a sync may have brought other times meanwhile: then the technician is asked which of them hold
+    // a sync may have brought other times in the meantime: then the technician is asked which ones are right
     const overwriting = { Id: String(record.Id), objectName, values: ends as Record<string, string> };
     const queryArray = shown ? notingDispute({ ...overwriting, known: shown.stored }) : [];
     if (queryArray.length > 0) await execQuery({ queryArray });

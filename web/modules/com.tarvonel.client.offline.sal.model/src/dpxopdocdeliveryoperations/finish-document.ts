@@ -16,7 +16,7 @@ export class CaptureSignature extends Operation<"DPXOPDOCDELIVERY.CAPTURE_SIGNAT
   }
 }
 
-/** Nobody gets an answer: the document calls its screen back itself. */
+/** Doesn't answer the request: the document has its own callbacks for its screen. */
 export class Finalize extends Operation<"DPXOPDOCDELIVERY.FINALIZE"> {
   override performAsync(document: FinishedDocument): void {
     void this.#finish(document);
@@ -28,7 +28,7 @@ export class Finalize extends Operation<"DPXOPDOCDELIVERY.FINALIZE"> {
     let showResult: () => void;
     try {
       process = await findDocumentProcess(processId);
-      // a new configuration may have taken the process away while the customer signed: then it changes no record
+      // a new configuration may have removed the process while the customer was signing: then it changes no record
       showResult = await new DocumentUtils().finalize(document, process?.id ?? "");
     } catch (reason) {
       logger().error(`A document could not be finished: ${reason}`);
@@ -48,7 +48,7 @@ export class Finalize extends Operation<"DPXOPDOCDELIVERY.FINALIZE"> {
   }
 }
 
-/** Does nothing, since devices make no drafts. */
+/** Does nothing, since devices don't create drafts. */
 export class CreatePDF extends Operation<"DPXOPDOCDELIVERY.CREATE_PDF"> {
   override performAsync(): void {}
 }

@@ -36,7 +36,7 @@ afterEach(() => {
   device.stop();
 });
 
-/** Resolves with what the document gets to hear; nothing after a dismissed dialog. */
+/** Resolves with the signature that the document gets, or with nothing if the dialog was dismissed. */
 async function sign(data?: string, place = PLACE, success = true): Promise<CapturedSignature | undefined> {
   let captured: CapturedSignature | undefined;
   const callback = (signature: CapturedSignature) => {
@@ -47,7 +47,7 @@ async function sign(data?: string, place = PLACE, success = true): Promise<Captu
   return captured;
 }
 
-/** Resolves with the reason when the page stays open. */
+/** Resolves with the reason if the document can't be stored and its page stays open. */
 async function finish(Id = recordId): Promise<string | undefined> {
   const sourceRecord = new OfflineRecord({ Id, ZAVAZ__Latitude__c: 3 }, ORDER);
   return new Promise((resolve) => {
@@ -63,7 +63,7 @@ async function finish(Id = recordId): Promise<string | undefined> {
   });
 }
 
-/** How often the record was changed, the files of finished documents, and the documents that signatures belong to. */
+/** Returns how often the record was changed, the files of the finished documents, and which documents have signatures. */
 function state() {
   const [order] = device.read<{ visits: number }>(`SELECT ZAVAZ__Latitude__c AS visits FROM ${ORDER}`);
   const documents = device.read<{ path: string }>(

@@ -13,7 +13,7 @@ declare module "#lib/core" {
 
 const NOT_QUALIFIED = "This record does not meet the qualification criteria for this Output Document";
 
-/** What output documents do differently on a device. */
+/** The parts of output documents that are different on a device. */
 export class PlatformSpecifics extends BaseObject {
   getQualificationInfo(
     recordId: string,
@@ -25,7 +25,7 @@ export class PlatformSpecifics extends BaseObject {
     qualify({ recordId, processId, defaultMessage }, (qualification) => callback.call(context, qualification));
   }
 
-  /** Calls the handler when the technician has read the message. */
+  /** Shows a message, and calls the handler when the technician has read it. */
   alert(message: string, { handler, context }: Callback): void {
     getConsole()!
       .getApplicationMessageUIHandler()
@@ -42,7 +42,7 @@ export class PlatformSpecifics extends BaseObject {
   /** Does nothing, since the page closes by itself. */
   navigateBack(_returnUrl?: unknown): void {}
 
-  /** Nothing is set for documents that are signed later. */
+  /** There are no settings for documents that are signed later. */
   getSettingsInfo(): Record<string, never> {
     return {};
   }

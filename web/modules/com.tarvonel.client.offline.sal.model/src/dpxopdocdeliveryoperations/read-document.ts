@@ -1,4 +1,4 @@
-/** Reads what an output document is made of. */
+/** Reads the template and the data of an output document. */
 import { KLOR } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { translate } from "#toolkit/core/texts";
@@ -51,7 +51,7 @@ export class GetDocumentData extends Operation<"DPXOPDOCDELIVERY.GET_DOCUMENT_DA
   }
 }
 
-/** Describes an object. One that the technician may not see has no fields. */
+/** Describes an object. If the technician may not see it, it has no fields. */
 export class DescribeObject extends Operation<"DPXOPDOCDELIVERY.DESCRIBE_OBJECT"> {
   protected override async perform({
     objectName,

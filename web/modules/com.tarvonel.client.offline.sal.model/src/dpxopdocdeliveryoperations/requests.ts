@@ -2,9 +2,9 @@ import type { UserInfo } from "../utils/colleagues.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import type { OfflineRecord } from "../utils/records/record.ts";
 
-/** The signed-in technician, with the words that templates have for days. */
+/** The signed-in technician, with the dates that templates can insert by name. */
 export interface DocumentUser extends UserInfo {
-  /** In the form in which the technician reads dates. */
+  /** In the technician's own date format. */
   Today: string;
   Tomorrow: string;
   Yesterday: string;
@@ -25,28 +25,28 @@ export interface DocumentMetadata {
   AllObjectInfo: TemplateDetail[];
 }
 
-/** An alias of the template: with the package's prefix `__Fields__c`, `__Object_Name__c`, `__Alias__c`, `__Type__c`. */
+/** An alias of the template. Also has the package's fields `Fields__c`, `Object_Name__c`, `Alias__c` and `Type__c`. */
 export interface TemplateDetail {
   Id: "";
   [column: string]: string | null;
 }
 
-/** What `__Fields__c` of a template's detail holds as JSON. */
+/** The JSON content of `Fields__c`. */
 export interface TemplateFields {
   Metadata?: TemplateField[] | null;
 }
 
-/** A field that the template reads: of the alias's own object, or up to two references away. */
+/** A field that the template shows: from the alias's own object, or from a record up to two references away. */
 export interface TemplateField {
   OBJ?: string;
   FN?: string;
   TYP?: string;
-  /** The member that holds the record to which `FN` refers. */
+  /** The member with the record that `FN` refers to. */
   RLN?: string;
   ROBJ?: string;
   RFN?: string;
   RTYP?: string;
-  /** The member that holds the record to which `RFN` refers. */
+  /** The member with the record that `RFN` refers to. */
   RLN2?: string;
   ROBJ2?: string;
   RFN2?: string;
@@ -59,7 +59,7 @@ export interface DocumentData {
   DocumentData: AliasData[];
 }
 
-/** The records that a template knows by one name. */
+/** The records that a template refers to by one alias. */
 export interface AliasData {
   Key: string;
   Records: DocumentRecord[];
@@ -67,7 +67,7 @@ export interface AliasData {
   docTemplateDetailId: string;
 }
 
-/** A row as it is stored, times in server time; the records that it refers to are members of it. */
+/** A row as it is stored, with times in server time. The records that it refers to are members of it. */
 export interface DocumentRecord {
   Id: string;
   [member: string]: unknown;
@@ -81,23 +81,23 @@ export interface SpecialFields {
 }
 
 export interface SpecialField {
-  /** The field, with the member of the related record before it: "Name" or "Relation.Name". */
+  /** "Name" for a field of the record itself, "Relation.Name" for a field of a related record. */
   Key: string;
   Info: "date" | "datetime";
-  /** By the technician's clock, in the form in which records are stored. */
+  /** By the technician's clock, but in the format in which records store times. */
   Value: unknown;
 }
 
 export type DisplayTag =
   "DPX004_TAG003" | "DPX004_TAG006" | "DPX004_TAG009" | "DPX004_TAG010" | "DPX004_TAG011" | "DPX004_TAG012";
 
-/** A document that is being made. */
+/** Identifies a document that is being filled in. */
 export interface DocumentKey {
   processId: string;
   recordId: string;
 }
 
-/** A place in the document where somebody can sign once. */
+/** A place in the document for one signature. */
 export interface SignaturePlace extends DocumentKey {
   uniqueName: string;
   /** As styles write it: "96px". */
@@ -105,9 +105,7 @@ export interface SignaturePlace extends DocumentKey {
   imgWidth: string;
 }
 
-/**
- * A signature that was drawn. Without a path there is none any more: the pad was left empty, or storing it has failed.
- */
+/** The result of signing. Without a path there is no signature: the pad was left empty, or the signature couldn't be stored. */
 export interface CapturedSignature {
   uniqueName: string;
   path?: string;
@@ -115,7 +113,7 @@ export interface CapturedSignature {
   height?: string;
 }
 
-/** What the signature dialog is opened with. The dialog hands it back together with the drawing. */
+/** The data for opening the signature dialog, which returns it together with the drawing. */
 export interface SignatureDialogRequest extends SignaturePlace {
   /** The text behind the drawing. */
   watermark: string;
@@ -126,12 +124,12 @@ export interface SignatureDialogRequest extends SignaturePlace {
 export interface DrawnSignature extends SignatureDialogRequest {
   /** False when the dialog was dismissed. */
   success: boolean;
-  /** The picture as Base64, without the head of a data address; nothing when the pad was left empty. */
+  /** The picture as Base64, without the "data:" prefix. Missing if the pad was left empty. */
   data?: string;
   isBase64Encoded?: boolean;
 }
 
-/** Something to call, as screens hand it to their engines. */
+/** A callback, in the form in which screens pass it to their engines. */
 export interface Callback<Arguments extends unknown[] = []> {
   handler(...values: Arguments): void;
   context?: unknown;
@@ -143,16 +141,16 @@ export interface FinishedDocument {
   htmlContent: string;
   /** The record that the document was opened for. */
   sourceRecord: OfflineRecord;
-  /** Called when the document is stored: the screen may close. */
+  /** Called when the document is stored, so that the screen can close. */
   requestClose?: Callback;
   /**
-   * Called when the document can't be stored, with the reason for the technician: the screen stays, and Done works
-   * again.
+   * Called with the reason, in words for the technician, if the document can't be stored. The screen stays open, and
+   * "Done" works again.
    */
   requestFailed?: Callback<[message: string]>;
 }
 
-/** An engine that lets the server make a draft, step by step. */
+/** An engine that has the server create a draft, step by step. */
 export interface DraftEngine {
   onSubmitDocumentComplete(answer: { DocumentId: string }): void;
   onCreatePDFComplete(pdf: object): void;
@@ -162,7 +160,7 @@ export interface DraftEngine {
 declare module "#modules/com.tarvonel.client.mvc/src/api" {
   interface Requests {
     "DPXOPDOCDELIVERY.GET_USERINFO": { ask: { context?: unknown } | undefined; answer: DocumentUser };
-    /** False when there is no template, or none that can be read. */
+    /** False if there is no readable template. */
     "DPXOPDOCDELIVERY.GET_TEMPLATE": {
       ask: { context?: unknown; processId: string };
       answer: DocumentTemplate | false;
@@ -181,13 +179,13 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     };
     /** An empty record when the object is not known. */
     "DPXOPDOCDELIVERY.DESCRIBE_OBJECT": { ask: { objectName: string }; answer: Partial<ObjectDescribe> };
-    /** There is no answer when the technician closes the pad without a change. */
+    /** There is no answer if the technician closes the pad without changing anything. */
     "DPXOPDOCDELIVERY.CAPTURE_SIGNATURE": {
       ask: SignaturePlace & { handler?(signature: CapturedSignature): void };
       answer: CapturedSignature;
     };
     "DPXOPDOCDELIVERY.CAPTURE_HTML_SIGNATURE": { ask: SignatureDialogRequest; answer: DrawnSignature };
-    /** Removes the signatures that belong to no finished document, nor to the one that is named. */
+    /** Removes the signatures that belong to no finished document, except those of the document `except`. */
     "DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES": {
       ask: { handler?(): void; except?: DocumentKey };
       answer: { handler?(): void };

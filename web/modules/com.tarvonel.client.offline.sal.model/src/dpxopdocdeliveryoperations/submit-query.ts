@@ -3,18 +3,15 @@ import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { DocumentUtils } from "../dpxopdocdeliveryutils.ts";
 import { sqlName } from "../utils/statements.ts";
 
-/** Names a picture of templates in the list that the device has of them. */
+/** Selects a template's picture from the device's list of them. */
 interface ImageQuery {
   api: string;
-  /** Columns, with commas between them. */
+  /** Column names, separated by commas. */
   fields: string;
   condition?: string;
 }
 
-/**
- * Finds the pictures of templates. Whoever fills a document calls `submitQuery` directly; as an operation this does
- * nothing.
- */
+/** Finds the pictures of templates. As an operation, this does nothing: documents call `_performInternal` directly. */
 export class SubmitQuery extends Operation {
   override performAsync(): void {}
 

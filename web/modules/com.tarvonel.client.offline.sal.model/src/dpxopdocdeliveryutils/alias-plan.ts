@@ -1,28 +1,28 @@
 import type { SpecialField, TemplateField } from "../dpxopdocdeliveryoperations/requests.ts";
 import { relatedField, type SortCriterion } from "./sort-records.ts";
 
-/** What a template shows of the records that it knows by one name. */
+/** What to read for the records that a template refers to by one alias. */
 export interface AliasPlan {
   columns: string[];
   references: Reference[];
-  /** Fields that hold dates and times: "Name", or "Relation.Name" for one of a related record. */
+  /** Fields with dates or times: "Name", or "Relation.Name" for a field of a related record. */
   times: Pick<SpecialField, "Key" | "Info">[];
 }
 
 export interface Reference {
-  /** The field that holds the related record's id. */
+  /** The field with the related record's id. */
   field: string;
-  /** The member that gets the related record. */
+  /** The member in which the related record is stored. */
   member: string;
   table: string;
   columns: string[];
-  /** The references that the related record has itself. */
+  /** The related record's own references. */
   references: Reference[];
 }
 
 /**
- * Sorts the fields of a template by the records that hold them. Fields by which records are sorted are read, too, also
- * where nobody sees them.
+ * Groups a template's fields by the records that they belong to. Adds the fields by which records are sorted, even if
+ * the template doesn't show them.
  */
 export function planAlias(fields: readonly TemplateField[], criteria: readonly SortCriterion[]): AliasPlan {
   const columns = new Set(fields.flatMap(({ FN }) => FN ?? []));

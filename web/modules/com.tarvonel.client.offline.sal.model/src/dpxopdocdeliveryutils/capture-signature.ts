@@ -11,10 +11,10 @@ import { Data } from "../utils.ts";
 import { logger } from "./logger.ts";
 import { findSignatures, keepSignature, removeSignature } from "./signatures.ts";
 
-/** How long a device may take to say whether it has a signature pad, in milliseconds. */
+/** How many milliseconds a device has to say whether it has a signature pad. */
 const PATIENCE = 100;
 
-/** Lets the customer sign. There is no answer when the pad is closed without a change. */
+/** Lets the customer sign. Never resolves if the pad is closed without a change. */
 export async function captureSignature(place: SignaturePlace): Promise<CapturedSignature> {
   return (await usesDialog()) ? captureInDialog(place) : captureOnDevice(place);
 }
@@ -33,7 +33,7 @@ async function usesDialog(): Promise<boolean> {
   return (await Promise.race([answer, silence])) === "False";
 }
 
-/** Opens the device's own signature pad. The device keeps the file with the signature. */
+/** Opens the device's own signature pad. The device stores the file with the signature. */
 export function captureOnDevice(place: SignaturePlace): Promise<CapturedSignature> {
   const { recordId, processId, uniqueName, imgWidth: width, imgHeight: height } = place;
   return new Promise((resolve) => {
@@ -54,7 +54,7 @@ export async function captureInDialog(place: SignaturePlace): Promise<CapturedSi
   });
 }
 
-/** A text behind the signature, so that nobody can use it for something else. */
+/** Returns a text to show behind the signature, so that nobody can reuse it elsewhere. */
 async function watermarkFor(recordId: string): Promise<string> {
   const record = await withFallback(Data.getRecord({ Id: recordId }), () => undefined);
   const name = unwrap(record?.["Name"]) || unwrap(record?.["CaseNumber"]);
@@ -62,7 +62,7 @@ async function watermarkFor(recordId: string): Promise<string> {
   return `${name ? `${name} ` : ""}${now}   `;
 }
 
-/** Takes what the dialog brings. An empty pad removes the signature, a dismissed dialog leaves it. */
+/** Stores what was drawn in the dialog. An empty pad removes the earlier signature, a dismissed dialog keeps it. */
 export async function keepDrawn(drawn: DrawnSignature): Promise<void> {
   const { success, data, isBase64Encoded = false, uniqueName, imgWidth: width, imgHeight: height, callback } = drawn;
   if (!success) return;

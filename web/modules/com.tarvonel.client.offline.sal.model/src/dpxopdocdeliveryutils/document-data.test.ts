@@ -109,7 +109,7 @@ it("shows the lines that qualify, in their order", async () => {
     { Name: "c", [price]: 10, [type]: "Parts" },
     { Name: "d", [price]: 10, [type]: "Labor" },
     { Name: "e", [type]: "Parts" },
-    { Name: "", [price]: 9, [type]: "Parts" }, // new, without a number of its own so far
+    { Name: "", [price]: 9, [type]: "Parts" }, // a new line, which has no number yet
   ].map((line, index) => ({ Id: `a0L00000000000${index}AAA`, ZAVAZ__Service_Order__c: FIRST, ...line }));
   device.fill(LINE, lines);
   device.fill("SFExpression", [{ expression_id: "EXP_PARTS" }]);
@@ -189,7 +189,7 @@ it("takes the latest of a template's files, and says so when there is none", asy
   file("new.html", "2026-03-05 10:00:00");
   file("old.html", "2026-03-05 09:00:00");
   expect(await ask(GetTemplate, REPORT)).toEqual({ Template: "new.html" });
-  device.files.delete("{DownloadDirectory}/new.html"); // a sync has told of it, and was cut off before it came
+  device.files.delete("{DownloadDirectory}/new.html"); // a sync has listed the file, but was cut off before the download
   expect(await ask(GetTemplate, REPORT)).toEqual({ Template: "old.html" });
   device.files.clear();
   expect(await ask(GetTemplate, REPORT)).toBe(false);
@@ -208,7 +208,7 @@ it("answers all of a document or nothing, whichever read fails", async () => {
   const company = { FN: "ZAVAZ__Company__c", TYP: "reference", RLN: "Company", ROBJ: "Account", RFN: "Name" };
   describe({ alias: "WO", object_name: ORDER, header_ref_fld: "Id" }, [company]);
   describe({ alias: "PARTS", object_name: LINE, header_ref_fld: belongs }, [], { expression_id: "EXP_PARTS" });
-  // what is hidden from the technician, or was never configured, is no failure
+  // objects and fields that are hidden from the technician, or were never configured, aren't a failure
   describe({ alias: "BY_HIDDEN", object_name: LINE, header_ref_fld: "Secret__c" }, []);
   describe({ alias: "HIDDEN", object_name: "Secret__c", header_ref_fld: belongs }, []);
   describe({ alias: "NONE", object_name: LINE, header_ref_fld: belongs }, [], { expression_id: "EXP_GONE" });

@@ -25,8 +25,8 @@ type Component = Row<"SFProcessComponent">;
 type Reasoned = { result: boolean; message?: string | null };
 
 /**
- * Reads everything that the template of a process shows of a record. Fails where something can't be read: the customer would
- * sign a document without its lines, and with a wrong total.
+ * Reads everything that the template of a process shows of a record. Fails if something can't be read. Otherwise the
+ * customer might sign a document with missing lines and a wrong total.
  */
 export async function readDocumentData(processId: string, recordId: string): Promise<DocumentData> {
   const process = await findDocumentProcess(processId);
@@ -66,8 +66,8 @@ async function readAlias(detail: Detail, recordId: string, component?: Component
 }
 
 /**
- * The records of one alias. None where the technician may not see their object, or the field that ties them to the
- * document.
+ * Reads the records of one alias. There are none if the technician may not see their object, or the field that links
+ * them to the document's record.
  */
 async function readRows({ object_name, header_ref_fld }: Detail, recordId: string): Promise<DocumentRecord[]> {
   if (!getIdForTable(object_name) || !isTableInDatabase(object_name)) return [];
@@ -80,7 +80,7 @@ async function qualifying(rows: DocumentRecord[], expressionId: string, type: st
   // conditions compare the names of related records
   const data = await Data.getAllReferences({ data: rows.map((row) => ({ ...row, attributes: { type } })) });
   const verdicts = (await Expressions.evaluate({ expressionId, data, returnMessage: true })) as Reasoned[];
-  // a verdict without a message means that the expression could not be read
+  // if a verdict has no message, the expression couldn't be read
   if (verdicts.some((verdict) => !("message" in verdict)) && (await isConfigured(expressionId))) {
     throw new Error(`The expression ${expressionId} can't be read`);
   }
@@ -91,7 +91,10 @@ async function isConfigured(expression_id: string): Promise<boolean> {
   return (await execQuery({ query: selectFrom("SFExpression", { expression_id }) })).length > 0;
 }
 
-/** The members that the template reads. A checklist's answers are among them without being named. */
+/**
+ * Returns the members that the template shows. A checklist's answers are always included, even though the template
+ * doesn't name them.
+ */
 function shownMembers({ columns, references }: AliasPlan, type: string): string[] {
   const answers = type === packageName("Checklist__c") ? ["ChecklistJSON__c", "ChecklistMetaJSON__c"] : [];
   return [...columns, ...references.map(({ member }) => member), ...answers.map(packageName)];
@@ -102,7 +105,7 @@ function criteriaIn(options?: string | null): SortCriterion[] {
   return Array.isArray(lstSortingRec) ? lstSortingRec : [];
 }
 
-/** Points in time by the technician's clock. A day is the same everywhere. */
+/** Returns times on the technician's clock. Dates are the same everywhere. */
 function timesOf(record: DocumentRecord, { times }: AliasPlan): SpecialFields {
   const values = times.map(({ Key, Info }) => {
     const [relation = "", field] = Key.split(".");

@@ -2,7 +2,7 @@ import { withFallback } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
 import { execQuery } from "../utils/query.ts";
 
-/** The address of a picture; nothing for one that the device doesn't have. */
+/** Returns the address of a picture, or nothing if the device doesn't have it. */
 export async function findImage(query: string): Promise<string | undefined> {
   const rows = execQuery<{ Id: string; DeveloperName: string; Type: string }>({ query });
   const [image] = await withFallback(rows, () => []);
@@ -10,7 +10,7 @@ export async function findImage(query: string): Promise<string | undefined> {
   return folder ? `${folder}\\${image.Id}_${image.DeveloperName}.${image.Type}` : undefined;
 }
 
-/** The address of the folder for downloads. */
+/** Returns the address of the download folder. */
 export function findDownloads(): PromiseLike<string | null> {
   const request = Facade.createInstallationsRequest().execute(undefined);
   return withFallback(

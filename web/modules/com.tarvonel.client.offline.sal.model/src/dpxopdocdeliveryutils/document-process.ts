@@ -2,12 +2,12 @@ import { execQuery } from "../utils/query.ts";
 import { selectFrom } from "../utils/statements.ts";
 import { logger } from "./logger.ts";
 
-/** The process that makes a document. */
+/** The process that creates a document. */
 export interface DocumentProcess {
   /** The server's id of the process. */
   id: string;
   name: string;
-  /** The template that the document is made from. */
+  /** The document's template. */
   templateId: string | null;
 }
 

@@ -9,8 +9,8 @@ import { findDocumentProcess } from "./document-process.ts";
 import { logger } from "./logger.ts";
 
 /**
- * Reads the markup of a process's template; false without one. While the latest version is still to be downloaded, the
- * one before it counts.
+ * Reads the markup of a process's template, or returns false if there is none. Until the latest version is downloaded,
+ * the previous one is used.
  */
 export async function readTemplate(processId: string): Promise<DocumentTemplate | false> {
   const process = await findDocumentProcess(processId);
@@ -49,7 +49,7 @@ async function findTemplateFiles(templateId: string): Promise<string[]> {
   }
 }
 
-/** Reads which aliases a template uses, and which fields it shows of their records. */
+/** Reads the aliases that a template uses, with the fields that it shows for each. */
 export async function readDocumentMetadata(processId: string): Promise<DocumentMetadata> {
   const details = await readTemplateDetails((await findDocumentProcess(processId))?.templateId);
   return {

@@ -2,7 +2,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import type { DocumentUser } from "../dpxopdocdeliveryoperations/requests.ts";
 import { getUserInfo } from "../utils/colleagues.ts";
 
-/** The technician, with today, tomorrow and the like in the form in which they read dates. */
+/** Returns the technician, with today's date, tomorrow's and so on in the technician's own date format. */
 export function documentUser(): DocumentUser {
   const user = getUserInfo();
   const DateFormat = String(user["DateFormat"] || DatetimeUtil.getDefaultDateFormat());

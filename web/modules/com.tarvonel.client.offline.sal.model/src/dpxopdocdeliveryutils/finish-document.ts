@@ -14,15 +14,16 @@ import { documentFileName } from "./file-names.ts";
 import { IS_UNBOUND } from "./signatures.ts";
 import { withoutPage, withPicturesAround, wrapDocument } from "./wrap-document.ts";
 
-/** Milliseconds that a PDF may take. */
+/** How many milliseconds it may take to create a PDF. */
 const PATIENCE = 120_000;
 
 type Finished = Omit<FinishedDocument, "requestClose" | "requestFailed">;
 
 /**
- * Stores a document that the technician has finished together with what its process changes in the record. If anything
- * goes wrong, neither is stored, and the document can be finished once more. Answers what remains to be done when its
- * page has closed. `sfProcessId` is the server's id of the process; `isRemote` means that the server makes the PDF.
+ * Stores a document that the technician has finished, together with the changes that its process makes to the record.
+ * If anything goes wrong, neither is stored, and the technician can finish the document again. Returns a function to
+ * call when the page has closed. `sfProcessId` is the server's id of the process. `isRemote` means that the server
+ * creates the PDF.
  */
 export async function finishDocument(
   document: Finished,
@@ -40,10 +41,10 @@ function isMadeByServer(): boolean {
   return String(client.getApplicationParameter("klor-mobile")) === "true" && !client.isLaptop();
 }
 
-/** Runs statements in one transaction with the change of the record. */
+/** Changes the record and runs the statements in the same transaction. */
 type Store = (statements: () => string[]) => PromiseLike<void>;
 
-/** Stores the document's text. The next sync sends it with its signatures to the server, which makes the PDF. */
+/** Stores the document's text. The next sync uploads it with its signatures, and the server creates the PDF. */
 async function keepForServer({ processId, recordId, htmlContent }: Finished, store: Store): Promise<() => void> {
   const time = DatetimeUtil.getFormattedDatetime(new Date(), "YYYYMMDDHHmmss");
   const name = documentFileName([processId, recordId, time], "html");
@@ -54,10 +55,10 @@ async function keepForServer({ processId, recordId, htmlContent }: Finished, sto
   try {
     await write(markup);
     const { data: info } = await Facade.createFileRequest().execute({ operation: "INFO", file });
-    await write(withPicturesAround(info.FilePath, markup)); // the customer may want to see it before it goes up
+    await write(withPicturesAround(info.FilePath, markup)); // the customer may want to see it before it is uploaded
     const Id = `qvt_local_${timeForId()}`;
     await store(() => [
-      // the column that tells when the server has got it stays NULL
+      // `submitted` stays NULL until the server has the document
       insertInto("QuillsheetHTML", { Id, name, process_id: processId, record_id: currentIdOf(recordId) }),
       bindSqlValues(`UPDATE QuillsheetSignature SET html_name = ? WHERE ${IS_UNBOUND}`, [name]),
     ]);
@@ -70,7 +71,7 @@ async function keepForServer({ processId, recordId, htmlContent }: Finished, sto
   return () => {};
 }
 
-/** Lets the device make the PDF. It becomes a file of the record like any other, and the technician sees it at once. */
+/** Has the device create the PDF, which becomes a normal file of the record. The technician sees it at once. */
 async function keepPdf(document: Finished, store: Store): Promise<() => void> {
   const { processId, recordId } = document;
   const { file, size } = await copyReport(await makePdf(document));
@@ -83,7 +84,7 @@ async function keepPdf(document: Finished, store: Store): Promise<() => void> {
   };
 }
 
-/** Lets another program make the PDF, and covers the page until then. */
+/** Has the container create the PDF, and fails if that takes too long. */
 function makePdf({ processId, recordId, sourceRecord, htmlContent }: Finished): Promise<string> {
   return new Promise((resolve, reject) => {
     const limit = setTimeout(reject, PATIENCE, new Error("The PDF takes too long"));

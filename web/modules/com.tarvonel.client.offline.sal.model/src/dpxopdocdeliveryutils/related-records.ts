@@ -9,13 +9,13 @@ import type { Reference } from "./alias-plan.ts";
 type Related = Partial<DocumentRecord>;
 
 /**
- * Adds to each record those that it refers to, as members. Each of them is read once, however many refer to it, with
- * one statement for each table. One that isn't on the device becomes an empty record.
+ * Adds the records that each record refers to, as members of it. Each of them is read only once, with one query per
+ * table. If a record isn't on the device, an empty one takes its place.
  */
 export async function attachRelated(records: readonly Related[], references: readonly Reference[]): Promise<void> {
   const found = await readRelated(records, references);
   for (const { field, member } of references) {
-    // two fields may refer to the same record and show different fields of what that refers to, so each gets a copy
+    // two fields may refer to the same record but show different details of it, so each gets a copy
     const own = new Map(found.map((record) => [currentIdOf(record.Id), { ...record }]));
     for (const record of records) record[member] = own.get(currentIdOf(record[field] as string)) ?? {};
   }
@@ -35,10 +35,10 @@ async function readRelated(records: readonly Related[], references: readonly Ref
   return (await Promise.all(found)).flat();
 }
 
-/** The name of a record that isn't on the device may be known all the same, as pages show it. */
+/** Reads records, or only their names if they aren't on the device but the server has sent the names. */
 async function readRecords(table: string, Id: string[], columns: string[]): Promise<DocumentRecord[]> {
   if (Id.length === 0) return [];
-  // names of fields that the technician may not see are no columns here
+  // reads all columns, since there are none for fields that the technician may not see
   const query = selectFrom<string>(table, { Id: Id.flatMap(allIdsOf) });
   const rows = isTableInDatabase(table) ? await execQuery<DocumentRecord>({ query }) : [];
   const found = new Set(rows.flatMap((row) => allIdsOf(row.Id)));
@@ -48,7 +48,7 @@ async function readRecords(table: string, Id: string[], columns: string[]): Prom
   return [...rows, ...names].map((row) => only({ ...row }, columns));
 }
 
-/** The row with these of its columns. */
+/** Returns the row with only the given columns, as far as it has them. */
 export function only(row: DocumentRecord, columns: readonly string[]): DocumentRecord {
   const kept = columns.filter((column) => column in row).map((column) => [column, row[column]]);
   return Object.fromEntries(kept) as DocumentRecord;

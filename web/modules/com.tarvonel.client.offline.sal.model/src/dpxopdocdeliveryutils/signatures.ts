@@ -1,4 +1,4 @@
-/** The signatures of documents that aren't finished yet. For each there is a picture in the upload folder and a row. */
+/** Manages the signatures of unfinished documents. Each has a picture in the upload folder, and a row. */
 import { type Outcome, withFallback } from "#lib/utils";
 import { bindSqlValues, sqlLiteral } from "#lib/utils/sql-literal";
 import type { CapturedSignature, DocumentKey, SignaturePlace } from "../dpxopdocdeliveryoperations/requests.ts";
@@ -15,17 +15,17 @@ import { logger } from "./logger.ts";
 
 type Place = Pick<SignaturePlace, "processId" | "recordId" | "uniqueName">;
 
-/** Holds for signatures that belong to no finished document. */
+/** The SQL condition for signatures that belong to no finished document. */
 export const IS_UNBOUND = "ifnull(html_name, '') = ''";
 
-/** Begins the keys of drafts that hold what a document said when it was opened to be signed. */
+/** The prefix for the keys of drafts that store a document's text as it was when opened for signing. */
 export const READ_TEXT = "REPORT.";
 
 export function keyOfReadText({ processId, recordId }: DocumentKey): string {
   return `${READ_TEXT}${recordId}.${processId}`;
 }
 
-/** Stores a drawn signature, and answers the address of its picture. Only then does the earlier signature go. */
+/** Stores a drawn signature, and returns the address of its picture. The previous signature is only deleted after that. */
 export async function keepSignature(place: Place, data: string, isBase64Encoded: boolean): Promise<string> {
   const { processId, recordId, uniqueName } = place;
   const time = timeForId();
@@ -36,7 +36,7 @@ export async function keepSignature(place: Place, data: string, isBase64Encoded:
       await Facade.createFileRequest().execute({ operation: "WRITE", file, data, isBase64Encoded });
       const { data: info } = await Facade.createFileRequest().execute({ operation: "INFO", file });
       const key = { process_id: processId, record_id: currentIdOf(recordId), unique_id: uniqueName };
-      // the column that names the finished document stays NULL
+      // `html_name` stays NULL until the document is finished
       await execQuery({ query: insertInto("QuillsheetSignature", { Id: `sig_local_${time}`, name, ...key }) });
       return info.FilePath;
     } catch (reason) {
@@ -53,7 +53,7 @@ export function removeSignature({ uniqueName, ...document }: Place, exceptFile =
   return removeUnbound(`${isIn(document)} AND ${isThere}`);
 }
 
-/** The signatures of a document that isn't finished. */
+/** Finds the signatures of an unfinished document. */
 export async function findSignatures(document: DocumentKey): Promise<CapturedSignature[]> {
   const query = `SELECT name, unique_id FROM QuillsheetSignature WHERE ${IS_UNBOUND} AND ${isIn(document)}`;
   const rows = await execQuery<Row<"QuillsheetSignature">>({ query });
@@ -67,8 +67,8 @@ export async function findSignatures(document: DocumentKey): Promise<CapturedSig
 }
 
 /**
- * Removes the signatures of all documents that were given up, and those documents' texts, which would look like unsent
- * work for ever.
+ * Removes the signatures of all abandoned documents, and the drafts with their texts, which would look like unsent work
+ * for ever.
  */
 export function removeOrphanSignatures(except?: DocumentKey): Outcome<void> {
   const texts = `DELETE FROM ClientCache WHERE key LIKE '${DRAFT}${READ_TEXT}%'`;
@@ -81,9 +81,7 @@ function isIn({ processId, recordId }: DocumentKey): string {
   return bindSqlValues("process_id = ? AND record_id IN (?)", [processId, allIdsOf(recordId)]);
 }
 
-/**
- * Deletes the rows before the files: a document that is just being finished may have taken its signatures meanwhile.
- */
+/** Deletes the rows before the files: a document that is being finished at the same moment may have claimed its signatures. */
 function removeUnbound(condition: string, alongside: readonly string[] = []): Outcome<void> {
   const statement = `DELETE FROM QuillsheetSignature WHERE ${IS_UNBOUND} AND ${condition} RETURNING name`;
   const removing = runAsOne<Pick<Row<"QuillsheetSignature">, "name">>([...alongside, statement]).then(async (rows) => {

@@ -3,14 +3,14 @@ import type { DocumentRecord } from "../dpxopdocdeliveryoperations/requests.ts";
 import { compareNames } from "../utils/alphabetical-order.ts";
 import { numberedLast } from "../utils/records/numbered-last.ts";
 
-/** What the records of a document are sorted by. */
+/** One of the fields by which a document's records are sorted. */
 export interface SortCriterion {
   fieldAPIName?: string;
   /** A field of a related record: "Relation.Name". */
   queryField?: string;
   queryfield?: string;
   dataType?: string;
-  /** "ASC"; anything else means the last one first. */
+  /** "ASC"; anything else means descending. */
   sortingOrder?: string;
 }
 
@@ -25,7 +25,7 @@ export function sortRecords(records: readonly DocumentRecord[], criteria: readon
   });
 }
 
-/** The relation and the field of a criterion that looks at a related record. */
+/** Returns the relation and the field, if the criterion is about a related record. */
 export function relatedField({ queryField, queryfield = queryField, dataType }: SortCriterion): string[] | undefined {
   const [, ...names] = /^([^.]+)\.(.+)$/.exec(queryfield ?? "") ?? [];
   return dataType === "REFERENCE" && names.length > 0 ? names : undefined;
@@ -40,7 +40,7 @@ function valueFor(criterion: SortCriterion, record: DocumentRecord): unknown {
     : numberedLast(own, record[own]);
   if (typeof value !== "string") return value ?? undefined;
   if (!NUMBER_TYPES.includes(dataType?.toLowerCase() ?? "")) return value.toLowerCase();
-  return value === "" ? undefined : Number(value); // whole numbers and empty ones are stored as texts
+  return value === "" ? undefined : Number(value); // whole numbers and empty values are stored as texts
 }
 
 function compare(a: unknown, b: unknown, isAscending: boolean): number {

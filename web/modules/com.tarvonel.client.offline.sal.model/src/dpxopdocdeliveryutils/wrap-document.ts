@@ -1,6 +1,6 @@
 const STYLE_END = "</style>";
 
-/** Turns a document's markup into a whole page, with its first block of styles in the head. */
+/** Turns a document's markup into a complete page, with its first style block in the head. */
 export function wrapDocument(content: string): string {
   const start = content.indexOf("<style");
   const end = content.indexOf(STYLE_END, start);
@@ -13,14 +13,14 @@ export function wrapDocument(content: string): string {
   ].join("");
 }
 
-/** Takes the page around the markup away again: the server puts the markup into a page of its own. */
+/** Removes the page around the markup again, since the server adds its own. */
 export function withoutPage(markup: string): string {
   return markup.replace(/<\/?(html|head)>/gi, "");
 }
 
 /**
- * Replaces the addresses of the device's pictures, which only the page knows, by their paths from the file with the
- * markup.
+ * Replaces the addresses of pictures on the device, which only work on the page, with paths relative to the file that
+ * contains the markup.
  */
 export function withPicturesAround(file: string, markup: string): string {
   const from = file.split("/");
