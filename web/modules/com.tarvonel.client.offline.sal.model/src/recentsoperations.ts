@@ -1,4 +1,4 @@
-/** Records that were opened or created lately: package "com.tarvonel.client.offline.sal.model.recents.operations". */
+/** Remembers recently opened or created records: package "com.tarvonel.client.offline.sal.model.recents.operations". */
 import "./recentsoperations/add-recents.ts";
 import "./recentsoperations/get-recents.ts";
 

@@ -1,3 +1,3 @@
-/** What code snippets and web services get to see of a transaction. */
+/** The parts of a transaction that code snippets and web services see. */
 export * from "./targetrecord/save-request.ts";
 export * from "./targetrecord/target-record.ts";

@@ -8,7 +8,7 @@ import { execQuery } from "./utils/query.ts";
 import { selectFrom } from "./utils/statements.ts";
 import { UNSENT_IDS_OF_APPLICATION } from "./utils/sync-data/unsent-work.ts";
 
-/** Notes how the technician wants a conflict resolved; the next data sync carries it out. */
+/** Stores how the technician wants a conflict to be resolved. The next data sync does it. */
 export class UpdateConflict extends Operation<"TOOLSPAGES.UPDATE_CONFLICT"> {
   protected override async perform({ action, record }: Ask<"TOOLSPAGES.UPDATE_CONFLICT">): Promise<boolean | null> {
     // a sync may have raised another question about the record while the technician was deciding
@@ -35,7 +35,7 @@ async function isOnItsWay(Id: string): Promise<boolean> {
   return (await execQuery({ query: selectFrom("ClientSyncLog", { Id, sent: "true" }) })).length > 0;
 }
 
-/** Counts the finished documents that wait for the server. */
+/** Counts the finished documents that haven't been uploaded yet. */
 export class GetOutputDocsCount extends Operation<"TOOLSPAGES.GET_OUTPUT_DOCS_COUNT"> {
   protected override async perform(): Promise<number> {
     const query = KLOR.getClient().isLaptop()
@@ -50,14 +50,14 @@ export class GetOutputDocsCount extends Operation<"TOOLSPAGES.GET_OUTPUT_DOCS_CO
 }
 
 /**
- * Selects unsent work beside the logged changes: documents that somebody has signed or finished and the server hasn't
- * made yet, and input that was never saved. A document that was merely open when the device went off doesn't count.
+ * Selects unsent work that isn't among the logged changes: documents that have been signed or finished but that the
+ * server doesn't have yet, and unsaved input. A document that was only open when the device went off doesn't count.
  */
 const OTHER_WORK = `SELECT record_id FROM QuillsheetHTML
   UNION SELECT record_id FROM QuillsheetSignature WHERE ${IS_UNBOUND}
   UNION SELECT key FROM ClientCache WHERE key LIKE '${DRAFT}%' AND key NOT LIKE '${DRAFT}${READ_TEXT}%'`;
 
-/** Counts the records with work on the device that the server doesn't have yet. */
+/** Counts the records with work that the server doesn't have yet. */
 export class CountUnsentRecords extends Operation<"TOOLSPAGES.COUNT_UNSENT_RECORDS"> {
   protected override async perform(): Promise<number | null> {
     try {
@@ -68,7 +68,7 @@ export class CountUnsentRecords extends Operation<"TOOLSPAGES.COUNT_UNSENT_RECOR
   }
 }
 
-/** Whether the technician's profile shows the key with which other programs read the data; laptops only. */
+/** Whether the technician's profile shows the key that other programs need to read the data. Only on laptops. */
 export class AllowApiAccess extends Operation<"TOOLSPAGES.ALLOW_API_ACCESS"> {
   protected override async perform(): Promise<unknown> {
     if (!KLOR.getClient().isLaptop()) return false;

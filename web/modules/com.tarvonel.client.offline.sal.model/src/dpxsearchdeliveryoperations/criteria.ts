@@ -5,8 +5,8 @@ import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { criterionFor } from "./criterion.ts";
 
 /**
- * Joins the conditions of a configured search as "(1 OR 2) AND 3" says by their numbers. Without such a text all of
- * them have to hold.
+ * Joins the conditions of a configured search as in "(1 OR 2) AND 3", where they are named by their numbers. Without
+ * such a text, all of them must be met.
  */
 export function joinCriteria(
   rows: readonly SearchFieldRow[],
@@ -28,8 +28,8 @@ export function joinCriteria(
 }
 
 /**
- * The conditions by their numbers, or by their places where they have none. Conditions with the same number all have to
- * hold.
+ * Returns the conditions by number, or by position if they have no number. If several conditions have the same number,
+ * all of them must be met.
  */
 export function byNumber(criteria: readonly { sequence: unknown; condition?: string }[]): ReadonlyMap<number, string> {
   const conditions = new Map<number, string>();
@@ -43,11 +43,11 @@ export function byNumber(criteria: readonly { sequence: unknown; condition?: str
 }
 
 /**
- * Replaces each number by its condition. A condition that can't be decided, such as one on an empty field, is false,
- * and "NOT" of it true.
+ * Replaces each number with its condition. If a condition can't be decided, as with an empty field, it counts as false,
+ * and "NOT" of it as true.
  */
 export function joinByLogic(logic: string, conditionOf: (number: number) => string): Sql {
   if (!/^(?:\d|AND|OR|NOT|[()\s])+$/i.test(logic)) throw new Error(`"${logic}" does not say how criteria are joined`);
   const joined = logic.replace(/\d+/g, (number) => `IFNULL((${conditionOf(Number(number))}), 0)`);
-  return `CASE WHEN ${joined} THEN 1 END`; // where a parenthesis too many can't reach beyond the criteria
+  return `CASE WHEN ${joined} THEN 1 END`; // so that an extra parenthesis can't affect the rest of the query
 }

@@ -89,7 +89,7 @@ function find(type: string, operator: string, operand: string, referred = "Accou
   return rows.map(({ at }) => STORED[type]![Number(at)]);
 }
 
-/** What each operator means, without a database. Undefined is what is not there at all. */
+/** What each operator means, worked out without a database. Undefined stands for a value that doesn't exist. */
 type Value = string | number | undefined;
 const isFilled = (value: Value) => value !== undefined && value !== "";
 const isItem = (value: Value, operand: Value) =>
@@ -121,7 +121,7 @@ it.each(Object.keys(STORED).filter((type) => type !== "RecordTypeId"))(
     const isNumber = NUMBERS.includes(type);
     for (const [operator, holds] of Object.entries(MEANINGS)) {
       for (const operand of isNumber ? ["10", "9", "0"] : OPERANDS[type]!) {
-        if (operand === "müller" && /^[lg][te]$/.test(operator)) continue; // the database has an order of its own
+        if (operand === "müller" && /^[lg][te]$/.test(operator)) continue; // the database sorts umlauts in its own way
         const compared = isNumber ? Number(operand) : operand.toLowerCase();
         const expected = STORED[type]!.filter((stored) => holds(read(type, stored), compared));
         expect(find(type, operator, operand), `${type} ${operator} "${operand}"`).toEqual(expected);

@@ -1,4 +1,4 @@
-/** A condition that always holds in a configured search, such as "Order Status ne Canceled". */
+/** Writes the fixed conditions of configured searches, such as "Order Status ne Canceled". */
 import { NUMBER_TYPES, packageField } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { compareWithDay, not } from "../dpxdeliveryoperations/lookup/criteria/sql.ts";
@@ -9,7 +9,7 @@ import { isText, literally, matchesPattern, numberAsText } from "../utils/text-p
 import { isOwnField, namedPathTo, whereField } from "./field-path.ts";
 import { idMeantBy, valueMeantBy } from "./operand.ts";
 
-/** The SQL of a condition; nothing for an unknown operator. Fails where the condition can't be checked. */
+/** Returns the SQL of a condition, or nothing if its operator is unknown. Fails if the condition can't be checked. */
 export function criterionFor(row: SearchFieldRow, searched: Readonly<ObjectDescribe>): string | undefined {
   const operator = packageField(row, "Operator__c")!.toLowerCase();
   const configured = packageField(row, "Operand__c") ?? "";
@@ -21,7 +21,8 @@ export function criterionFor(row: SearchFieldRow, searched: Readonly<ObjectDescr
 }
 
 /**
- * Operators that take several values, as in "Order Status notin Closed,Canceled": one of them has to match, or none.
+ * Operators that take several values, as in "Order Status notin Closed,Canceled". For "in", one of them has to match;
+ * for "notin", none may.
  */
 const LIST_JOINTS: Record<string, string> = { in: " OR ", notin: " AND " };
 
@@ -31,7 +32,7 @@ interface Criterion {
   field: string;
   operand: string;
   isNumber: boolean;
-  /** Whether a moment is compared with a whole day. */
+  /** Whether a date and time is compared with a whole day. */
   isDay: boolean;
   where(matches: Match): string;
 }
@@ -75,7 +76,7 @@ function readCriterion(row: SearchFieldRow, configured: string, searched: Readon
 
 const asNumber: Match = (column) => `(IFNULL(NULLIF(${column}, ''), 0) + 0)`;
 
-/** How values of each type are compared, and what an empty field counts as. Whole numbers are stored as texts. */
+/** How columns of each type are read for comparisons, and what an empty field counts as. Whole numbers are stored as texts. */
 const SHAPES: Record<string, Match> = {
   ...Object.fromEntries(NUMBER_TYPES.map((type) => [type, asNumber])),
   boolean: (column) => `IFNULL(NULLIF(${column}, ''), 'false') COLLATE NOCASE`,
@@ -119,10 +120,7 @@ function textIn({ isNumber }: Criterion, column: string): string {
   return isNumber ? numberAsText(column) : column;
 }
 
-/**
- * Finds the operand among several values that the field holds: items with commas between them, or choices with
- * semicolons.
- */
+/** Finds the operand in a field with several values, separated by commas, or by semicolons if they are choices. */
 function listing(criterion: Criterion): Match {
   return (column) => {
     const items = `(',' || REPLACE(${textIn(criterion, column)}, ';', ',') || ',')`;

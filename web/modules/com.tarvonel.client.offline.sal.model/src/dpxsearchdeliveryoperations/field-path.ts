@@ -1,4 +1,4 @@
-/** Where the device keeps what a configured field shows: in the searched record, or in one that it leads to. */
+/** Finds where the value of a configured field is stored: in the searched record itself or in one that it refers to. */
 import { NUMBER_TYPES, packageField } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql-literal";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
@@ -8,19 +8,20 @@ import { getNameField, isTableInDatabase } from "../utils/meta-data/object-maps.
 import { sqlName } from "../utils/statements.ts";
 
 export interface FieldPath {
-  /** The lookups on the way, each with the table of the records to which it leads. */
+  /** The lookups to follow, each with the table of the records that it refers to. */
   lookups: { field: string; table: string }[];
   field: string;
-  /** Missing where the path leads to the name of a record. */
+  /** Missing if the path leads to the name of a record. */
   fldDescribe?: DescribedField;
   isNumber?: boolean;
 }
 
-/** The table with the names of records that the device doesn't hold. */
+/** The table with the names of records that aren't on the device. */
 export const NAMES = "SFRecordName";
 
 /**
- * The path to a configured field. Nothing where the device has no such field, or no records of the objects on the way.
+ * Returns the path to a configured field, or nothing if the device doesn't have the field or the table of a record on
+ * the way.
  */
 export function pathTo(row: SearchFieldRow, searched: Readonly<ObjectDescribe>): FieldPath | undefined {
   const lookupName = packageField(row, "Lookup_Field_API_Name__c");
@@ -38,7 +39,10 @@ export function isOwnField(row: SearchFieldRow, { fields }: Readonly<ObjectDescr
   return Boolean(packageField(row, "Object_Name2__c")) && fields.some(({ name }) => name === field);
 }
 
-/** The same from the record that has the field. A reference leads on to the name of the record that it points to. */
+/**
+ * The same, but starting at the record that has the field. For a reference, the path ends at the name of the referenced
+ * record.
+ */
 export function namedPathTo(row: SearchFieldRow): FieldPath {
   const field = packageField(row, "Field_Name__c") ?? "";
   const type = packageField(row, "Display_Type__c")?.toLowerCase() ?? "";
@@ -46,14 +50,12 @@ export function namedPathTo(row: SearchFieldRow): FieldPath {
     return { lookups: [], field, fldDescribe: row.fldDescribe, isNumber: NUMBER_TYPES.includes(type) };
   }
   const named = packageField(row, "Object_Name__c") ?? "";
-  // an owner may also be a queue, which no device knows; of other records the device may know only the names
+  // an owner may also be a queue, which isn't on any device; of other records, the device may only have the names
   const table = isTableInDatabase(named) ? named : (referredTable(row.fldDescribe) ?? NAMES);
   return { lookups: [{ field, table }], field: getNameField(table) };
 }
 
-/**
- * The condition that a field's value matches. The records on the way are read once, and not for each searched record.
- */
+/** Returns the condition that a field's value matches. Records on the way are read once, not for each searched record. */
 export function whereField({ lookups, field }: FieldPath, matches: (column: string) => string, owner = "MAIN"): Sql {
   const [lookup, ...rest] = lookups;
   if (!lookup) return matches(`${owner}.${sqlName(field)}`);
@@ -67,20 +69,23 @@ export function whereField({ lookups, field }: FieldPath, matches: (column: stri
   return `${owner}.${sqlName(lookup.field)} IN (${found.join(" UNION ALL ")})`;
 }
 
-/** The SQL that reads what the field holds. */
+/** Returns the SQL that reads the field's value. */
 export function valueAt({ lookups, field }: FieldPath): Sql {
   const last = lookups.at(-1);
   return last ? columnOfRecord(last.table, field, referenceAt(lookups)) : `MAIN.${sqlName(field)}`;
 }
 
-/** The SQL that reads what is shown of the field. A record that isn't on the device may still be known by name. */
+/**
+ * Returns the SQL that reads the field's value as it is shown. If a referenced record isn't on the device, its name may
+ * still be known.
+ */
 export function shownAt(path: FieldPath): Sql {
   const last = path.lookups.at(-1);
   if (!last || path.field !== getNameField(last.table)) return valueAt(path);
   return `IFNULL(NULLIF(${valueAt(path)}, ''), ${columnOfRecord("SFRecordName", "Name", referenceAt(path.lookups))})`;
 }
 
-/** The id of the record to which the last lookup leads. */
+/** Returns the SQL that reads the id of the record that the last lookup refers to. */
 export function referenceAt(lookups: FieldPath["lookups"]): Sql {
   return valueAt({ lookups: lookups.slice(0, -1), field: lookups.at(-1)!.field });
 }

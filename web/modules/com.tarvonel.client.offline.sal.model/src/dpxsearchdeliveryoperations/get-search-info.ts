@@ -1,4 +1,4 @@
-/** What screens need to know before anybody searches. */
+/** Gives screens what they need before the technician searches. */
 import { KLOR, packageField } from "#lib/utils";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SearchDefinition } from "../dpxsearchutils/definition-format.ts";
@@ -8,7 +8,7 @@ import { execQuery } from "../utils/query.ts";
 import { logger } from "./logger.ts";
 import type { SearchLimits } from "./requests.ts";
 
-/** Answers the searches, with only the fields that screens show. */
+/** Returns the configured searches, with only the fields that screens show. */
 export class GetSearchInfo extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_INFO"> {
   protected override async perform(): Promise<SearchDefinition> {
     const { lstSearchInfo, stringMap } = await readSearchDefinition();

@@ -12,7 +12,10 @@ import { sortedFields } from "./order.ts";
 import type { ResultOrder, ResultValue, SearchQuestion, SearchResult, SearchResultSet } from "./requests.ts";
 import { type FoundRow, isShown, searchStatement } from "./search-statement.ts";
 
-/** Searches one object on the device. It always answers, and names the searched object: screens wait for all of them. */
+/**
+ * Searches one object on the device. The result names the object, even after a failure: screens wait until all objects
+ * have answered.
+ */
 export class GetSearchResults extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_RESULTS"> {
   protected override async perform(question: SearchQuestion): Promise<SearchResultSet> {
     const object = await findSearchedObject(question.ObjectId);
@@ -23,7 +26,7 @@ export class GetSearchResults extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_RE
     const found = await execQuery<FoundRow>({ query });
     for (const step of ["Processing Count", "Processing"]) logger().debug(`${step} ${object.objectLable}`);
     logger().info(`DATA COUNT: ${found.length}`);
-    // while a sync gives a new record its id, it can stand there twice
+    // while a sync gives a new record its id, the record can be in the table twice
     const rows = [...new Map(found.map((row) => [currentIdOf(row.Id), row])).values()];
     return {
       ...nothingFor(question),

@@ -13,8 +13,8 @@ const MATCHES: Record<MatchOperator, (column: string, keyword: string) => string
 };
 
 /**
- * The condition that one of the fields holds the keyword. Choices match by the words that the technician reads, too.
- * Without a keyword, or without fields, everything is found.
+ * Returns the condition that one of the fields contains the keyword. Choices also match by their labels. Without a
+ * keyword or without fields, everything is found.
  */
 export function holdsKeyword(fields: readonly FieldPath[], keyword: string, operator: MatchOperator): Sql {
   if (keyword === "" && operator === "Contains") return "1";

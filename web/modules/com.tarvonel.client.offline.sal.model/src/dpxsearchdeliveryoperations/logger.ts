@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 
-/** Where a search on the device can be followed. */
+/** The log of searches on the device. */
 export function logger() {
   return KLOR.getLoggingService().getLogger("zavaz-search-service");
 }

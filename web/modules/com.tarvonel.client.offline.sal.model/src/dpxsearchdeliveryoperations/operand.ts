@@ -1,4 +1,4 @@
-/** What a configured condition compares a field with. */
+/** Works out the values that configured conditions compare fields with. */
 import { toTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { getUserInfo } from "../utils/colleagues.ts";
 import { dayOf, isDateWord, meaningFor } from "../utils/data/mapping/date-words.ts";
@@ -6,8 +6,8 @@ import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { wholeId } from "../utils/whole-id.ts";
 
 /**
- * The id that a configured text stands for: a record type is configured by its name, and some words mean the technician
- * or the stock in their van.
+ * Returns the id that a configured text stands for. Record types are configured by name, and some words stand for the
+ * technician or the stock in their van.
  */
 export function idMeantBy(
   configured: string,
@@ -28,8 +28,8 @@ export function idMeantBy(
 }
 
 /**
- * The value that a configured text stands for: "today" and "klor.today" mean a day, times of day may be written as the
- * org does it, and any other text means itself.
+ * Returns the value that a configured text stands for: "today" and "klor.today" are a day, and times of day may be in
+ * the org's own format. Any other text is taken literally.
  */
 export function valueMeantBy(configured: string, type: string): string {
   if (type === "time") return String(toTimeOfDay(configured));

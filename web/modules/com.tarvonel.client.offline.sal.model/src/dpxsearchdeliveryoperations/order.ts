@@ -1,4 +1,4 @@
-/** How found records are sorted, which also decides which of many are shown. */
+/** Sorts the found records. If there are too many, the order also decides which ones are shown. */
 import { packageField } from "#lib/utils";
 import { readable } from "../dpxsearchutils/choices.ts";
 import type { SearchedObject, SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
@@ -12,8 +12,8 @@ export interface SortedField {
 }
 
 /**
- * The fields to sort by, the most important first: what the technician has chosen, and then what the search is
- * configured for.
+ * Returns the fields to sort by, the most important first: the one that the technician has chosen, then the configured
+ * ones.
  */
 export function sortedFields({ fields }: Readonly<SearchedObject>, chosen?: ResultOrder): SortedField[] {
   const uses = (use: string) =>
@@ -31,8 +31,8 @@ export function sortedFields({ fields }: Readonly<SearchedObject>, chosen?: Resu
 }
 
 /**
- * The SQL to sort by. Empty values stand together, however they are stored. Whole numbers are stored as texts, where 10
- * would come before 9. Choices are sorted by the words that the technician reads.
+ * Returns the SQL to sort by. Empty values are kept together, whether they are stored as NULL or as empty texts. Whole
+ * numbers are stored as texts, so that 10 would come before 9. Choices are sorted by their labels.
  */
 export function sortKey({ fldDescribe, isNumber, ...path }: FieldPath): string {
   const value = `NULLIF(${shownAt(path)}, '')`;

@@ -5,19 +5,19 @@ import type { UserInfo } from "../utils/colleagues.ts";
 
 export type MatchOperator = "Contains" | "Starts With" | "Ends With" | "Exact Match";
 
-/** One searched object of a search. The device and the server get the same question. */
+/** A search in one of its objects. The device and the server get the same question. */
 export interface SearchQuestion {
-  /** The search: its `processObjectId` and its `processId`. */
+  /** The search's `processObjectId`. `ProcessName` is its `processId`. */
   ProcessId: string;
   ProcessName?: string;
-  /** The searched object: its `detailObjectId`. */
+  /** Identifies the searched object: its `detailObjectId`. */
   ObjectId: string;
   KeyWord?: string;
   Operator?: MatchOperator;
   RecordLimit: number;
-  /** How the technician has sorted the device's records, if not as the search is configured. */
+  /** How the technician has sorted the device's records. If missing, they are sorted as the search is configured. */
   order?: ResultOrder;
-  /** Tells what is shown, and under which names the server has to answer it. */
+  /** The fields to show, and the names under which the server has to return them. */
   searchDetail: SearchDetail;
 }
 
@@ -27,15 +27,15 @@ export interface ResultOrder {
   direction?: "ASC" | "DESC";
 }
 
-/** What was found of one searched object. */
+/** The records found in one searched object. */
 export interface SearchResultSet {
   MapStringMap: SearchResult[];
   /** One entry, "SEARCH_OBJECT_ID": the searched object's `detailObjectId`. */
   stringMap: { key: string; value: string }[];
-  /** How many records match, also beyond the limit. */
+  /** How many records match, including those beyond the limit. */
   totalCount: number;
   order?: ResultOrder;
-  /** Why nothing could be looked for on the device, in words for the technician. */
+  /** Why the device couldn't be searched, in words for the technician. */
   error?: string;
 }
 
@@ -63,10 +63,10 @@ export interface SearchLimits {
   defaultLimit: number;
 }
 
-/** A record that is to be downloaded. */
+/** A record to download. */
 export interface RecordDownload {
   data: { recordId: string; objectName: string };
-  /** Rejecting it cancels the download, also later. A caller that cancels gets no answer any more. */
+  /** Rejecting it cancels the download, even later on. A caller that cancels gets no more answers. */
   dodDefer?: Outcome;
 }
 
@@ -78,7 +78,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "DPXSEARCHDELIVERY.GET_SEARCH_RESULT_LIMIT_SETTINGS": { ask: object | undefined; answer: SearchLimits };
     /** Searches the device. */
     "DPXSEARCHDELIVERY.GET_SEARCH_RESULTS": { ask: SearchQuestion; answer: SearchResultSet };
-    /** Searches the server. There is no answer when that has failed, and an empty one when nothing was found. */
+    /** Searches the server. The answer is undefined if that fails, and empty if nothing was found. */
     "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS": { ask: SearchQuestion; answer: Partial<SearchResultSet> | undefined };
     /** Fails with {`isSuccess`: false, `error`}. */
     "DPXSEARCHDELIVERY.DOWNLOAD_RECORD_ON_DEMAND": {

@@ -1,4 +1,4 @@
-/** Writes the statement that finds the records of one searched object, and how many there are. */
+/** Writes the query that finds the records of one searched object and counts them. */
 import { packageField } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import type { SearchedObject, SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
@@ -13,7 +13,10 @@ import { logger } from "./logger.ts";
 import { sortedFields, sortKey } from "./order.ts";
 import type { SearchQuestion } from "./requests.ts";
 
-/** A row also holds the value of each shown field: "value2", with "record2" for the id of the record that it names. */
+/**
+ * A found record. It also has the value of each shown field, such as "value2", and if that is the name of another
+ * record, this record's id as "record2".
+ */
 export interface FoundRow {
   Id: string;
   conflict: string | null;
@@ -21,7 +24,7 @@ export interface FoundRow {
   [column: string]: unknown;
 }
 
-/** Searches all records for their ids, and reads the rest only for those that are shown. */
+/** Searches all records first, and reads the shown fields only for those within the limit. */
 export function searchStatement(
   object: Readonly<SearchedObject>,
   describe: Readonly<ObjectDescribe>,
@@ -85,8 +88,8 @@ function shownColumns(fields: readonly SearchFieldRow[], describe: Readonly<Obje
 }
 
 /**
- * The SQL that reads what is shown of a field. The times of appointments that take whole days are shown as days: they
- * are midnights of the CRM's own, which by the technician's clock may be the day before.
+ * Returns the SQL that reads a field as it is shown. The times of all-day appointments are shown as dates: the CRM
+ * stores them as midnights in GMT, which may be the day before on the technician's clock.
  */
 function withoutMidnight(path: FieldPath, { name, fields }: Readonly<ObjectDescribe>): string {
   const value = shownAt(path);

@@ -1,4 +1,4 @@
-/** Questions that only the server can answer. */
+/** Requests that need the server. */
 import { KLOR } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getSyncManager } from "../utils/colleagues.ts";
@@ -6,13 +6,13 @@ import { getSyncManager } from "../utils/colleagues.ts";
 type Search = "DPXSEARCHDELIVERY.GET_ONLINE_RESULTS";
 type Download = "DPXSEARCHDELIVERY.DOWNLOAD_RECORD_ON_DEMAND";
 
-/** Searches the server for records that the device lacks. */
+/** Searches the server for records that aren't on the device. */
 export class GetOnlineResults extends Operation<Search> {
   protected override async perform(question: Ask<Search>): Promise<Answer<Search>> {
     return (await getSyncManager()!.getOnlineSearchResults({ data: question })).data;
   }
 
-  /** A failure leaves the device's own results as they are. */
+  /** After a failure, the device's own results stay as they are. */
   protected override recover(): undefined {}
 }
 

@@ -10,18 +10,21 @@ export interface Choice {
   label: string;
 }
 
-/** The choices of a field. A single one may have come without a list around it. */
+/** Returns the choices of a field. If there is only one, it may have come without a list around it. */
 export function choicesOf({ fldDescribe }: Pick<SearchFieldRow, "fldDescribe">): Choice[] {
   return listOf(fldDescribe?.["picklistValues"] as Choice | Choice[] | undefined);
 }
 
-/** The SQL that reads a column as the technician sees it. */
+/** Returns the SQL that reads a column as the technician sees it. */
 export function readable(column: string, fldDescribe?: DescribedField): Sql {
   const [label] = fldDescribe ? labelIn(column, fldDescribe) : [];
   return label ? `IFNULL(${label}, ${column})` : column;
 }
 
-/** The SQL that reads the label of a column's choice. Nothing where all choices are shown as they are stored. */
+/**
+ * Returns the SQL that reads the label of a column's choice, or an empty list if all labels are the same as the stored
+ * values.
+ */
 export function labelIn(column: string, fldDescribe: DescribedField): Sql[] {
   const choices = choicesOf({ fldDescribe });
   const renamed = choices.filter(({ value, label }) => label !== value);

@@ -1,6 +1,6 @@
 import type { DescribedField } from "../utils.ts";
 
-/** All configured searches with the objects and fields that they search, as the device has put them together. */
+/** All configured searches, with the objects and fields that they search, as the device puts them together. */
 export interface SearchDefinition {
   lstSearchInfo: SearchEntry[];
   /** Settings that a server may add, such as "SEARCH_OPERATOR". */
@@ -14,22 +14,22 @@ export interface SearchEntry {
 
 export interface SearchedObject {
   objectDetails: ConfigurationRow & {
-    /** From the object's describe: the name of its table, and the field that names its records. */
+    /** Comes from the object's describe, like the next member: the name of the object, and its name field. */
     objectApiName: string;
     objectNameField?: string;
   };
   fields: SearchFieldRow[];
-  /** The labels of the fields: `value` of the row whose id is `value1`. */
+  /** The labels of the fields. `value` is the label of the field whose row has the id `value1`. */
   fieldsLable: { key: string; value: string; value1: string }[];
   objectLable: string;
 }
 
-/** A field that is searched, shown or sorted by, or a condition that always holds. */
+/** A field that is searched, shown or sorted by, or a fixed condition. */
 export interface SearchFieldRow extends ConfigurationRow {
   fldDescribe: DescribedField;
 }
 
-/** Has the package's own fields, which `packageField` reads. */
+/** Also has the package's own fields. Read them with `packageField`. */
 export interface ConfigurationRow {
   Id: string;
   [column: string]: unknown;
@@ -37,7 +37,7 @@ export interface ConfigurationRow {
 
 declare module "#lib/utils" {
   interface PackageFields {
-    /** For a searched object: the search that it belongs to. */
+    /** For a searched object, the search that it belongs to. */
     Module__c: string;
     ProcessID__c: string;
     IsDefault__c: boolean | string | null;
@@ -46,9 +46,9 @@ declare module "#lib/utils" {
     Parent_Object_Criteria__c: string | null;
     /** The searched object that a field belongs to. */
     Expression_Rule__c: string;
-    /** The object that owns the field. */
+    /** The object that has the field. */
     Object_Name2__c: string | null;
-    /** The searched object's lookup that leads to another owner. */
+    /** If another object has the field, the searched object's lookup that refers to it. */
     Lookup_Field_API_Name__c: string | null;
     Display_Type__c: string | null;
     /** "Ascending"; anything else means descending. */

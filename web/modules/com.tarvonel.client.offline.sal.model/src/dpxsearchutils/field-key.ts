@@ -1,7 +1,10 @@
 import { packageField } from "#lib/utils";
 import type { SearchFieldRow } from "./definition-format.ts";
 
-/** The name of a field in answers and columns. Another record's field has the lookup that leads to it in front. */
+/**
+ * Returns the name of a field in results and columns. If the field is in another record, the name starts with the
+ * lookup that refers to it.
+ */
 export function fieldKey({ fieldName, parentReferenceName }: LookedUpField): string {
   return parentReferenceName ? `${parentReferenceName}-${fieldName}` : fieldName;
 }
@@ -16,6 +19,6 @@ export function keyOfRow(row: SearchFieldRow): string {
 
 export interface LookedUpField {
   fieldName: string;
-  /** The searched object's lookup that leads to the record with the field. */
+  /** If the field is in another record, the searched object's lookup that refers to it. */
   parentReferenceName?: string | null;
 }

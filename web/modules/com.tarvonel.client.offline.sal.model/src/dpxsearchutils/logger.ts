@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 
-/** Where searches write down what is wrong with their configuration, and what went wrong. */
+/** The log for failed searches, and for faults in their configuration. */
 export function logger() {
   return KLOR.getLoggingService().getLogger("dpxsearch");
 }

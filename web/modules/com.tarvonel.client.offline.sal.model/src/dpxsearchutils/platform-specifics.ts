@@ -10,7 +10,8 @@ declare module "#lib/core" {
 }
 
 /**
- * Opens records for all screens. The answer, which also comes after a failure, tells the caller to accept the next tap.
+ * Opens records for all screens. The result, which also comes after a failure, tells the caller that the technician can
+ * tap again.
  */
 export class PlatformSpecifics extends BaseObject {
   protected readonly source: string = "DPXSearch : PlatformSpecifics";
@@ -21,8 +22,8 @@ export class PlatformSpecifics extends BaseObject {
   }
 
   /**
-   * The id of the view in which the record opens. Without a view, the technician is told so; then this fails, or
-   * answers null.
+   * Returns the id of the view in which the record opens. Without a view, it tells the technician so and then fails, or
+   * with `noAlert`, returns null.
    */
   __getProcessId(
     record: OfflineRecord,

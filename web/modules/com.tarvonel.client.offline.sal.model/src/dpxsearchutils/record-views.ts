@@ -5,7 +5,7 @@ import { translateWords } from "#toolkit/core/texts";
 import { getConsole, type LaunchOptions } from "../utils/colleagues.ts";
 import { Data, MetaData, type OfflineRecord } from "../utils.ts";
 
-/** The record to open. Its id tells the object where `objectName` is missing. */
+/** The record to open. If `objectName` is missing, the object follows from the record's id. */
 export interface RecordToOpen {
   key: string;
   objectName?: string;
@@ -14,7 +14,7 @@ export interface RecordToOpen {
 const NO_VIEW = "View not configured for this record. Please contact your system administrator.";
 const NOT_HERE = "This record is not on this device.";
 
-/** Shows a record in its view, above what is shown now, and remembers that it was opened. */
+/** Shows a record in its view, on top of the current screen, and adds it to the recently opened records. */
 export async function openRecord({ key: recordId, objectName: named }: RecordToOpen): Promise<void> {
   const objectName = named || objectOf(recordId);
   const isInList = objectName === "Task" && Boolean(getConsole()!.getAppConfig("tasks"));
@@ -24,7 +24,7 @@ export async function openRecord({ key: recordId, objectName: named }: RecordToO
   getConsole()!.launchConsoleApp("dpxdelivery", options);
 }
 
-/** Shows a record in its view, in place of what is shown now. */
+/** Shows a record in its view, in place of the current screen. */
 export async function replaceByRecord(recordId: string): Promise<void> {
   const options = await readView(recordId, objectOf(recordId));
   const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager");
@@ -35,7 +35,7 @@ export function objectOf(recordId: string): string {
   return MetaData.getTableForId(recordId) ?? "";
 }
 
-/** The view in which records of the object open; nothing when there is none. */
+/** Finds the view in which the record opens, if there is one. */
 export function findView(record: OfflineRecord, objectName: string): Outcome<string | undefined> {
   const request = { objectName, record, processType: "VIEW RECORD", considerDefaultView: true };
   return MetaData.getQualifiedProcessesForRecord(request).then(([process]) => process?.process_unique_id);

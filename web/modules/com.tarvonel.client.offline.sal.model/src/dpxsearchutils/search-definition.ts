@@ -1,4 +1,4 @@
-/** Puts the configured searches together. All callers share the result, and leave it as it is. */
+/** Puts the configured searches together. All callers share the result and must not change it. */
 import { packageField, packageFields, packageName } from "#lib/utils";
 import { registerJSCache, shareFromJSCache, writeToJSCache } from "../utils/cache/memory-cache.ts";
 import { readObjectFromDBCache } from "../utils/cache/table-cache.ts";
@@ -16,13 +16,13 @@ import type {
 import { logger } from "./logger.ts";
 import { usableFields } from "./usable-fields.ts";
 
-/** This cache is emptied when a new configuration comes. */
+/** This cache is cleared when a new configuration arrives. */
 const CACHE = "SearchDefinition";
 const STORED = "F1-DPXSEARCH-INFO";
 
 type Describes = ReadonlyMap<string, Readonly<ObjectDescribe>>;
 
-/** Reads the searches anew. Fails where the device can't tell: no searches at all would look as if none were configured. */
+/** Reloads the searches. Fails if they can't be read: an empty result would look as if no searches were configured. */
 export async function readSearchDefinition(): Promise<Readonly<SearchDefinition>> {
   const stored = await readObjectFromDBCache<SearchDefinition>(STORED);
   if (!stored) return buildSearchDefinition();
@@ -30,7 +30,7 @@ export async function readSearchDefinition(): Promise<Readonly<SearchDefinition>
   return keep(stored);
 }
 
-/** Puts the searches together from their tables, whatever the device has stored. */
+/** Builds the searches from their tables, even if the device has them in its cache. */
 export async function buildSearchDefinition(): Promise<Readonly<SearchDefinition>> {
   return keep(await createSearchDefinition());
 }
@@ -41,13 +41,13 @@ function keep(definition: SearchDefinition): Readonly<SearchDefinition> {
   return definition;
 }
 
-/** The searches as they were read last. */
+/** Returns the searches from memory, or reads them first. */
 export async function getSearchDefinition(): Promise<Readonly<SearchDefinition>> {
   registerJSCache(CACHE, 1);
   return shareFromJSCache<SearchDefinition>(CACHE, STORED) ?? readSearchDefinition();
 }
 
-/** A searched object with all its fields, also those that are searched but not shown. */
+/** Finds a searched object with all its fields, including those that are searched but not shown. */
 export async function findSearchedObject(objectId: string): Promise<Readonly<SearchedObject> | undefined> {
   const { lstSearchInfo } = await getSearchDefinition();
   return lstSearchInfo
@@ -81,7 +81,7 @@ function idsOf(rows: ConfigurationRow[]): string[] {
   return rows.map(({ Id }) => Id);
 }
 
-/** The describes of those objects that the technician may see. */
+/** Reads the describes of the objects that the technician may see. */
 async function describe(objectNames: (string | undefined)[]): Promise<Describes> {
   const names = new Set(objectNames.flatMap((name) => name || []));
   let open = names.size;
@@ -108,7 +108,7 @@ function assemble(
   const fields = usableFields(configured, label, target, describes);
   if (fields.length === 0) return undefined;
   const nameField = target.fields.findLast((field) => field.nameField);
-  // the technician may not see any of the fields that are to be shown
+  // the technician may have no access to any of the fields to show
   const isShown = fields.some((field) => packageField(field, "Search_Object_Field_Type__c") === "Result");
   if (!isShown && nameField) fields.push(nameRow(row.Id, target.name, nameField));
   return {

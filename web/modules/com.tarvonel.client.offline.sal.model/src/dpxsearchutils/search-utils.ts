@@ -17,7 +17,7 @@ interface SearchedDescribe extends ObjectDescribe {
   objectNameField?: string;
 }
 
-/** Tells other modules' operations how searches are configured. Each caller gets a copy. */
+/** Gives other modules' operations the configuration of searches. Each caller gets a copy. */
 export class Utils extends BaseObject {
   getSearchDefinition(
     params: { clearCache?: boolean } | null | undefined,
@@ -27,7 +27,7 @@ export class Utils extends BaseObject {
     void tell(params?.clearCache ? readSearchDefinition() : getSearchDefinition(), NO_SEARCHES, callback, context);
   }
 
-  /** Calls back with nothing when no search has the object. */
+  /** Calls back with nothing if no search includes the object. */
   getSearchDefinitionFor(
     { ObjectId }: { ObjectId: string },
     callback: Callback<SearchedObject | undefined>,

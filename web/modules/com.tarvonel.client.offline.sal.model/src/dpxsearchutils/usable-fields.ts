@@ -6,8 +6,8 @@ import { logger } from "./logger.ts";
 type Describes = ReadonlyMap<string, Readonly<ObjectDescribe>>;
 
 /**
- * The fields of a searched object that the technician may see. There are none at all where a condition can't be
- * checked: without it, the search would show what it is meant to hide.
+ * Returns the fields of a searched object that the technician may see. If a condition can't be checked, there are none:
+ * without the condition, the search would show records that should be hidden.
  */
 export function usableFields(
   rows: readonly ConfigurationRow[],

@@ -6,10 +6,10 @@ import { deleteFrom, insertIfNotUpdated, update } from "../utils/statements.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import type { Access, RecentAccess } from "./requests.ts";
 
-/** So many created records of an object are remembered, and as many others. */
+/** For each object, this many created records are remembered, and as many others. */
 export const MOST = 25;
 
-/** Notes that a record was opened, edited or created. Nobody waits for it or gets an answer. */
+/** Notes that a record was opened, edited or created. Callers don't wait for it. */
 export class AddRecents extends Operation<"RECENTS.ADD_RECENTS"> {
   protected override async perform(access: RecentAccess): Promise<undefined> {
     await runAsOne(statementsFor(access));
@@ -34,7 +34,7 @@ function statementsFor({ recordId, objectName, lastAccessed, nameField, type }: 
   ];
 }
 
-/** Forgets the oldest records, even where the record itself is among them already. */
+/** Forgets the oldest records to make room for one more, even if that one is already among the others. */
 function makingRoom(objectName: string, type: Access): Sql {
   const group = `ObjectName = ${sqlLiteral(objectName)} AND Type ${type === "CREATE" ? "=" : "<>"} 'CREATE'`;
   return `DELETE FROM RecentItems WHERE RecordId IN (

@@ -15,10 +15,7 @@ interface NamedItem extends RecentItem {
   label: string | null;
 }
 
-/**
- * Answers the records that were opened or created lately, as far as they are still on the device and not hidden from
- * the technician.
- */
+/** Returns the recently opened or created records that are still on the device and that the technician may see. */
 export class GetRecents extends Operation<"RECENTS.GET_RECENTS"> {
   protected override async perform(): Promise<RecentRecords> {
     const stored = await execQuery<StoredItem>({
@@ -39,9 +36,9 @@ export class GetRecents extends Operation<"RECENTS.GET_RECENTS"> {
   }
 }
 
-/** The names of the records by id. Those that are gone have no entry. */
+/** Reads the names of the records, by id. Records that are gone have no entry. */
 async function readNames(items: StoredItem[]): Promise<Map<string, string>> {
-  // other modules' screens may name a field that doesn't exist, or none: that must not hide the other records
+  // other modules may have stored a wrong name field, or none: that must not hide the other records
   const fields = new Map(items.map((item) => [`${item.ObjectName}.${item.NameField}`, item]));
   const found = await Promise.all(
     Array.from(fields.values(), ({ ObjectName, NameField }) => {
@@ -53,7 +50,7 @@ async function readNames(items: StoredItem[]): Promise<Map<string, string>> {
   return new Map(found.flat().map(({ Id, name }) => [currentIdOf(Id), name ?? ""]));
 }
 
-/** The org may have taken an object away: its records are no longer shown. */
+/** If the org has removed the object, its records are left out. */
 function readNamesIn(objectName: string, nameField: string, ids: string[]) {
   const query = `SELECT Id, ${sqlName(nameField)} AS name FROM ${sqlName(objectName)} WHERE Id IN (?)`;
   return withFallback(execQuery<{ Id: string; name: string | null }>({ query, queryBinds: [ids] }), (reason) => {

@@ -17,7 +17,7 @@ beforeEach(async () => {
 });
 afterEach(() => device.stop());
 
-/** A minute after the last. */
+/** Notes an access, each time a minute after the previous one. */
 async function come(type: Access, recordId: string, objectName = ORDER): Promise<void> {
   const lastAccessed = `2026-01-01 00:${String(minute++).padStart(2, "0")}:00`;
   await ask(AddRecents, { recordId, objectName, lastAccessed, nameField: "Name", type });
@@ -68,7 +68,7 @@ it("lists what is still there by its name, also when its id or its object's tabl
   } as const;
   await ask(AddRecents, { ...strange, nameField: "Nonsense" });
   await come("CREATE", "a0W-local");
-  addOpenRecordRemoteId("a0W-local", "a0W-server"); // the sync has got so far
+  addOpenRecordRemoteId("a0W-local", "a0W-server"); // the sync has just uploaded the record
 
   const created = { RecordId: "a0W-server", Type: "CREATE", LastAccessed: "2026-01-01 00:04:00", NameField: "WO-1" };
   const viewed = { RecordId: "001-1", Type: "VIEW", LastAccessed: "2026-01-01 00:00:00", NameField: Name };

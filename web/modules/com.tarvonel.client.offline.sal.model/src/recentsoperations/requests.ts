@@ -1,4 +1,4 @@
-/** What a technician did with a record. Created ones are listed on their own, whatever is done with them later. */
+/** What a technician did with a record. Created records are listed separately, whatever is done with them later. */
 export type Access = "VIEW" | "EDIT" | "CREATE";
 
 export interface RecentAccess {
@@ -6,7 +6,7 @@ export interface RecentAccess {
   objectName: string;
   /** In server time, as records store it. */
   lastAccessed: string;
-  /** The field that names the records of the object. */
+  /** The name field of the object. */
   nameField: string;
   type: Access;
 }
@@ -16,18 +16,18 @@ export interface RecentItem {
   Type: Access;
   /** In server time. */
   LastAccessed: string;
-  /** What the record is called; empty for one that gets its number from the server. */
+  /** The name of the record. Empty if the record still has to get its number from the server. */
   NameField: string;
 }
 
 export interface RecentObject {
-  /** Null where the device knows none. */
+  /** Null if the device doesn't have a label. */
   label: string | null;
   /** The newest first. */
   data: RecentItem[];
 }
 
-/** By object; the one with the newest item comes first. */
+/** By object. The object with the newest item comes first. */
 export type RecentObjects = Record<string, RecentObject>;
 
 export interface RecentRecords {

@@ -2,16 +2,16 @@ import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { Feed, FeedEntry, FeedItem, Person, RawComment, RawFeed, RawFeedItem } from "./feeds.ts";
 
-/** Completes a conversation as the server gives it, so that it can be shown without further checks. */
+/** Fills the gaps in the server's conversations, so that screens can show them without further checks. */
 export class FeedInfoParser extends BaseObject {
-  /** Nothing where there is no conversation at all. */
+  /** Returns nothing if there is no conversation. */
   static parse(feed?: RawFeed): Feed | undefined {
     if (!feed?.feedItems) return undefined;
     FeedInfoParser._validateStructure(feed);
     return { feedItems: feed.feedItems.map(itemOf) };
   }
 
-  /** Adds a comment to its post, if that is there. */
+  /** Adds a comment to its post, if the conversation has the post. */
   static addComment(feed?: RawFeed, comment?: RawComment): void {
     if (!feed?.feedItems || !comment?.feedElement) return;
     FeedInfoParser._validateStructure(feed);
@@ -20,7 +20,7 @@ export class FeedInfoParser extends BaseObject {
     if (post) commentsOf(post).push(comment);
   }
 
-  /** Puts empty records and lists where the server has left them out. */
+  /** Adds empty records and lists where the server has left them out. */
   static _validateStructure({ feedItems = [] }: RawFeed): void {
     for (const item of feedItems) {
       completeEntry(item);
@@ -39,7 +39,7 @@ function completeEntry(entry: RawFeedItem | RawComment): void {
   entry.capabilities.edit ??= {};
 }
 
-/** The list itself, made where it is missing. */
+/** Returns the list of comments itself, not a copy. Creates it if it is missing. */
 function commentsOf(item: RawFeedItem): RawComment[] {
   item.capabilities ??= {};
   item.capabilities.comments ??= {};

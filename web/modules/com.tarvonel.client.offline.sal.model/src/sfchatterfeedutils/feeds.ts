@@ -1,4 +1,4 @@
-/** A conversation about a record, as screens show it. Every record and list is there; a value may be missing. */
+/** A conversation about a record, as screens show it. All nested records and lists exist, but values may be missing. */
 export interface Feed {
   feedItems: FeedItem[];
 }
@@ -15,7 +15,7 @@ export interface FeedEntry {
   timestamps: Timestamps;
 }
 
-/** A piece of a text: "Text", "Link", "Hashtag" or something that the server has learnt since. */
+/** A piece of a text: "Text", "Link", "Hashtag" or a newer type that the server has added. */
 export interface MessageSegment {
   type: string;
   text?: string;
@@ -27,17 +27,17 @@ export interface Person {
   displayName?: string;
 }
 
-/** As the server writes them, in its own time. */
+/** In the server's own format and time. */
 export interface Timestamps {
   createdDate?: string;
-  /** Comments have none. */
+  /** Missing for comments. */
   modifiedDate?: string;
   relativeCreatedDate?: string;
   editedDate?: string | null;
   relativeLastEditedDate?: string | null;
 }
 
-/** The same conversation as the server gives it, and as the device keeps it. Any part may be missing. */
+/** A conversation as the server sends it and the device stores it. Any part may be missing. */
 export interface RawFeed {
   feedItems?: RawFeedItem[];
 }

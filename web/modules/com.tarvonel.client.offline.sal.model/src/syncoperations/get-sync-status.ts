@@ -4,7 +4,7 @@ import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { execQuery } from "../utils/query.ts";
 
 export interface SyncStatus {
-  /** When the last sync of the kind ran; a blank when none has run, and "-" when that can't be read. */
+  /** When the last sync of this type ran. A blank if none has run, and "-" if that can't be read. */
   statusTime: Date | string;
   statusToUpdate: string;
 }
@@ -15,7 +15,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
   }
 }
 
-/** Tells when the last sync of a kind ran, and how it ended. */
+/** Returns when the last sync of a type ran, and how it ended. */
 export class GetSyncStatus extends Operation<"SYNC.GET_SYNC_STATUS"> {
   protected override async perform({ syncType }: { syncType: string }): Promise<SyncStatus> {
     const [timeKey, statusKey] = [`LAST_SYNC_TIME.${syncType}`, `SYNC_STATUS.${syncType}`] as const;

@@ -4,7 +4,7 @@ import { execQuery } from "../utils/query.ts";
 import { withoutTwins } from "../utils/sync-data/open-records.ts";
 import type { Task } from "./requests.ts";
 
-/** Reads every task, also where the org hides the day on which tasks are due. */
+/** Reads all tasks, even if the org hides their due dates. */
 export class GetTasksList extends Operation<"TASKS.GET_TASKS_LIST"> {
   protected override async perform(): Promise<Task[]> {
     const tasks = await withFallback(readTasks("ActivityDate ASC, Subject ASC"), () => undefined);

@@ -16,7 +16,7 @@ import type { ListedTask, Task, TaskEdit, TaskInput } from "./requests.ts";
 
 type Name = "TASKS.MANAGE_TASK";
 
-/** A reason that the technician reads. */
+/** A failure whose reason is shown to the technician. */
 class Refusal extends Error {}
 
 /** Creates, changes or deletes a task. The technician owns the tasks that they create. */
@@ -26,7 +26,7 @@ export class ManageTask extends Operation<Name> {
     return write(request.type === "edit" ? await edit(request) : fieldsOf(request));
   }
 
-  /** After a failure the screen stays as it is, with all that was typed. */
+  /** After a failure, the screen stays as it is, with everything that was typed. */
   protected override recover(reason: unknown, { type }: Ask<Name>): never {
     const failure = type === "delete" ? "deleteRecord on Task failed!" : "Create/Update Task Failed!";
     alert(reason instanceof Refusal ? reason.message : failure);
@@ -44,14 +44,11 @@ async function write(task: RecordData): Promise<Answer<Name>> {
 async function remove(recordId: string): Promise<Answer<Name>> {
   if (!(await mayDelete(recordId))) throw new Refusal(translateWords("Only the office can delete this."));
   const change = await deleteRecord({ Id: recordId });
-  void logChanges({ deleteRecords: [change] }); // the list need not wait for it
+  void logChanges({ deleteRecords: [change] }); // the list doesn't have to wait for this
   return change as Answer<Name>;
 }
 
-/**
- * The task as it is stored now, with what the technician has changed: the office may have changed it while it was open
- * here.
- */
+/** Returns the stored task with the technician's changes. The office may have changed the task while it was open here. */
 async function edit({ record: opened, ...input }: TaskEdit): Promise<RecordData> {
   const record = isListed(opened) ? opened.getData() : opened;
   const stored = await readTask(record);
@@ -74,8 +71,8 @@ function isListed(task: Task | ListedTask): task is ListedTask {
 }
 
 /**
- * Reads the task as it is stored now. Where that fails, the list's copy has to do. One that the office has deleted must
- * not come back.
+ * Reads the task from the database. If that fails, the list's copy is used instead. Fails if the task is gone: one that
+ * the office has deleted must not come back.
  */
 async function readTask(record: Task): Promise<Task> {
   const query = selectFrom("Task", { Id: allIdsOf(record.Id) });
@@ -89,8 +86,8 @@ function fieldsOf({ description, date, priority }: TaskInput) {
 }
 
 /**
- * Logs the changes, which the synchronizer may send at once. If the log can't be written now, a note makes up for it
- * later.
+ * Logs the changes, which the synchronizer may upload at once. If the log can't be written now, the note that the write
+ * has left makes up for it later.
  */
 async function logChanges(changes: Changes): Promise<void> {
   const synchronizer = getConsole()?.getSyncImpl?.();

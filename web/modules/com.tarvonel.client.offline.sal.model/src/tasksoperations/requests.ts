@@ -1,8 +1,8 @@
-/** A task as the device stores it, with every column that it has. */
+/** A task as the device stores it, with all of its columns. */
 export interface Task {
   Id: string;
   Subject: string | null;
-  /** The day on which it is due. */
+  /** The due date. */
   ActivityDate: string | null;
   Priority: string | null;
   OwnerId: string | null;
@@ -12,7 +12,7 @@ export interface Task {
 /** What a technician types for a task. */
 export interface TaskInput {
   description: string;
-  /** In storage form. */
+  /** In the format in which it is stored. */
   date: string;
   priority: string;
 }
@@ -23,7 +23,7 @@ export interface ListedTask {
 
 export interface TaskEdit extends TaskInput {
   type: "edit";
-  /** The task as it was when the technician opened it; also as the record of a list. */
+  /** The task as it was when the technician opened it, either plain or as a record of a list. */
   record: Task | ListedTask;
 }
 
@@ -32,9 +32,9 @@ export type TaskRequest =
 
 declare module "#modules/com.tarvonel.client.mvc/src/api" {
   interface Requests {
-    /** Answers false when the tasks can't be read. */
+    /** Returns false if the tasks can't be read. */
     "TASKS.GET_TASKS_LIST": { ask: object; answer: Task[] | false };
-    /** Answers with the task as it is stored now; of a deleted one only the id remains. */
+    /** Returns the task as it is stored now. For a deleted task, only the id remains. */
     "TASKS.MANAGE_TASK": { ask: TaskRequest; answer: Pick<Task, "Id"> & Partial<Task> };
   }
 }

@@ -1,4 +1,4 @@
-/** The documents and manuals of a product: found at the server, listed here, and fetched one by one. */
+/** The documents and manuals of a product. They are found on the server, listed on the device, and downloaded one by one. */
 
 import { KLOR, type Outcome } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql-literal";
@@ -60,7 +60,7 @@ export class GetProductManual extends FindDocuments {
 
 export class GetAllDocuments extends Operation<All> {
   /**
-   * A document on the device may help with several products: its row names the last one, and its keywords name them
+   * A document on the device may be about several products. Its row names only the last one, but its keywords name them
    * all.
    */
   protected override perform({ parentId, productName, offlineRecordsOnly }: Ask<All>): Outcome<ProductDocument[]> {
@@ -88,7 +88,7 @@ export class DownloadDocumentOnDemand extends Operation<Download> {
   }
 }
 
-/** A document that is on the device keeps its name, by which its file is found. */
+/** Adds a document to the list. If it is on the device already, it keeps its name, which is needed to find its file. */
 function listing(document: ProductDocument): Sql[] {
   const { Id, parentId, Keywords } = document;
   return [

@@ -1,4 +1,4 @@
-/** What colleagues write about a record. Without a connection, it is what was read last. */
+/** Reads and writes conversations about a record. Without a connection, the last one that was read is shown. */
 import { KLOR, type Outcome, succeeds } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { FeedInfoParser } from "../sfchatterfeedutils/feed-info-parser.ts";
@@ -31,10 +31,7 @@ export class GetFeedInfo extends Operation<Reading> {
   }
 }
 
-/**
- * Sends what the technician writes. Nothing is kept for later: without a connection, they are told so and keep the
- * text.
- */
+/** Sends what the technician has written. Without a connection, nothing is queued: they are told so, and keep their text. */
 export class SaveFeedInfo extends Operation<Writing> {
   protected override async perform(post: Ask<Writing>): Promise<Answer<Writing>> {
     if (!(await isConnected())) return { isSuccess: false };
@@ -61,7 +58,7 @@ async function lastFeed(Id: string): Promise<FeedReply> {
   }
 }
 
-/** Adds what was read last to a failure, so that the technician still sees it. */
+/** Adds the last conversation that was read to a failure, so that the technician still sees it. */
 async function withLastFeed(failure: FeedReply & { isSuccess: false }, recordId: string): Promise<FeedReply> {
   const last = await lastFeed(recordId);
   return "data" in last ? { ...failure, data: last.data } : failure;

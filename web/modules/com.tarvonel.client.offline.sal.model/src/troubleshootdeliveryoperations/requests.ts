@@ -6,28 +6,28 @@ export type ProductDocument = Row<"Product_Troubleshoot_Documents">;
 
 export interface Failure {
   isSuccess: false;
-  /** What the server or the device has said, often inside another failure. */
+  /** The error from the server or the device, often nested in another failure. */
   error?: unknown;
-  /** The device was offline. Only documents tell. */
+  /** Whether the device was offline. Only set for documents. */
   isConnectivityError?: boolean;
 }
 
 export type Reply<Data = unknown> = { isSuccess: true; data: Data } | Failure;
 
-/** A failure may still come with what was read last. */
+/** Even a failure may include the last conversation that was read. */
 export type FeedReply = Reply<Feed> | (Failure & { data: Feed });
 
 export interface DocumentSearch {
-  /** Found in the keywords of documents. */
+  /** Is searched for in the keywords of documents. */
   productName: string;
-  /** The product. */
+  /** The id of the product. */
   parentId: string;
-  /** Found in the names of the product's own files. */
+  /** Is searched for in the names of the product's own files. */
   searchText: string;
 }
 
 export interface Post {
-  /** The record that it is about. */
+  /** The record that the conversation is about. */
   recordId: string;
   /** "comment" answers a post. */
   type: "feedItem" | "comment";
@@ -39,7 +39,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
   interface Requests {
     "TROUBLESHOOTDELIVERY.GET_FEED_INFO": { ask: { recordId: string }; answer: FeedReply };
     "TROUBLESHOOTDELIVERY.SAVE_FEED_INFO": { ask: Post; answer: Reply };
-    /** Both write what they find into the list of the product's documents. */
+    /** Both requests add the documents that they find to the product's list. */
     "TROUBLESHOOTDELIVERY.GET_PRODUCT_DOCUMENTS": { ask: DocumentSearch; answer: { isSuccess: true } | Failure };
     "TROUBLESHOOTDELIVERY.GET_PRODUCT_MANUAL": { ask: DocumentSearch; answer: { isSuccess: true } | Failure };
     "TROUBLESHOOTDELIVERY.GET_ALL_DOCUMENTS": {

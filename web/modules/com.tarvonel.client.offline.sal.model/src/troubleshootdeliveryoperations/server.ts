@@ -7,7 +7,7 @@ export function isConnected(): Outcome<boolean> {
   return succeeds(getSyncManager()!.checkConnectivity(AT_ONCE));
 }
 
-/** Answers what the server has said, be it a failure. */
+/** Returns the server's answer, even if it is a failure. */
 export function answerOf<Reply>(work: Outcome<Reply>): Outcome<Reply | Failure> {
   return withFallback(work, (failure) => failure as Failure);
 }
