@@ -1,5 +1,5 @@
-/** The same as standardGetPrice.ts for offices that cover each serviced product by a contract or warranty of its own. */
-// the first of the two pieces holds what prices a line, down to travel
+/** The same as standardGetPrice.ts, but for offices where each serviced product may have a contract or warranty of its own. */
+// stored in two pieces: the first one ends with travel.ts, and has everything that prices a line
 import "./get-price/parts.ts";
 import "./get-price/labour.ts";
 import "./get-price/expenses.ts";

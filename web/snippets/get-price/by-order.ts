@@ -3,7 +3,7 @@ import type { Entitlement } from "./price-line.ts";
 import { type Terms, termsOfOrder, underOwnWarranty } from "./terms.ts";
 import { processTravelLine } from "./travel.ts";
 
-/** All lines go by the contract or the warranty of their work order, but for those that have a warranty of their own. */
+/** Prices all lines under the contract or warranty of their work order, except those with a warranty of their own. */
 export function entitleByOrder(definition: Definition): Entitlement {
   const termsOfType = termsByRecordType(definition);
   const idField = definition.value("KLOR_OFFLINE_MODE") === "TRUE" ? "local_id" : "Id";
@@ -21,7 +21,7 @@ export function entitleByOrder(definition: Definition): Entitlement {
   };
 }
 
-/** Lines of one record type share the terms of their work order. */
+/** Returns the work order's terms by record type. Lines of the same type share them. */
 export function termsByRecordType(definition: Definition): (recordType: unknown) => Terms {
   const known = new Map<unknown, Terms>();
   return (recordType) => {

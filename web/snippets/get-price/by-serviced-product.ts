@@ -5,7 +5,10 @@ import type { Entitlement } from "./price-line.ts";
 import { termsOfServicedProduct, underOwnWarranty } from "./terms.ts";
 import { processTravelLine } from "./travel.ts";
 
-/** Lines that belong to a serviced product go by its own contract or warranty, the others by those of the work order. */
+/**
+ * Prices lines that belong to a serviced product under that product's own contract or warranty, and others under the
+ * work order's.
+ */
 export function entitleByServicedProduct(definition: Definition): Entitlement {
   const termsOfType = termsByRecordType(definition);
   const entitledBy = (key: "LINESCONTRACTENTITLED" | "LINEWARRANTYENTITLED") => {
@@ -14,7 +17,7 @@ export function entitleByServicedProduct(definition: Definition): Entitlement {
   };
   const hasContract = entitledBy("LINESCONTRACTENTITLED");
   const hasWarranty = entitledBy("LINEWARRANTYENTITLED");
-  // where one product alone was found to be covered, the others have no share in that
+  // if only one product was found to be covered, its coverage doesn't apply to the others
   const products = new Set<unknown>(definition.pairs("LINESCONTRACTENTITLED").map(({ key }) => key));
   const { onlyCoveredProduct } = definition;
   const isOfAnother = (product: unknown) =>
@@ -31,7 +34,7 @@ export function entitleByServicedProduct(definition: Definition): Entitlement {
       const warranty = definition.rowsOfLine("IBWARRANTY", lineId).at(-1) ?? terms.warranty;
       if (!isUnderContract) return underOwnWarranty(terms, warranty);
       const hours = definition.rowsOfLine("LINECONTRACTDEFINITION", lineId)[0];
-      // only of the work order's own contract it is known what it takes over
+      // only the work order's own contract comes with details of what it covers
       if (hours && hours.Id === ofOrder.hours?.Id) return { ...ofOrder, warranty };
       return { ...terms, agreed: termsOfServicedProduct(definition, lineId), hours, warranty };
     },

@@ -6,7 +6,7 @@ import type { WorkOrder } from "./master-work-order.ts";
 
 declare const $SORT: <Item>(items: Item[], field: keyof Item) => Item[];
 
-/** The first row that names no condition, or one that the work order meets. */
+/** Returns the first row that has no condition, or whose condition the work order meets. */
 export function firstApplying<Row extends { Named_Expression__c: string }>(
   rows: Row[],
   definition: Definition,
@@ -24,7 +24,7 @@ function getExpression(id: string, definition: Definition) {
   return id ? definition.pairs("RULES").find(({ key }) => get15CharId(key) === get15CharId(id)) : undefined;
 }
 
-/** Numbers of an advanced expression stand for the conditions in their order. */
+/** The numbers in an advanced expression refer to the conditions by position. */
 function executeExpression({ value: expression, data }: Expression, order: WorkOrder): boolean {
   const conditions = $SORT(data.map(withoutNamespace), "Sequence__c");
   const holds = ({ Field_Name__c: field, Operator__c: operator, Operand__c: operand }: (typeof conditions)[number]) =>
@@ -50,14 +50,14 @@ const operators: Record<string, Operator> = {
   isnull: (value) => !value,
 };
 
-/** Operands are texts, also those of numbers and truth values. */
+/** Operands are always texts, even for numbers and booleans. */
 function isEqual(given: unknown, wanted: unknown): boolean {
   const [value, operand] = [given ?? null, wanted ?? null];
   if (typeof value === "string" || value === null || operand === null) return value === operand;
   return Number(value) === Number(operand);
 }
 
-/** Gives the operand the type of the value. Of numbers it holds whole ones only. */
+/** Converts the operand to the type of the value. If that is a number, the operand loses its decimals. */
 function alike(compare: (value: Comparable, operand: Comparable) => boolean): Operator {
   return (given, operand) => {
     const value = (given || "") as Comparable;

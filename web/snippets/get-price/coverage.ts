@@ -5,7 +5,7 @@ import type { ServiceOffering, Warranty } from "./terms.ts";
 interface Kind {
   offering: "Parts" | "Labor" | "Expense" | "Travel";
   warranty: keyof Warranty;
-  /** What the line says when a contract covers it, when it doesn't, and when a warranty does. */
+  /** The texts for a line that a contract covers, one that it doesn't cover, and one that a warranty covers. */
   tags: [string, string, string];
 }
 
@@ -16,7 +16,7 @@ const kinds = {
   travel: { offering: "Travel", warranty: "Travel_Covered__c", tags: ["TAG010", "TAG011", "TAG012"] },
 } satisfies Record<string, Kind>;
 
-/** Sets how much of a line is covered, in percent, and says by whom. A contract's offering goes before a warranty. */
+/** Sets the percentage of a line that is covered, and notes by what. A contract's offering takes precedence over a warranty. */
 export function applyCoverage(line: Line, kind: keyof typeof kinds, offering = line.terms.agreed.offering): void {
   if (!applyServiceOffering(line, kind, offering)) applyWarranty(line, kind);
 }

@@ -27,7 +27,7 @@ interface LineRows {
   record: object;
 }
 
-/** All that prices follow from, by key. Rows go by the package's own names. */
+/** All the data that prices are based on, by key. Rows have the package's own field names, without its namespace. */
 export class Definition {
   readonly #entries: Map<string, Entry>;
   readonly #rows = new Map<string, object[]>();
@@ -42,14 +42,14 @@ export class Definition {
     this.#settings = this.#byKey("SETTINGS");
   }
 
-  /** None at all where the definition lacks the key. */
+  /** Returns nothing if the definition lacks the key. */
   rows<Name extends KeyOf<{ data: unknown[] }>>(key: Name): RowOf<Name>[] | undefined {
     const entry = this.#entries.get(key);
     if (entry && !this.#rows.has(key)) this.#rows.set(key, (entry.data ?? []).map(withoutNamespace));
     return this.#rows.get(key) as RowOf<Name>[] | undefined;
   }
 
-  /** Rows that are meant for some lines only. */
+  /** Returns rows that apply only to certain lines. */
   rowsOfLine<Name extends KeyOf<{ valueMap: { record: unknown }[] }>>(key: Name, lineId: unknown): RowOf<Name>[] {
     if (!this.#rowsOfLines.has(key)) this.#rowsOfLines.set(key, this.#groupByLine(key));
     return (this.#rowsOfLines.get(key)!.get(lineId) ?? []) as RowOf<Name>[];
@@ -63,17 +63,20 @@ export class Definition {
     return this.#entries.get(key)?.value;
   }
 
-  /** The line of the one serviced product that is covered; nothing where the whole work order is, or nothing at all. */
+  /**
+   * The id of the line with the only serviced product that is covered. Missing if the whole work order is covered, or
+   * nothing at all.
+   */
   get onlyCoveredProduct(): string | undefined {
     return this.value("CONTRACT_DEFINITION") || this.value("WARRANTYDEFINITION");
   }
 
-  /** As it is stored, by the full names of its fields. */
+  /** The work order as it is stored, by full field name. */
   get workOrder(): Record<string, unknown> | undefined {
     return this.#entries.get("WORKORDER_DATA")?.data?.[0] as Record<string, unknown> | undefined;
   }
 
-  /** Of the work order, by their full names. */
+  /** The full names of the work order's number fields. */
   get numberFields(): string[] {
     return this.#entries.get("WORKORDER_DATA")?.numberFields ?? [];
   }

@@ -3,7 +3,7 @@ import type { Fields } from "./fields.ts";
 
 const MINUTE = 60_000;
 
-/** The minutes between start and end of a line, where it has both. */
+/** Returns the minutes between the start and the end of a line, if it has both. */
 export function getDuration(line: Fields): number | undefined {
   const [start, end] = ["Start_Date_and_Time__c", "End_Date_and_Time__c"].map((name) => line.get(name));
   if (!start || !end) return undefined;
@@ -11,7 +11,10 @@ export function getDuration(line: Fields): number | undefined {
   return minutes > 0 ? Math.round(minutes * 100) / 100 : undefined;
 }
 
-/** Takes "2024-01-31 08:00:00" as the technician's own time: a night in which the clocks change is shorter or longer. */
+/**
+ * Reads "2024-01-31 08:00:00" as the technician's local time, so that a night in which the clocks change has its true
+ * length.
+ */
 function getDateFromString(text: string): number {
   const [date = "", time] = text.split(" ");
   if (!time) throw new Error(`"${text}" is not a day and a time`);
@@ -27,13 +30,13 @@ export interface BillingSteps {
   minimum?: unknown;
 }
 
-/** The hours that a contract lets one bill for so many minutes. */
+/** Returns the hours that a contract allows to be billed for the given minutes. */
 export function billedHours(minutes: number, { rounding, step, minimum }: BillingSteps): string {
   const rounded = rounding && step ? getRounded(rounding, step, minutes) : minutes;
   return threeDecimals(Math.max(rounded, numberIn(minimum)) / 60);
 }
 
-/** Rounds within the hour. */
+/** Rounds only the minutes after the last full hour. */
 function getRounded(type: unknown, step: unknown, minutes: number): number {
   const size = Number.parseInt(String(step), 10);
   if (!(size > 0)) return minutes;

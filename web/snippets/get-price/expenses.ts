@@ -11,12 +11,12 @@ export function processExpenseLine(line: Line): void {
   if (rate) billByContract(line, rate);
   else if (warranty && !agreed.expenses) billUnderWarranty(line);
   else {
-    line.clear(line.unitPrice); // the technician has written the costs down nowhere else
+    line.clear(line.unitPrice); // keep the costs: the technician has entered them nowhere else
     line.addLogWorkOrderLine("TAG022", type);
   }
 }
 
-/** What the contract makes of the technician's own costs, by its type of rate. */
+/** The factor by which a contract multiplies the technician's own costs, by type of rate. */
 const markups: Record<string, (rate: number) => number> = {
   "Markup %": (rate) => (100 + rate) / 100,
   "Discount %": (rate) => (100 - rate) / 100,

@@ -2,10 +2,10 @@ import type { Pair } from "#modules/com.tarvonel.client.offline.sal.model/src/ta
 
 const NAMESPACE = `${$EXPR.getOrgNamespace()}__`;
 
-/** The fields of a record, as the page hands them over. Values of other fields are kept beside them, and don't reach the page. */
+/** The fields of a record, as the page passes them. Values of other fields are kept separately and don't reach the page. */
 export class Fields {
   readonly #byName = new Map<string, Pair>();
-  /** Values of fields that the office hides from technicians: a discount counts all the same. */
+  /** Values of fields that the office hides from technicians: a hidden discount still counts. */
   readonly #hidden = new Map<string, unknown>();
 
   constructor(readonly pairs: Pair[]) {
@@ -27,13 +27,13 @@ export class Fields {
     else this.#hidden.set(name, value);
   }
 
-  /** Also replaces the text that is shown. */
+  /** Sets the value and also the text that is shown for it. */
   show(name: string, value: unknown): void {
     const pair = this.find(name);
     if (pair) Object.assign(pair, { value, value1: value });
   }
 
-  /** Adds the field where the page doesn't hold it. */
+  /** Does the same, but adds the field if the page doesn't have it. */
   put(name: string, value: unknown): void {
     if (!this.find(name)) this.add(name, {});
     this.show(name, value);
@@ -52,12 +52,12 @@ export class Fields {
   }
 }
 
-/** The name by which the org knows a field: those of its package have its namespace in front. */
+/** Returns a field's name in the org, where the package's fields start with its namespace. */
 export const getFieldAPI = remembered((name) => (name.endsWith("__c") ? NAMESPACE + name : name));
 
 const ownName = remembered((name) => (name.startsWith(NAMESPACE) ? name.slice(NAMESPACE.length) : name));
 
-/** The same record by the package's own names, whatever namespace it has in this org. */
+/** Returns the same record with the package's own field names, whatever its namespace in this org. */
 export function withoutNamespace<Row extends object>(row: Row): Own<Row> {
   const own: Record<string, unknown> = {};
   for (const name in row) own[ownName(name)] = row[name];
@@ -66,7 +66,7 @@ export function withoutNamespace<Row extends object>(row: Row): Own<Row> {
 
 export type Own<Row> = { [Name in keyof Row as Name extends `ZAVAZ__${infer Short}` ? Short : Name]: Row[Name] };
 
-/** The same few names are asked for thousands of times. */
+/** Remembers translated names, since the same few are needed thousands of times. */
 function remembered(translate: (name: string) => string): (name: string) => string {
   const known = new Map<string, string>();
   return (name) => {

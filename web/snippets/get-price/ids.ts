@@ -1,4 +1,4 @@
-/** Ids have three more characters where letter case doesn't count. */
+/** Long ids end in three extra characters, for systems that ignore letter case. */
 export function get15CharId(id: unknown): unknown {
   return typeof id === "string" && id.length === 18 ? id.slice(0, 15) : id;
 }

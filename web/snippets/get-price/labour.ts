@@ -6,7 +6,7 @@ import { get15CharId } from "./ids.ts";
 import type { Line } from "./line.ts";
 import { applyPartDiscount, getUnitPriceForPart } from "./parts.ts";
 
-/** Work costs the rate of the contract or of a price book, less what a contract or a warranty pays: see coverage.ts. */
+/** Prices work at the rate of the contract or of a price book, less what a contract or warranty covers: see coverage.ts. */
 export function processLaborLine(line: Line): void {
   const activity = line.get("Activity_Type__c");
   const isPricedAsPart = line.definition.setting("WORD005_SET019") === "Product price book";
@@ -39,7 +39,7 @@ function hoursOf(line: Line, minimum: unknown): string {
 }
 
 interface LaborPrice {
-  /** Says where the price comes from. */
+  /** The tag of the text that says where the price comes from. */
   tag: string;
   /** "Per Hour"; anything else is charged once. */
   rateType: string;
@@ -55,7 +55,7 @@ function getPriceForLaborAsParts(line: Line): LaborPrice | undefined {
   return { tag: price.tag, rateType: "Per Hour", regularRate: price.value };
 }
 
-/** The contract's special rate, else that of its price book, else that of the standard one. */
+/** Returns the contract's special rate, or else the one in its price book, or else the one in the standard price book. */
 function getUnitPriceForLabor(line: Line, activity: unknown): LaborPrice | undefined {
   const { agreed, standard } = line.terms;
   const special = choosePricing(line, activity, "TAG017", agreed.specialLabour);
@@ -69,7 +69,7 @@ function getUnitPriceForLabor(line: Line, activity: unknown): LaborPrice | undef
 
 type Rate = Omit<RowOf<"LABORPRICING">, "Name" | "Price_Book__c"> & { Minimum_Labor__c?: unknown };
 
-/** The first rate made for the line's product counts, else the last general one. */
+/** Chooses the first rate for the line's product, or else the last general one. */
 function choosePricing(line: Line, activity: unknown, tag: string, rates: Rate[]): LaborPrice | undefined {
   const fitting = rates
     .filter(({ Activity_Type__c }) => Activity_Type__c === activity)

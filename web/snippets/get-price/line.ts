@@ -6,7 +6,7 @@ import { getDuration } from "./durations.ts";
 import { Fields } from "./fields.ts";
 import type { Terms } from "./terms.ts";
 
-/** What was estimated and what was used are counted in fields of their own. */
+/** Estimates and actual usage have separate fields. */
 export const countedFields: Record<string, { quantity: string; unitPrice: string }> = {
   Estimate: { quantity: "Estimated_Quantity2__c", unitPrice: "Estimated_Price2__c" },
   "Usage/Consumption": { quantity: "Actual_Quantity2__c", unitPrice: "Actual_Price2__c" },
@@ -14,7 +14,7 @@ export const countedFields: Record<string, { quantity: string; unitPrice: string
 
 /** A line of the work order while it is priced. */
 export class Line extends Fields {
-  /** What it adds to the price of the work order. */
+  /** What the line adds to the price of the work order. */
   price = 0;
   readonly isBillable = this.isSet("Is_Billable__c");
   readonly terms: Terms;
@@ -39,26 +39,29 @@ export class Line extends Fields {
     return this.get(this.names.unitPrice);
   }
 
-  /** Price lists are asked in the work order's currency, which the office may have changed since the line was made. */
+  /** The price is in the work order's currency, which the office may have changed since the line was created. */
   set unitPrice(value: unknown) {
     this.set(this.names.unitPrice, value);
     const currency = this.order.get("CurrencyIsoCode");
     if (currency) this.show("CurrencyIsoCode", currency);
   }
 
-  /** Without a start and an end, the quantity stands for hours. Contracts round by steps: 4.1 hours are a full 246 minutes. */
+  /**
+   * Without a start and an end, the quantity is in hours. 4.1 hours must be exactly 246 minutes, or a contract that
+   * rounds down would bill less.
+   */
   get minutes(): number {
     return getDuration(this) ?? withoutRoundingErrors(this.quantity * 60);
   }
 
-  /** Tells the technician how the price came about. */
+  /** Adds a text that tells the technician how the price was worked out. */
   addLogWorkOrderLine(tag: string, more: unknown = ""): void {
     const text = `${this.definition.text(tag)}${more ?? ""}`;
     this.show("Billing_Information__c", `${this.get("Billing_Information__c") ?? ""}${text}`);
     $EXPR.Logger.info(text);
   }
 
-  /** Takes what is covered off the amount, and the discount, where one is given. */
+  /** Charges the amount less the discount, if there is one, and less what is covered. */
   bill(amount: number, discount?: unknown): void {
     this.charge(getBillableLinePrice(amount, discount, this.get("Covered__c")));
   }

@@ -1,16 +1,20 @@
 import type { Definition } from "./definition.ts";
 import type { Fields } from "./fields.ts";
 
-/** Values by the full names of their fields. */
+/** Values by full field name. */
 export type WorkOrder = Record<string, unknown>;
 
-/** The work order as conditions see it: as stored, with names for references, and with what the page has changed. */
+/**
+ * Returns the work order as conditions see it: the stored values, with names for references, and with the changes on
+ * the page.
+ */
 export function getMasterWorkOrder(header: Fields, definition: Definition): WorkOrder {
   const stored = definition.workOrder;
   if (!stored) throw new Error("The work order is not on this device");
   const names = Object.fromEntries(definition.pairs("LOOKUP_DEFINITION").map(({ key, value }) => [key, value]));
   const shown = header.pairs.map(({ key, value, value1 }) => {
-    // conditions go by names; pages may show another field of that record, and record types in the technician's language
+    // conditions compare names, but pages may show another field of the record, and record types in the technician's
+    // language
     const name = value ? names[key] : undefined;
     return [key, name || asStored(value1 || value)];
   });
@@ -20,7 +24,7 @@ export function getMasterWorkOrder(header: Fields, definition: Definition): Work
   return order;
 }
 
-/** Conditions ask for the text "true", as it is stored. The page holds the boolean for a box that was just ticked. */
+/** Conditions compare with the stored text "true", but for a check box that was just ticked, the page has a boolean. */
 function asStored(value: unknown): unknown {
   return typeof value === "boolean" ? String(value) : value;
 }

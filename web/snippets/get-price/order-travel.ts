@@ -6,12 +6,12 @@ import { getMasterWorkOrder } from "./master-work-order.ts";
 
 export type TravelPolicy = Partial<RowOf<"CONTRACT_TRAVELPOLICY">>;
 
-/** How a work order pays for travel. */
+/** How a work order is charged for travel. */
 export interface OrderTravel {
   policy?: TravelPolicy;
-  /** Otherwise it pays once, and the lines cost nothing. */
+  /** Whether travel is charged line by line. Otherwise it is charged once for the whole order, and the lines cost nothing. */
   isByLine: boolean;
-  /** What it pays once. */
+  /** The amount that is charged once for the whole order. */
   amount: number;
 }
 

@@ -25,11 +25,11 @@ export function processPartLine(line: Line): void {
 
 export interface PartPrice {
   value: unknown;
-  /** Says where the price comes from. */
+  /** The tag of the text that says where the price comes from. */
   tag: "TAG013" | "TAG014" | "TAG015";
 }
 
-/** The contract's special price, else that of its price book, else that of the standard one. */
+/** Returns the contract's special price, or else the one in its price book, or else the one in the standard price book. */
 export function getUnitPriceForPart(line: Line): PartPrice | undefined {
   const { agreed, standard } = line.terms;
   const { value: product, value1: name } = line.find("Product__c") ?? {};
@@ -53,7 +53,7 @@ export function applyPartDiscount(line: Line, { tag }: PartPrice): void {
   line.set("Discount__c", discount);
 }
 
-/** The first that fits counts, also where a later one names the product itself. */
+/** Returns the first discount that fits, even if a later one is for this very product. */
 function getPartDiscount(line: Line): unknown {
   const product = line.definition.product(line.get("Product__c"));
   if (!product) return undefined;

@@ -9,7 +9,7 @@ import type { OrderTravel } from "./order-travel.ts";
 import { processPartLine } from "./parts.ts";
 import type { Terms } from "./terms.ts";
 
-/** Who pays for a line: what sets the forms of this snippet apart. */
+/** Decides who pays for a line. This is where the versions of this snippet differ. */
 export interface Entitlement {
   termsOf(line: Fields): Terms;
   priceTravel(line: Line, travel: OrderTravel): void;

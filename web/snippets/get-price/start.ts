@@ -29,7 +29,7 @@ export function start(entitle: (definition: Definition) => Entitlement): void {
   });
 }
 
-/** Prices the order. Returns what the technician has to do first, if there is something. */
+/** Prices the order. If the technician has to do something first, returns a text that says so. */
 function applyPriceBook(definition: Definition, entitle: (definition: Definition) => Entitlement): string | undefined {
   if (!headerOf(context).isSet("Is_Entitlement_Performed__c")) {
     const text = definition.text("EVER005_TAG087") || definition.text("TAG001");
@@ -45,11 +45,11 @@ function tell(text: string, goOn: () => void): void {
     $EXPR.showMessage({ type: "WARN", text, buttons: ["OK"], handler: goOn });
     return;
   }
-  alert?.(text); // not every page lets snippets reach it
+  alert?.(text); // some pages don't give snippets access to `alert`
   goOn();
 }
 
-/** Messages are markup, and errors may quote what somebody has written. */
+/** Messages are markup, and errors may quote what somebody has typed. */
 function escaped(error: unknown): string {
   const text = error instanceof Error ? error.message : String(error);
   return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;");

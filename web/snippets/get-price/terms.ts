@@ -2,15 +2,18 @@ import type { Definition, RowOf } from "./definition.ts";
 
 export type Warranty = RowOf<"WARRANTYDEFINITION">;
 
-/** What a line is priced by. */
+/** The terms on which a line is priced. */
 export interface Terms {
   /** The price books that the technician's settings name for the line's record type. */
   standard: PriceBooks;
   /** What was agreed with the customer. */
   agreed: AgreedTerms;
-  /** Nothing that was agreed counts for such a line, and it keeps the discount that the technician has typed. */
+  /**
+   * Whether the line has a warranty of its own. If so, no agreement applies, and the line keeps the discount that the
+   * technician has typed.
+   */
   hasOwnWarranty: boolean;
-  /** How a contract rounds hours, and how many it bills at least. */
+  /** The contract that says how hours are rounded, and how many are billed at least. */
   hours?: RowOf<"CONTRACT_DEFINITION">;
   warranty?: Warranty;
 }
@@ -20,15 +23,15 @@ export interface PriceBooks {
   labour: RowOf<"LINELABORPRICEBOOK" | "LABORPRICING">[];
 }
 
-/** What the contract of the work order, or of the line's serviced product, says of prices. Without one, there is nothing in it. */
+/** What the contract of the work order, or of the line's serviced product, says about prices. Empty if there is no contract. */
 export interface AgreedTerms {
   books: PriceBooks;
   specialParts: RowOf<"CONTRACT_SPECIALPARTSPRICING">[];
   partDiscounts: Partial<RowOf<"CONTRACT_PARTSDISCOUNT">>[];
   specialLabour: RowOf<"CONTRACT_SPECIALLABORPRICING">[];
-  /** None where the contract says nothing of expenses. */
+  /** Missing if the contract says nothing about expenses. */
   expenses?: RowOf<"CONTRACT_EXPENSE">[];
-  /** What the contract takes over, in general and of some types of products. */
+  /** What the contract covers, in general and for certain types of products. */
   offering?: ServiceOffering;
   customCoverages?: (RowOf<"CONTRACT_CUSTOMCOVERAGE"> & { isCovered: boolean })[];
 }
@@ -42,7 +45,7 @@ const NOTHING_AGREED: AgreedTerms = {
 
 export type ServiceOffering = Partial<RowOf<"CONTRACT_SERVICEOFFERING">> & { isCovered: boolean };
 
-/** The terms of the work order as a whole. */
+/** Returns the terms of the work order as a whole. */
 export function termsOfOrder(definition: Definition, recordType: unknown): Terms {
   const covered = <Row>(key: "CONTRACT_SERVICEOFFERING" | "CONTRACT_CUSTOMCOVERAGE", rows: Row[] = []) =>
     rows.map((row) => ({ ...row, isCovered: definition.value(key) === "COVERED" }));
@@ -69,12 +72,12 @@ export function termsOfOrder(definition: Definition, recordType: unknown): Terms
   };
 }
 
-/** The terms of a line that goes by a warranty of its own. The warranty itself need not be on the device. */
+/** Returns the terms of a line with a warranty of its own. The warranty itself may not be on the device. */
 export function underOwnWarranty(terms: Terms, warranty?: Warranty): Terms {
   return { ...terms, agreed: NOTHING_AGREED, hasOwnWarranty: true, warranty };
 }
 
-/** The terms of the contract that a serviced product has of its own, for one of the lines that belong to it. */
+/** Returns the terms of a serviced product's own contract, for one of the lines that belong to the product. */
 export function termsOfServicedProduct(definition: Definition, lineId: unknown): AgreedTerms {
   const expenses = definition.rowsOfLine("LINEEXPENSEPRICING", lineId);
   return {

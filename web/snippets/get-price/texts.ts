@@ -1,4 +1,4 @@
-/** What lines and the log say about prices. The org may bring texts of its own. */
+/** The texts about prices for lines and the log. The org may replace them with its own. */
 export const texts: Record<string, string> = {
   TAG001: "Price not calculated, because entitlement check has not been performed.",
   TAG002: "Part is not covered by contract.",

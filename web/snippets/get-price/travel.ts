@@ -5,7 +5,7 @@ import { billedHours } from "./durations.ts";
 import type { Line } from "./line.ts";
 import type { TravelPolicy } from "./order-travel.ts";
 
-/** Prices travel by the work order's policy, where one holds for the line. */
+/** Prices travel by the work order's policy, if one applies to the line. */
 export function processTravelLine(line: Line, policy?: TravelPolicy): void {
   if (!policy) {
     billUnderWarranty(line);
@@ -29,7 +29,7 @@ export function processTravelLine(line: Line, policy?: TravelPolicy): void {
   } else billUnderWarranty(line);
 }
 
-/** The technician's own price counts, and nothing is taken off. */
+/** Bills the technician's own price, without any reduction. */
 function billUnderWarranty(line: Line): void {
   if (!line.terms.warranty) return;
   const hours = threeDecimals(line.minutes / 60);
@@ -42,7 +42,7 @@ interface TravelPrice {
   amount: number;
 }
 
-/** How travel can be paid for line by line. */
+/** The ways to charge for travel line by line. */
 const ways: Record<string, (line: Line, policy: TravelPolicy) => TravelPrice> = {
   "Per Hour"(line, { Rate__c: rate }) {
     const { hours } = line.terms;

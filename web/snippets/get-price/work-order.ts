@@ -11,7 +11,7 @@ type PricingRule = RowOf<"CONTRACT_PRICINGRULES">;
 
 const TOTAL = "Proforma_Invoice_Amount__c";
 
-/** Prices travel and every line of a work order, and sums up. A contract may fix or bound the sum. */
+/** Prices travel and every line of a work order, and adds up the total. A contract may fix or limit the total. */
 export function continueApplyPriceBook(context: SaveRequest, definition: Definition, entitlement: Entitlement): void {
   const header = headerOf(context);
   const travel = chargeTravel(header, definition);
@@ -37,7 +37,7 @@ export function headerOf(context: SaveRequest): Fields {
   return new Fields(context.headerRecord.records[0]!.targetRecordAsKeyValue);
 }
 
-/** Writes down which of the contract's rules holds for the work order. */
+/** Notes in the work order which of the contract's pricing rules applies. */
 function applyPricingRule(header: Fields, definition: Definition): PricingRule | undefined {
   const order = getMasterWorkOrder(header, definition);
   const rules = getPricingRuleInfo(definition);
@@ -60,7 +60,7 @@ function getPricingRuleInfo(definition: Definition): PricingRule[] | undefined {
   return rules?.length ? rules : undefined;
 }
 
-/** Nothing where the rule is of an unknown type: the sum stays as it was. */
+/** Returns nothing for a rule of an unknown type, so that the total stays as it was. */
 function boundedBy(rule: PricingRule | undefined, total: number): unknown {
   if (!rule?.Rate__c) return total;
   const rate = numberIn(rule.Rate__c);

@@ -18,12 +18,12 @@ interface Priced {
 }
 
 interface Run {
-  /** Exactly one, once the technician has answered the messages. */
+  /** Has exactly one entry once the technician has answered the messages. */
   answers: Priced[];
   messages: { text: string; handler: () => void }[];
 }
 
-/** Runs the snippet as an org called ACME stores it. Names go without the namespace. */
+/** Runs the snippet as an org with the namespace ACME stores it. The names in the arguments have no namespace. */
 export function price(lines: Values[], entries: Entries = {}, { snippet = standard, order = {} } = {}): Run {
   const context = {
     headerRecord: { records: [{ targetRecordAsKeyValue: fields({ Is_Entitlement_Performed__c: "true", ...order }) }] },
@@ -48,7 +48,7 @@ export function price(lines: Values[], entries: Entries = {}, { snippet = standa
 export const full = (name: string) => (name.endsWith("__c") ? `ACME__${name}` : name);
 export const row = (values: Values) =>
   Object.fromEntries(Object.entries(values).map(([name, value]) => [full(name), value]));
-/** The page doesn't hold what is undefined. */
+/** Fields with undefined values are missing on the page. */
 const fields = (values: Values): Pair[] =>
   Object.entries(row(values)).flatMap(([key, value]) => (value === undefined ? [] : [{ key, value }]));
 const valuesOf = (pairs: Pair[]) =>
@@ -68,7 +68,7 @@ function definitionOf(entries: Entries): PricingDefinition {
   }) as unknown as PricingDefinition;
 }
 
-/** What every order knows: seals in all price books, and repairs at 60 an hour. */
+/** The data of every order: seals in all price books, and repairs at 60 an hour. */
 const usual: Entries = {
   RECORDTYPEDEFINITION: { Estimate: "estimate", "Usage/Consumption": "usage" },
   RECORDTYPEINFO_PARTS: { usage: "standard" },
@@ -85,7 +85,7 @@ const usual: Entries = {
   WORKORDER_DATA: [{ Id: "order", RecordTypeId: "new", Company__c: "account", Priority__c: "High", Visit_Count__c: 3 }],
 };
 
-/** What pages hold of every line. */
+/** The fields that pages have for every line. */
 export const emptyLine = {
   RecordTypeId: "usage",
   Is_Billable__c: "true",
