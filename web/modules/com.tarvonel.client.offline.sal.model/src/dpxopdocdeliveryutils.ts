@@ -132,7 +132,7 @@ export class DocumentUtils extends BaseObject {
     }
   }
 
-  /** Updates the record as the process is configured, without creating a document. */
+  /** Updates the record as configured in the process, without creating a document. */
   async executeTargetObjectUpdate(request: { processId: string; sourceRecord: OfflineRecord }): Promise<void> {
     const { processId, sourceRecord: data } = request;
     try {

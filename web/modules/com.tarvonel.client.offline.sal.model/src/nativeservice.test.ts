@@ -176,7 +176,7 @@ describe("a file", () => {
     answer({ success: true, data: "" });
     expect([await moved, file.getPath(), file.getName()]).toEqual([true, "{DownloadDirectory}/1_a.pdf", "1_a.pdf"]);
 
-    // the same folder by another name
+    // this is another name for the same folder
     const stayed = file.move("{ReportTemplateFolder}/1_a.pdf");
     answer({ success: true, data: "" });
     for (const command of Client.sent.slice(-2)) {

@@ -1,4 +1,4 @@
-/** The way to the container: requests for the database, the server, the files and the device. */
+/** Sends requests to the container, for the database, the server, the files and the device. */
 export * from "./nativeservice/abstract-client.ts";
 export * from "./nativeservice/facade.ts";
 export * from "./nativeservice/file.ts";

@@ -1,2 +1,2 @@
-/** Answers questions of screens about syncs: package "com.tarvonel.client.offline.sal.model.sync.operations". */
+/** Tells screens when syncs ran and how they ended: package "com.tarvonel.client.offline.sal.model.sync.operations". */
 export * from "./syncoperations/get-sync-status.ts";

@@ -8,7 +8,7 @@ import { execQuery } from "./utils/query.ts";
 import { selectFrom } from "./utils/statements.ts";
 import { UNSENT_IDS_OF_APPLICATION } from "./utils/sync-data/unsent-work.ts";
 
-/** Stores how the technician wants a conflict to be resolved. The next data sync does it. */
+/** Stores how the technician wants a conflict to be resolved. The next data sync then resolves it. */
 export class UpdateConflict extends Operation<"TOOLSPAGES.UPDATE_CONFLICT"> {
   protected override async perform({ action, record }: Ask<"TOOLSPAGES.UPDATE_CONFLICT">): Promise<boolean | null> {
     // a sync may have raised another question about the record while the technician was deciding

@@ -6,9 +6,9 @@ import { findProcessId } from "../utils/meta-data/processes.ts";
 
 declare module "#modules/com.tarvonel.client.mvc/src/api" {
   interface Requests {
-    /** False when they can't be read. */
+    /** False if they can't be read. */
     "DPXCREATEDELIVERY.GET_CREATE_PROCESSES_INFO": { ask: object; answer: CreateProcess[] | false };
-    /** The id by which pages know the process of a row, or false when the device doesn't have it. */
+    /** The id that pages use for the process of a row, or false if the device doesn't have it. */
     "DPXCREATEDELIVERY.GET_PROCESS_ID": {
       ask: { record: { data: { id?: unknown } } };
       answer: string | false;

@@ -10,7 +10,7 @@ export class PlatformSpecifics extends BaseObject {
     if (processId) getConsole()!.launchConsoleApp("dpxdelivery", { KLOR_processId: processId });
   }
 
-  /** Calls back with the id by which pages know the process, or false when the device doesn't have it. */
+  /** Calls back with the id that pages use for the process, or false if the device doesn't have it. */
   __getRealProcessId(sfProcessId: string, callback: (processId: string | false) => void): void {
     void findProcessId(sfProcessId).then((found) => callback(found ?? false));
   }

@@ -19,7 +19,7 @@ import type { SaveState } from "./saving/save-state.ts";
 export interface LaunchDetails {
   /** "CHECKLIST" for checklists. */
   dpwActionType?: string;
-  /** A checklist that is there already. */
+  /** The id of an existing checklist. */
   targetId?: string;
   /** The record that this page has created and saved. Reading the page again doesn't create another one. */
   savedId?: string;
@@ -227,7 +227,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     /** Answers once the files are handed over, and again when the device is done with them. */
     "DPXDELIVERY.SHARE_ATTACHMENTS": { ask: { attachments: string[] }; answer: true };
     /**
-     * Comes from lists of files. The command passes it on as "DPXDELIVERY.OPEN_FILE". Returns whether the device could
+     * Sent by lists of files. The command passes it on as "DPXDELIVERY.OPEN_FILE". Returns whether the device could
      * show the file.
      */
     "DPXDELIVERY.OPEN_ATTACHMENT": { ask: { file: File }; answer: boolean };

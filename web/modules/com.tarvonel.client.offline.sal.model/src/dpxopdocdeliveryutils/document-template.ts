@@ -35,7 +35,7 @@ function missing(reason: string): false {
   return false;
 }
 
-/** The files that are attached to the template, the latest first. */
+/** Finds the files that are attached to the template, latest first. */
 async function findTemplateFiles(templateId: string): Promise<string[]> {
   try {
     const files = await execQuery<Row<"SFAttachments">>({

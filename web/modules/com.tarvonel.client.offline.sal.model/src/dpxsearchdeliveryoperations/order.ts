@@ -32,7 +32,7 @@ export function sortedFields({ fields }: Readonly<SearchedObject>, chosen?: Resu
 
 /**
  * Returns the SQL to sort by. Empty values are kept together, whether they are stored as NULL or as empty texts. Whole
- * numbers are stored as texts, so that 10 would come before 9. Choices are sorted by their labels.
+ * numbers are stored as texts, in which 10 would come before 9. Choices are sorted by their labels.
  */
 export function sortKey({ fldDescribe, isNumber, ...path }: FieldPath): string {
   const value = `NULLIF(${shownAt(path)}, '')`;

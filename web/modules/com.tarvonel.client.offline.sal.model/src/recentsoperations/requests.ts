@@ -23,7 +23,7 @@ export interface RecentItem {
 export interface RecentObject {
   /** Null if the device doesn't have a label. */
   label: string | null;
-  /** The newest first. */
+  /** Newest first. */
   data: RecentItem[];
 }
 

@@ -33,7 +33,7 @@ it("tells each choice of a field which ones others have then", () => {
   const describe = describeOf(type, purpose, billing, lost);
   const expected = [["a", "Purpose 0;2"], ["b", "Purpose 1;2", "Billing 0"], ["c"]];
   expect(allowedBy("Type", describe)).toEqual(expected);
-  expect(allowedBy("Type", describe)).toEqual(expected); // the describe is the one that all others read
+  expect(allowedBy("Type", describe)).toEqual(expected); // others share this describe, so it must not change
 });
 
 it("lets a check box control a field, and reads masks of more than one byte", () => {

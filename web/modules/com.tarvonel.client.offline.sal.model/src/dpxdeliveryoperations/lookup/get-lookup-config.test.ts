@@ -183,7 +183,7 @@ it("tells how to show what it has found", async () => {
     AccountId: "Northfield Dairy",
     AccountId__key: DAIRY,
     FirstName: "Anna", // isn't shown, but a mapping may want it
-    OwnerId: "Erik Lund", // neither, and he isn't on the device
+    OwnerId: "Erik Lund", // isn't shown either, and this user isn't on the device
     OwnerId__key: "005000000000001AAA",
   });
   expect(advFilters).toMatchObject([{ key: "NC_3", filterName: "With mobile number", defaultOn: "false" }]);
@@ -219,7 +219,7 @@ describe("at the server", () => {
       command.callback!.handler.call(command.callback!.context, { success: true, data: JSON.stringify(data) });
     });
     const { data } = await lookUp({ searchOnlineRecord: true, KeyWord: "greta", formFillFields: ["OwnerId"] });
-    const owner = { OwnerId: "", OwnerId__key: "005" }; // whom the technician may not see
+    const owner = { OwnerId: "", OwnerId__key: "005" }; // a user whom the technician may not see
     expect(data.map(entriesOf)).toMatchObject([{ Id, AccountId: "Harbour Clinic", AccountId__key: CLINIC, ...owner }]);
   });
 

@@ -1,4 +1,4 @@
-/** Handles the times of events on pages, including all-day events, although a page's fields always hold a time of day. */
+/** Works out the times of events on pages, where the fields hold a time of day even for all-day events. */
 import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { type DataRecord, wrap } from "#modules/com.tarvonel.client.data/src/impl";

@@ -373,7 +373,7 @@ it("lets an event take its days by the user's clock, and gives it times when the
   event["Location"] = "Depot";
   await save();
   expect(stored()).toMatchObject([{ IsAllDayEvent: "true", StartDateTime: "2026-06-16 00:00:00", Location: "Depot" }]);
-  device.run(`UPDATE Event SET LastModifiedDate = '2030-01-01 00:00:00' WHERE Id = '${training}'`); // by a sync
+  device.run(`UPDATE Event SET LastModifiedDate = '2030-01-01 00:00:00' WHERE Id = '${training}'`); // as a sync does
   event["EndDateTime"] = "2026-06-16 06:00:00";
   await save();
   expect(device.read("SELECT * FROM ClientSyncConflict")).toEqual([]);
@@ -457,7 +457,7 @@ it("moves a visit among the lines of its order as a whole, also when the page st
   const data = await open("WO_EDIT", FULL_ORDER);
   const metadata = (await ask(GetPageLayout, { processId: "WO_EDIT" })) as PageLayoutDocument;
   const visit = (id: string) => linesOf(data)[1]!.find(({ Id }) => Id === id)!;
-  expect(unwrap(visit(training)["StartDateTime"])).toBe("2026-06-16 04:00:00"); // midnight there
+  expect(unwrap(visit(training)["StartDateTime"])).toBe("2026-06-16 04:00:00"); // midnight in that time zone
   for (const hour of [14, 16]) {
     visit(repair)["StartDateTime"] = `2026-06-16 ${hour}:00:00`;
     await ask(SaveTargetRecord, { data, metadata, additionalInfo: { processId: "WO_EDIT" } });

@@ -58,7 +58,7 @@ export class LineReader {
     const fit = new Set(await qualifying(rows, recordOf, expressionId));
     const editedIds = new Set(edited.flatMap(allIdsOf));
     const wanted = rows.filter((row) => fit.has(row) || editedIds.has(String(row.stored["Id"])));
-    await FieldSet.getFieldSet(table); // a new configuration may just have replaced it
+    await FieldSet.getFieldSet(table); // `lineOf` needs the fields, and a new configuration may have just replaced them
     return wanted.map((row) => lineOf(row, table));
   }
 }

@@ -69,7 +69,7 @@ async function build(processId: string): Promise<{ layout: PageLayoutDocument; i
     spellFieldNames(page),
     addFieldMappings(page),
     lockUnknownReferences(page),
-    // these are for changing and adding records, which a page that only shows a record doesn't do
+    // a page that only shows a record needs neither
     ...(type === "VIEW RECORD"
       ? []
       : [addLinkedProcesses(process.process_id, sections), addRules(page, process.process_id, sections)]),

@@ -1,6 +1,6 @@
 import type { PageDescription } from "../page-layout.ts";
 
-/** Adds the lists that a page lacks as empty ones, so that no other code has to check for them. */
+/** Adds empty lists where a page has none, so that other code doesn't have to check for them. */
 export function addMissingLists(page: PageDescription): void {
   const { header } = page;
   page.details ??= [];

@@ -70,7 +70,7 @@ async function openPage(): Promise<DPXDeliveryData> {
   });
 }
 
-/** A new order with new lines, made from others. */
+/** A new order with new lines, created from other records. */
 function newPage(sourceRecordId: string, lines: [text: string, source?: string][] = []): DPXDeliveryData {
   return new DPXDeliveryData({
     pageDataSet: { sobjectinfo: { attributes: { type: ORDER }, sourceRecordId, ZAVAZ__City__c: "Oslo" } },

@@ -1,4 +1,4 @@
-/** Updates the records that a page's own records were created from, as the process is configured. */
+/** Updates the source records from which a page's own records were created, as configured in the process. */
 import { withFallback } from "#lib/utils";
 import type { TransactionRecord } from "../../impl/page-data.ts";
 import { copiedTo, isDateWord, meaningFor } from "../../utils/data/mapping/date-words.ts";
@@ -49,7 +49,7 @@ const OPPOSITES: Partial<Record<SourceUpdate["action"], SourceUpdate["action"]>>
 type Given = Origin["given"];
 
 /**
- * Updates the sources of records as the process is configured, and returns what needs to be written. However often the
+ * Updates the sources of records as configured in the process, and returns what needs to be written. However often the
  * technician saves, each update is made once, and again only if the copied value has changed. If the save also writes
  * the source itself, the update goes into that request, whose values don't include any updates made since the page was
  * read.
@@ -176,7 +176,7 @@ export function changeSource(
   });
 }
 
-/** The sources that are on the device. */
+/** Reads those of the sources that are on the device. */
 async function readSources(ids: readonly string[]): Promise<WriteRequest[]> {
   const tables = new Set(ids.flatMap((id) => getTableForId(id) ?? []));
   const found = [...tables].map(async (type) => {

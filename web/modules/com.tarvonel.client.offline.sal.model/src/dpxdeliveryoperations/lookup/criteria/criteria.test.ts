@@ -74,7 +74,7 @@ it.each([
   ["Contact", `AccountId = ${VALUE} AND Phone = ''`, CUSTOMER, ["Ben Carlsen"]],
   ["Contact", `AccountId = '${VALUE}'`, "noValue", ODD_NAMES],
   ["Contact", `Birthdate = ${VALUE}`, "1980-05-17", ["Anna Brandt"]],
-  ["Contact", `Birthdate = ${VALUE}`, "1980-05-16 23:30:00", ["Anna Brandt"]], // the technician's day has begun
+  ["Contact", `Birthdate = ${VALUE}`, "1980-05-16 23:30:00", ["Anna Brandt"]], // the 17th has begun for the technician
   ["Contact", `CreatedDate >= ${VALUE}`, "2026-01-15 23:30:00", ODD_NAMES],
   ["Contact", `CreatedDate = ${VALUE}`, "2026-01-16", ODD_NAMES],
   ["Contact", `CreatedDate != ${VALUE} AND Birthdate != null`, "2026-01-16", ["Anna Brandt"]],
@@ -113,7 +113,7 @@ it.each([
   ["CreatedDate = LAST_MONTH OR CreatedDate > THIS_QUARTER OR CreatedDate <= LAST_YEAR AND Birthdate = null", []],
   ["Birthdate = N_YEARS_AGO:46 AND Birthdate > N_QUARTERS_AGO:184 AND Birthdate < LAST_90_DAYS", ["Anna Brandt"]],
   ["CALENDAR_YEAR(Birthdate) = 1980 AND calendar_month(Birthdate) IN (4, 5)", ["Anna Brandt"]],
-  ["DAY_ONLY(CreatedDate) = YESTERDAY AND HOUR_IN_DAY(CreatedDate) > 22", ODD_NAMES], // functions keep to GMT
+  ["DAY_ONLY(CreatedDate) = YESTERDAY AND HOUR_IN_DAY(CreatedDate) > 22", ODD_NAMES], // date functions use GMT
 ])("knows days by the technician's calendar: %s", async (text, names) => {
   expect((await find("Contact", text)).here).toEqual(names.toSorted());
 });

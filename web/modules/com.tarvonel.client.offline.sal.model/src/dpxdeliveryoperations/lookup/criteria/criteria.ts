@@ -1,6 +1,6 @@
 /**
- * Configured conditions on records, as a tree. They are written as in the server's queries, with a few words of the
- * product's own, which stand for values that only the device knows:
+ * Configured conditions on records, as a tree. They are written like conditions in the server's queries, with
+ * placeholders for values that only the device knows:
  *
  *     Company__c = [KLOR.CURRENTRECORD.Company__c] AND (Status__c != 'Removed' OR CreatedDate >= YESTERDAY)
  */
