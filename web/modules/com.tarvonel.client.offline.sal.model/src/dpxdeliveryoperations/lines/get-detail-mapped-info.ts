@@ -41,7 +41,7 @@ async function readFixedValues(section: ProcessComponent): Promise<MappedValue[]
   const rows = await readOrRetry<Row<"SFObjectMappingComponent">>({ query, queryBinds: [ids] });
   const fields = await shareFields(section.target_object_name);
   return rows
-    .filter((row) => !row.source_field_name && row.mapping_value && row.target_field_name) // the office may leave any of them empty
+    .filter((row) => !row.source_field_name && row.mapping_value && row.target_field_name) // the office may leave these empty
     .map(({ target_field_name: name, mapping_value: value }) => ({ key: spelled(name, fields), value }));
 }
 
