@@ -8,7 +8,7 @@ import { loadModules } from "../testing/modules.ts";
 type Layout = Exclude<Answer<"DPXDELIVERY.GET_PAGELAYOUT">, { error: unknown }>;
 
 const ORDER = "a0W000000000001EAA";
-/** Left on the second of three sections. */
+/** The technician left it on the second of its three sections. */
 const CHECKLIST = "a5C000000000001EAA";
 
 loadModules();

@@ -6,7 +6,7 @@ import { checklistListLayout } from "./checklist-list-layout.ts";
 
 type Request = "DPXDELIVERY.GET_PAGELAYOUT";
 
-/** A checklist opens with the page on which it was answered, whatever the configuration is now. */
+/** A stored checklist opens with the layout it was answered in, even if the office has changed the configuration since. */
 export class GetPageLayout extends Command<Request> {
   override async executeAsync(request: Ask<Request>, responder?: Waiting<Answer<Request>>): Promise<void> {
     const { processId, additionalInfo = {} } = request;
@@ -24,7 +24,7 @@ export class GetPageLayout extends Command<Request> {
     const data = await this.operate("DPXDELIVERY.GET_PAGEDATA", question);
     const layout = KLOR.toObject<PageLayoutDocument | null>(data.getValueFromPath(packageName("ChecklistMetaJSON__c")));
     if (!layout?.page) throw data.getError() ?? new Error("Unable to parse Checklist page layout.");
-    addMissingLists(layout.page); // a checklist that was begun elsewhere may lack some lists
+    addMissingLists(layout.page); // a checklist written by another program may lack some lists
     return layout;
   }
 }

@@ -11,7 +11,7 @@ import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
 
 declare module "#modules/com.tarvonel.client.mvc/src/api" {
   interface Requests {
-    /** Runs events one after another. Each finds what the ones before it have changed. */
+    /** Runs events one after another. Each one sees the changes of those before it. */
     "DPXDELIVERY.INVOKE_EVENTS": {
       ask: {
         events: EventInfo[];
@@ -39,18 +39,19 @@ export class InvokeEvents extends Command<"DPXDELIVERY.INVOKE_EVENTS"> {
     responderOf(responder).result(undefined);
   }
 
-  /** Runs the events on an open page: the records take the editors' values before, and the formulas run after them. */
+  /** Runs the events on an open page. Before them, the editors' values go into the records; after them, the formulas run. */
   async #runOnPage(ask: Ask<"DPXDELIVERY.INVOKE_EVENTS">, deliveryEngine: DeliveryEngineImpl): Promise<void> {
     deliveryEngine.saveToModel(false);
     const isOpening = ask.events.every(({ eventType }) => eventType === "On Load");
     if (!isOpening) await deliveryEngine.catchUp();
     const page = isOpening ? undefined : deliveryEngine.getTargetData();
     const before = page && !page.hasUnsavedInput() ? valuesIn(ask) : undefined;
-    page?.noteChange(); // a sync must not replace what the events work on
+    page?.noteChange(); // a sync must not replace the records while the events work on them
     const values = ask.data.getRawValues();
     await this.#run(ask);
     const rules = deliveryEngine.getPageMetaData()?.rules;
-    // else a new price stands beside the old tax. If this fails, the page must not stay blocked, and a save does it again
+    // otherwise a new price would appear beside the old tax. A failure must not leave the page blocked: the next save tries
+    // again
     await rules?.computeAgain(values).catch(() => undefined);
     if (before && before === valuesIn(ask)) page?.noteSaved();
   }
@@ -64,7 +65,7 @@ export class InvokeEvents extends Command<"DPXDELIVERY.INVOKE_EVENTS"> {
   }
 }
 
-/** The records' values as a text. It leaves out the texts that are shown for them, which an event may change without need. */
+/** The records' values as a text, for comparison. Display texts are left out, since an event may change them for no reason. */
 function valuesIn({ data, metadata, additionalInfo }: Ask<"DPXDELIVERY.INVOKE_EVENTS">): string {
   const { headerRecord, detailRecords } = new DPXTargetRecord(data, metadata, additionalInfo).getRequest();
   return JSON.stringify([headerRecord, detailRecords], (name, value) => (name === "value1" ? undefined : value));

@@ -1,4 +1,4 @@
-/** Messages and states that a transaction reports go to its engine, or to the console if no engine is named. */
+/** Passes a transaction's messages and states on to its engine, or to the console if no engine is named. */
 import { KLOR } from "#lib/utils";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import type { ApplicationError, StateRequest } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
@@ -17,7 +17,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
   }
 }
 
-/** Pages fire the same event without a request to tell their screens. There is nothing to do here then. */
+/** Pages also fire this event without a request, to inform their own screens. Then there is nothing to do here. */
 export class ChangeApplicationState extends Command<"DPXDELIVERY.CHANGE_APP_STATE"> {
   override executeAsync(ask?: Ask<"DPXDELIVERY.CHANGE_APP_STATE">): void {
     if (ask) (ask.deliveryEngine ?? console().getApplicationStateHandler()).changeApplicationState(ask.state);

@@ -12,7 +12,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
   }
 }
 
-/** Saves a checklist, which may be half answered. Its layout is stored with it, so that it opens again as it was. */
+/** Saves a checklist, even a half-finished one. Its layout is stored with it, so that it opens again as it was. */
 export class SaveChecklistTargetRecord extends SaveTargetRecord {
   protected override takeInput(save: PageSave, responder: Responds<SaveState>): boolean {
     if (!save.additionalInfo.toModelOnly) return super.takeInput(save, responder);
@@ -20,7 +20,9 @@ export class SaveChecklistTargetRecord extends SaveTargetRecord {
     return true;
   }
 
-  /** Writes all answers into one text. They also stay in the record one by one, since the page needs them if the save fails. */
+  /**
+   * Writes all answers into one text. They also stay in the record as separate fields, which the page needs if the save fails.
+   */
   protected override complete(save: PageSave): void {
     const { eventType = "", activeSectionIndex, sfProcessId } = save.additionalInfo;
     const page = save.deliveryEngine.getPageMetaData() as DPXChecklistPageMetaModel;
@@ -34,7 +36,7 @@ export class SaveChecklistTargetRecord extends SaveTargetRecord {
     if (!unwrap(record[packageName("What_Id__c")])) record[packageName("What_Id__c")] = save.sourceRecordId;
     record[packageName("ChecklistProcessID__c")] = sfProcessId;
     record[packageName("Status__c")] = isSubmitted ? "Completed" : "In Process";
-    // a submit that failed before may have left them behind
+    // a failed submit may have left these two fields filled
     const completedBy = isSubmitted ? page.getUserInfo().UserId : undefined;
     record[packageName("Completed_By__c")] = completedBy ?? null;
     record[packageName("Completed_On__c")] = completedBy ? DatetimeUtil.getTimestampWithSaveFormat() : null;

@@ -10,7 +10,7 @@ import { runEvents } from "../engine/events.ts";
 import type { Resolution } from "../engine/fields/binding.ts";
 import { textsHiddenSince } from "../engine/hidden-since.ts";
 
-/** A save as a page asks for it. */
+/** A page's request to save. */
 export interface PageSave extends SaveQuestion {
   deliveryEngine: DeliveryEngineImpl;
   additionalInfo: {
@@ -25,25 +25,25 @@ export interface PageSave extends SaveQuestion {
     /** The section of a checklist that is open. */
     activeSectionIndex?: number;
   };
-  /** The technician has read the warnings about fields, or those of rules, and wants to save nevertheless. */
+  /** The technician has read the warnings about fields or from rules, and wants to save anyway. */
   fieldValidatioConfirmed?: boolean;
   confirmed?: boolean;
-  /** The same for formulas that have failed. `confirmed` covers these, too. */
+  /** The same for warnings about failed formulas. `confirmed` covers these, too. */
   formulasConfirmed?: boolean;
 }
 
-/** By engine the latest save that hasn't ended. */
+/** Each engine's latest unfinished save. */
 const underWay = new WeakMap<DeliveryEngineImpl, Promise<void>>();
 
 /**
- * Everything between the tap on Save and the records on the disk. Whatever stops a save is told by an event on the engine's
- * bus, and the request stays unanswered: the screen shows what is wrong, and fires the same request again when the technician
+ * Does everything between the tap on Save and the records on the disk. If something stops the save, an event on the engine's
+ * bus says so, and the request stays unanswered. The screen then shows the problem, and repeats the request once the technician
  * has confirmed.
  */
 export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
   readonly #logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-COMMAND-SAVE_TARGETRECORD");
 
-  /** Saves of a page run one after another. A second one beside the first would not know which values are stored already. */
+  /** A page's saves run one after another. If two ran at once, the second wouldn't know which values are already stored. */
   override async executeAsync(save: PageSave, waiting?: Waiting<SaveState>): Promise<void> {
     const { deliveryEngine } = save;
     const begin = () => this.#save(save, responderOf(waiting));
@@ -57,7 +57,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
   }
 
   async #save(save: PageSave, responder: Responds<SaveState>): Promise<void> {
-    // the page may have read its records anew while the technician thought about a warning
+    // the page may have reloaded its records while the technician was thinking about a warning
     const { deliveryEngine } = save;
     const page = deliveryEngine.getPageMetaData();
     const data = page?.getDataModel().getData();
@@ -82,10 +82,10 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     if (!state.error) {
       draft.forget(); // before anything else: what is saved must not come back as unsaved input
       deliveryEngine.tellOfLostTexts(lost);
-      // only this page knows which lines were copied: nobody can run the formulas again without it
+      // only this page knows which lines were copied, so a sync couldn't run the formulas again later
       const isCopying = save.metadata.response.dpxProcessType.startsWith("SOURCE TO TARGET");
       const { values, lines } = (!isCopying && page.rules.computed) || {};
-      // nobody waits: the next sync reads it, and that begins later
+      // no need to wait: only the next sync reads it
       const computed = { recordId: state.data.Id, processId: save.additionalInfo.processId, values, lines };
       void noteComputedFields(computed, state.syncUpdateRecords);
       await this.#runEvent("After Save", save);
@@ -93,7 +93,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     responder.result(state);
   }
 
-  /** Writes the editors' values into the records if they are valid. Answers whether the save goes on. */
+  /** Writes the editors' values into the records if they are valid. Returns whether the save can go on. */
   protected takeInput(save: PageSave, responder: Responds<SaveState>): boolean {
     const { returnWarningsWithErrors, toModelOnly } = save.additionalInfo;
     const { canContinue, errors, warnings, validations } = save.deliveryEngine.saveToModel(true);
@@ -113,7 +113,8 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
   protected complete(_save: PageSave): void {}
 
   /**
-   * Looks up what was typed into lookup fields without choosing a record. Lines come last, fields that depend on others later.
+   * Finds the records for lookup fields in which text was typed but no record chosen. Lookups that depend on another field wait
+   * for it, and lines come last.
    */
   async #resolveLookups({ deliveryEngine }: PageSave): Promise<boolean> {
     if (KLOR.getClient().getApplicationParameter("klor-dpx-disable-lookup-autoresolve")) return true;

@@ -14,15 +14,14 @@ export abstract class BoundRecord extends BaseObject {
     return binding;
   }
 
-  /** The bindings by path. */
   getBindingHash(): Readonly<Record<string, DPXPageModelBinding | undefined>> {
     return this.#byPath;
   }
 
   /**
-   * Shows the record in its editors. With `keepsInput` it leaves those alone in which somebody has begun to change something. A
-   * field on which others depend is shown before them: their editors drop their values when their choices change, and get them
-   * back when they are shown.
+   * Shows the record in its editors. With `keepsInput`, editors that the technician has begun to change are left alone. Fields
+   * that others depend on come first: the dependent editors drop their values when their choices change, and get them back when
+   * it is their turn.
    */
   executeBinding(keepsInput = false): void {
     const leadersFirst = this.bindings.filter((binding) => !keepsInput || binding.isOpenToRecord);
@@ -30,7 +29,7 @@ export abstract class BoundRecord extends BaseObject {
     for (const binding of leadersFirst) binding.executeBinding();
   }
 
-  /** A field that stands in several places shows in all of them what was entered in one. */
+  /** If a field appears in several places on the page, input in one of them shows in all. */
   share(changed: DPXPageModelBinding): void {
     const value = changed.getValue();
     for (const other of this.bindings) {
@@ -43,7 +42,7 @@ export abstract class BoundRecord extends BaseObject {
     return this.bindings.map((binding) => binding.validateBinding());
   }
 
-  /** What a field holds now, be it in its editor or in the record alone. References are pairs of id and name. */
+  /** A field's current value, from its editor or, without one, from the record. References are pairs of id and name. */
   getHeldValue(fieldName: string): unknown {
     const binding = this.#byPath[fieldName];
     if (binding) return binding.getValue();
@@ -58,9 +57,9 @@ export abstract class BoundRecord extends BaseObject {
 
   /** Whether there is a record to show. */
   abstract get isOpen(): boolean;
-  /** Whether the org has the record, and takes no changes of it from the technician. */
+  /** Whether the record exists in the org, and the org accepts no changes to it from the technician. */
   abstract get isLocked(): boolean;
-  /** The value in the form in which the record holds it. */
+  /** The value as the record holds it. */
   abstract getReferenceValueFromPath(path: string): unknown;
   abstract setReferenceValueToPath(path: string, value: unknown): void;
   /** Takes a plain value, or a pair. */

@@ -36,7 +36,7 @@ afterAll(async () => {
 
 const soon = () => new Promise((resolve) => setTimeout(resolve, 100));
 
-/** The data have come, from whatever has set them off. */
+/** Runs `work`, and waits until the page has loaded its data. */
 async function until(page: OpenPage, work: () => unknown): Promise<void> {
   const shown = page.hears("DATA_LOADED");
   await work();

@@ -29,7 +29,7 @@ import { Settings } from "./settings.ts";
 import { TellingEngine } from "./telling-engine.ts";
 import type { UnsavedInput } from "./unsaved-input.ts";
 
-/** A process that was left for one of its lines. */
+/** A process that the technician left to open one of its lines. */
 export interface LeftProcess extends Target {
   dpxProcessTitle?: string;
 }
@@ -44,8 +44,8 @@ export interface DataChange {
 export type ViewProcess = Process & { isCurrentView?: boolean };
 
 /**
- * From one process to the next. Until the page of a new process is there, and also when it can't be shown, the engine is
- * "loading", and leaves the page before as it is. Once "closed", it no longer holds the page's records.
+ * Until the page of a new process is there, or if it can't be shown, the engine is "loading" and leaves the previous page as it
+ * is. Once "closed", it no longer holds the page's records.
  */
 type Phase = "loading" | "open" | "closed" | "destroyed";
 
@@ -53,7 +53,7 @@ let nextRootContainerId = 0;
 
 const DPXDeliveryEngineEventBus = declareEventBus("com.tarvonel.client.dpxdelivery.impl", "DPXDeliveryEngineEventBus");
 
-/** Runs one configured process on one record at a time: it loads the page, holds its data, and leads on to other processes. */
+/** Runs one configured process on one record at a time: loads the page, holds its data, and moves on to other processes. */
 export class DeliveryEngineImpl extends TellingEngine {
   /** All engines that are open. A save in one may change what others show. */
   static readonly engines: DeliveryEngineImpl[] = [];
@@ -72,12 +72,14 @@ export class DeliveryEngineImpl extends TellingEngine {
   onEngineRendered?: Callback;
   onLoadFailed?: Callback;
 
-  /** What was changed on the page and not saved so far. */
+  /** The page's unsaved changes. */
   draft = pageDraft({});
 
   readonly #navigationStack: LeftProcess[] = [];
   #phase: Phase = "closed";
-  /** Each new phase, and each new reading of the page's records, aborts the work before: its late answers are not shown. */
+  /**
+   * Each new phase, and each reload of the page's records, aborts the previous work, so that its late results are not shown.
+   */
   #work = new AbortController();
   /** Reads the records of the page that is shown. */
   #reader?: PageReader;
@@ -85,7 +87,7 @@ export class DeliveryEngineImpl extends TellingEngine {
   #sourceRecordId?: string;
   #rootContainerId = "";
   #userTrunk = "";
-  /** The ids of the records in conflict of which the technician has been warned here. */
+  /** The ids of records in conflict that the technician has already been warned about. */
   readonly #conflicts = new Set<string | undefined>();
 
   static addEngine(engine: DeliveryEngineImpl): void {
@@ -137,7 +139,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (this.#phase === "destroyed") return;
     const { recordId, record, processId, nextStepId, returnUrl } = options;
     const { onEngineReady, onEngineRendered, requestClose, onLoadFailed } = options;
-    const additionalInfo = { ...options.additionalInfo }; // a copy: what this page notes there concerns no other
+    const additionalInfo = { ...options.additionalInfo }; // a copy, since this page makes notes in it that no other should see
     Object.assign(this, { recordId, record, processId, additionalInfo, nextStepId, returnUrl });
     Object.assign(this, { onEngineReady, onEngineRendered, requestClose, onLoadFailed });
     this.#sourceRecordId = recordId;
@@ -180,9 +182,9 @@ export class DeliveryEngineImpl extends TellingEngine {
     }
 
     this.#rootContainerId ||= `klor_dpx_delivery_root_container${nextRootContainerId++}`;
-    // the records of a page that only shows them are read while the views build its editors
+    // the records of a read-only page are read while the views build its editors
     const reading = this.holdsRecords ? undefined : this.#reader.read();
-    reading?.then(undefined, () => undefined); // `processPageData` sees to a failure
+    reading?.then(undefined, () => undefined); // `processPageData` handles a failure
     if (reading) await new Promise((sent) => setTimeout(sent)); // sends the request before the editors are built
     signal.throwIfAborted();
     await this.onEngineReady?.handler.call(this.onEngineReady.context);
@@ -192,9 +194,9 @@ export class DeliveryEngineImpl extends TellingEngine {
     void this.processPageData(reading);
   }
 
-  /** Answers what was typed on the page before the power went. */
+  /** Chooses the page's draft, and returns what was typed on the page before a power cut. */
   async #takeUpDraft(page: DPXPageMetaModel | undefined, signal: AbortSignal): Promise<UnsavedInput | undefined> {
-    // wherever the page for a new record without a source is opened, it has the same draft
+    // a page that creates a record from nothing has the same draft wherever it is opened
     const recordId = page?.getProcessType() === "STANDALONE CREATE" ? undefined : this.#sourceRecordId;
     const drafted = { recordId, processId: this.processId };
     const stored = await storedDrafts(drafted);
@@ -223,8 +225,8 @@ export class DeliveryEngineImpl extends TellingEngine {
   }
 
   /**
-   * Reads the page's records, and again after somebody has changed them elsewhere. If the technician has begun to type here,
-   * the page keeps what it shows: a save writes only what was changed on it.
+   * Reads the page's records, first when it opens and again whenever they are changed elsewhere. If the technician has begun to
+   * type, the page keeps what it shows: a save writes only what was changed on it.
    */
   async processPageData(reading?: PromiseLike<DPXDeliveryData>, isAskedFor = true): Promise<void> {
     const reader = this.#reader;
@@ -240,11 +242,11 @@ export class DeliveryEngineImpl extends TellingEngine {
       this.logger.error(reason);
       if (isWanted()) this.#fail(textOf(reason));
     }
-    // reading them has marked the records as open, though the page has closed meanwhile
+    // the page was closed while its records were read, which has marked them as open
     if (this.#phase !== "open") this.#releaseRecords();
   }
 
-  /** Takes over what others have changed since the page was read: no price may miss it. What was changed here stays. */
+  /** Takes over what others have changed since the page was read, so that prices include it. Changes made on the page stay. */
   async catchUp(): Promise<void> {
     await this.#reader?.catchUp();
   }
@@ -273,7 +275,7 @@ export class DeliveryEngineImpl extends TellingEngine {
       for (const notice of notices) this.showMessage(notice);
     }
     this.getEventBus().triggerEvent(new News("DATA_LOADED", this, page.getDataModel()));
-    // it has run for a saved record, and for input that has come back: somebody may have corrected its result since
+    // for a saved record or restored input the event has already run, and the technician may have corrected its result
     if (!input && !this.additionalInfo.savedId) void this.#runOnLoadEvent(page);
     this.updateConflictState();
     this.triggerViewLoadedEvent(page.isDisplayOnly, true);
@@ -289,7 +291,6 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.tellLauncher(this.onEngineRendered, page.getObjectLabel(type), fullTitle);
   }
 
-  /** The names of the values that differ. */
   getModifiedFields(before: TransactionRecord, now: TransactionRecord): string[] {
     return Object.keys(now).filter((name) => now[name] !== before[name]);
   }
@@ -309,7 +310,7 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   // From one process to another
 
-  /** Gives back the records that the page holds open. */
+  /** Releases the page's records, so that other pages can edit them. */
   closeProcess(): void {
     this.#enter("closed");
     this.#releaseRecords();
@@ -332,12 +333,12 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.destroy();
   }
 
-  /** Calls back whether the page can close without losing input. */
+  /** Calls back with whether the page can close without losing input. */
   onCanClose(callback: (canClose: boolean) => void): void {
     callback(!this.getTargetData()?.hasUnsavedInput());
   }
 
-  /** Remembers a process that is left, or gives back the one that was left last. */
+  /** Remembers a process that is being left, or removes and returns the one that was left last. */
   updateNavigationStack(isForward: true, left: LeftProcess): void;
   updateNavigationStack(isForward: false): LeftProcess | undefined;
   updateNavigationStack(isForward: boolean, left?: LeftProcess): LeftProcess | undefined {
@@ -346,12 +347,12 @@ export class DeliveryEngineImpl extends TellingEngine {
     return undefined;
   }
 
-  /** The processes that were left for one of their lines, the last one nearest. */
+  /** The processes that the technician left to open one of their lines. */
   getNavigationStack(): LeftProcess[] {
     return this.#navigationStack;
   }
 
-  /** Opens a process in the place of this one, to which the technician returns afterwards. */
+  /** Opens another process in place of this one. The technician returns to this one afterwards. */
   handleInplaceForwardNavigation(target: Target): void {
     if (this.#phase === "loading") return; // a second tap
     const { record, processId, additionalInfo } = this;
@@ -422,7 +423,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (this.#reader) this.#reader.isOutdated = true;
   }
 
-  /** After a save the page goes on with the records that it has made, also if some of its lines could not be saved. */
+  /** After a save the page continues with the records it has created, even if some of its lines could not be saved. */
   noteStored(): void {
     const data = this.getTargetData()?.getData();
     const [savedLines, origins] = [lineIdsIn(data), data && originsOf(data)];
@@ -433,10 +434,10 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (engine === this) return void this.#page?.getDataModel().noteSaved();
     const page = this.#page;
     const isList = page?.getProcessType() === "CHECKLIST LIST";
-    // a page that only shows a record also shows its lines, and names and numbers of other records
+    // a read-only page also has to follow its lines, and the records whose names and numbers it shows
     const shown = page?.isDisplayOnly ? page.getDataModel().getShownIds() : undefined;
     const isConcerned = changedData.some(({ Id }) => this.#isShown(Id) || (Id && shown?.has(currentIdOf(Id))));
-    // such a page may lie below others: if its record is gone, the technician hears of it when they come back
+    // a read-only page may be covered by others: if its record is gone, the technician is told on returning to it
     if (isList || isConcerned) void this.processPageData(undefined, !page?.isDisplayOnly);
   }
 
@@ -455,7 +456,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     if (recordId === this.recordId) this.setConflictState(answer);
   }
 
-  /** Warns a technician who is editing a record in conflict, once. */
+  /** If the technician is editing a record in conflict, warns them once. */
   setConflictState(isInConflict: boolean): void {
     const isNew = isInConflict && !this.#conflicts.has(this.recordId);
     if (isInConflict) this.#conflicts.add(this.recordId);
@@ -469,7 +470,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     }
   }
 
-  /** Downloads the record anew. The caller hears how it went. */
+  /** Downloads the record again, and calls back with the outcome. */
   refreshFromServer(
     { recordId, objectName }: { recordId: string; objectName: string },
     callback: (outcome: { isSuccess: boolean; data?: unknown; error?: unknown }) => void,
@@ -483,7 +484,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     return rows.length > 0;
   }
 
-  // What screens and commands ask
+  // For screens and commands
 
   getPageMetaData(): DPXPageMetaModel | undefined {
     return this.#page;
@@ -523,7 +524,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     return this.recordId;
   }
 
-  /** The record that gets the files that are added here. A page that makes a record has none before its data are read. */
+  /** The record to which files are attached on this page. A page that creates a record has none until its data are read. */
   get fileOwnerId(): string | undefined {
     const isSource = this.#page?.makesRecord && this.recordId === this.#sourceRecordId;
     return isSource ? undefined : this.recordId;
@@ -554,7 +555,7 @@ function lineIdsIn(data?: DPXDeliveryData): Record<string, string[]> {
   return Object.fromEntries(sections.map(([alias, { lines }]) => [alias, lines.flatMap(({ Id }) => Id ?? [])]));
 }
 
-/** As markup for a message. */
+/** The error's text as markup for a message. */
 function textOf(error: unknown): string {
   const text = error instanceof Error ? error.message : typeof error === "string" ? error : JSON.stringify(error);
   return escapeMarkup(text);

@@ -17,7 +17,7 @@ export function supportedEvents(records?: EventRecord[] | null): EventInfo[] {
     }));
 }
 
-/** Runs events on a page. With `bypassSave` the caller sees to the editors and the formulas itself. */
+/** Runs events on a page. With `bypassSave` the caller takes care of the editors and the formulas. */
 export function runEvents(
   page: DPXPageMetaModel,
   events: EventInfo[],

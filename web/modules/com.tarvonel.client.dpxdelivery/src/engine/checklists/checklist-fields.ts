@@ -1,4 +1,4 @@
-/** What stands on checklist pages in place of fields: questions, and the list of a record's checklists. */
+/** What checklist pages have instead of fields: questions, and the list of a record's checklists. */
 import { KLOR } from "#lib/utils";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Choice, LayoutField } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
@@ -6,7 +6,7 @@ import { DPXPageModelBinding } from "../fields/binding.ts";
 import { DPXPageField } from "../fields/page-field.ts";
 import type { Question } from "./questions.ts";
 
-/** Only the layout says whether it can or must be answered: it belongs to no object. */
+/** It belongs to no object, so only the layout says whether it can or must be answered. */
 class ChecklistField extends DPXPageField {
   override isDisplayOnly = this.readOnly;
 

@@ -25,14 +25,14 @@ export class DPXChecklistPageMetaModel extends DPXPageMetaModel {
     return new DPXChecklistPageModel(this);
   }
 
-  /** Asks the device for no describes: everything about the questions stands in the layout. */
+  /** Needs no object describes: the layout says everything about the questions. */
   override async initialize(): Promise<void> {
     const { header, processTitle } = this._data.page;
     KLOR.getLoggingService().getLogger("DPXD-PAGE-META-MODEL").info("initializing the meta model...");
     this.title = pageTitle(processTitle);
     if (!header.sections?.length) console.warn("Checklist Page Layout Missing Sections");
     for (const [index, section] of (header.sections ?? []).entries()) {
-      section.fields ??= []; // a checklist that was begun elsewhere may lack the list
+      section.fields ??= []; // a checklist written by another program may lack the list
       if (section.fields.length === 0) console.warn(`Checklist Page Layout Section '${index}' Missing Questions`);
       for (const field of section.fields) {
         const question = questionIn(field);
@@ -56,17 +56,17 @@ export class DPXChecklistPageMetaModel extends DPXPageMetaModel {
     return [...this.#questions.values()];
   }
 
-  /** The names under which the answers stand in the record. */
+  /** The record's field names for the answers. */
   getQuestionNames(): string[] {
     return this.getQuestions().map(({ name }) => name);
   }
 
-  /** By the question's name, in lower case. */
+  /** The questions' types in lower case, by question name. */
   getQuestionTypes(): Record<string, string> {
     return Object.fromEntries(this.getQuestions().map(({ name, questionType }) => [name, questionType]));
   }
 
-  /** Removes the answers that stand in the record one by one: the org stores them all in one text. */
+  /** Removes the separate answers from the record: the org stores them all in one text. */
   removeQuestionData(record: TransactionRecord): void {
     for (const name of this.getQuestionNames()) delete record[name];
   }
@@ -75,12 +75,15 @@ export class DPXChecklistPageMetaModel extends DPXPageMetaModel {
     return this.#questions.get(field) ?? super.getFieldInfo(objectName, field);
   }
 
-  /** A checklist has only its own object described. */
+  /** Only the checklist's own object is described. */
   override getObjectLabel(objectName: string): string {
     return this.getObjectInfo(objectName)?.label || "Unknown";
   }
 
-  /** Answers that are only shown stay as they were given. Formulas would change them, as where one names today. */
+  /**
+   * A read-only checklist keeps its answers as they were given. Formulas could change them, for example one that uses today's
+   * date.
+   */
   override evaluateFieldUpdateRules(): void {
     if (!this.isDisplayOnly) super.evaluateFieldUpdateRules();
   }

@@ -12,7 +12,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** The record of a checklist, in which each answer stands like a field; or the list of a record's checklists. */
+/** The record of a checklist, which holds each answer like a field; or the list of a record's checklists. */
 export class DPXChecklistPageModel extends DPXPageModel {
   /** The record with the latest answers. */
   #record: TransactionRecord = {};
@@ -29,7 +29,7 @@ export class DPXChecklistPageModel extends DPXPageModel {
     super.setData(data, executeBindings);
   }
 
-  /** A code snippet gives back a record with the object's own fields only: the answers are added to it again. */
+  /** A code snippet returns a record with only the object's own fields, so the answers are added to it again. */
   override executeBinding(keepsInput = false): void {
     const record = this.getData()?.getRawValues() ?? {};
     for (const { name } of this.page.getQuestions()) if (!(name in record)) record[name] = this.#record[name];

@@ -2,7 +2,7 @@ import { translatePage } from "#toolkit/core/texts";
 
 /** A checklist of a record, or a process with which a new one can be started. */
 export interface ChecklistRow {
-  /** "Qualified" stands for a process. A checklist from elsewhere may have no status. */
+  /** "Qualified" for a process. A checklist written by another program may have no status. */
   status?: string | null;
   processId: string;
   processName?: string | null;
@@ -21,7 +21,7 @@ export interface ShownChecklist extends ChecklistRow {
 
 const ORDER = ["In Process", "Qualified"];
 
-/** Lists a process as long as it has no checklist. Later the technician starts a new one from the completed checklists. */
+/** Lists a process only until it has a checklist. After that, the technician starts a new one from the completed checklists. */
 export function checklistsToShow(rows: ChecklistRow[]): ShownChecklist[] {
   const known = rows.map((row) => ({ ...row, status: statusOf(row) }));
   const statesOf = (process: string) => known.filter(({ processId }) => processId === process).map((row) => row.status);
@@ -41,7 +41,7 @@ export function checklistsToShow(rows: ChecklistRow[]): ShownChecklist[] {
     );
 }
 
-/** Answers the stored status. A missing one may arrive as "In Progress", which is the label of "In Process". */
+/** A missing status, or the label "In Progress" in its place, means "In Process". */
 function statusOf({ status }: ChecklistRow): string {
   return !status || status === "In Progress" ? "In Process" : status;
 }

@@ -1,4 +1,4 @@
-/** A checklist's questions. They stand in its layout in place of fields. */
+/** A checklist's questions, which its layout has instead of fields. */
 import { isEmpty, KLOR, packageField } from "#lib/utils";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import type {
@@ -25,14 +25,14 @@ interface QuestionInfo {
     precision?: string | number | null;
     scale?: string | number | null;
   };
-  /** Checklists from elsewhere may have none for questions without choices. */
+  /** Checklists written by other programs may have none for questions without choices. */
   questionResponses?: { response: string; sequence?: number }[] | null;
 }
 
-/** The types that rules and formulas see, by kind of question. All other answers are texts. */
+/** The types by which rules and formulas know the answers, by question type. All others are texts. */
 const TYPES: Record<string, string> = { number: "double", date: "date", datetime: "datetime" };
 
-/** Answers nothing for a field without a question. */
+/** Returns nothing for a field without a question. */
 export function questionIn({ fieldDetail }: LayoutField): Question | undefined {
   const { question, questionResponses } = KLOR.toObject<Partial<QuestionInfo>>(
     packageField(fieldDetail, "QuestionInfoJSON__c") || {},
@@ -54,7 +54,7 @@ export function questionIn({ fieldDetail }: LayoutField): Question | undefined {
   };
 }
 
-/** Answers keep at least two decimals, since readings have some even where the office has planned whole numbers. */
+/** Answers keep at least two decimals: meter readings have some even where the office expected whole numbers. */
 export const DECIMALS_OF_READINGS = 2;
 
 /** The number of decimals with which a field is stored; nothing if its value isn't rounded. */

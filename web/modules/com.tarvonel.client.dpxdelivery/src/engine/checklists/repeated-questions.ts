@@ -6,14 +6,12 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import { questionIn } from "./questions.ts";
 
-/**
- * One of the times that the same questions are asked. By a question's name at the first time: its name and section this time.
- */
+/** One round of the same questions: each question's name and section in this round, by its name in the first one. */
 type Time = Map<string, { name: string; section: string | null }>;
 
 /**
  * A checklist may ask the same questions in several sections, such as one for each floor. Its page holds their rules and
- * formulas once, since it is stored with each checklist. This repeats them for the other sections.
+ * formulas once, since it is stored with each checklist. Here they are repeated for the other sections.
  */
 export function withRepeatedRules({ header, businessRules }: PageDescription): RuleEntry[] {
   const rules = businessRules ?? [];
@@ -42,7 +40,8 @@ function timesAsked({ sections }: HeaderDescription): Time[] {
 }
 
 /**
- * The rule for the questions as they are asked this time, with the section in its message; nothing if it is about none of them.
+ * Rewrites a rule for the questions of one round, and adds their section to its message. Returns nothing if the rule concerns
+ * none of them.
  */
 function ruleAt(time: Time, rule: RuleEntry): RuleEntry[] {
   const askedBy = (condition: object) => time.get(packageField(condition, "Field_Name__c") ?? "");

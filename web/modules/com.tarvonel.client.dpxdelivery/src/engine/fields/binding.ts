@@ -19,7 +19,7 @@ export interface Editor {
   getIsInvalid?(): boolean;
 }
 
-/** Called on the editor. */
+/** Called with the editor as `this`. */
 export type Setter = (this: never, value: never, params?: never) => void;
 export type Getter = (this: never) => unknown;
 
@@ -31,18 +31,18 @@ export interface Handler<Result> {
 export interface Validation {
   isValid: boolean;
   message?: string;
-  /** With it a valid result is a warning. */
+  /** With `isWarning`, a result that counts as valid is a warning. */
   additionalInfo?: { isWarning?: boolean };
-  /** Scrolls to the cause. */
+  /** Scrolls to the field. */
   errorCorrectionhandler?: (...parameters: unknown[]) => void;
   [detail: string]: unknown;
 }
 
-/** Whether a lookup field holds a record, and not only what somebody has typed. */
+/** Whether a lookup field holds a record, and not only typed text. */
 export interface Resolution {
   isResolved: boolean;
   isDetailsSection?: boolean;
-  /** Looks the typed text up. */
+  /** Looks up the typed text. */
   resolver?(): PromiseLike<Resolved[]>;
   /** A lookup that depends on another field waits until that one is resolved. */
   context?: Editor;
@@ -58,7 +58,7 @@ export interface Resolved {
 /** A stored value and what is shown for it. */
 export type Pair = WrappedValue["fieldvalue"] & { isNameSyncData?: boolean; hasViewDPX?: boolean };
 
-/** Lines as grids have them: what is shown stands under the field's name, the pair under the name with "__key". */
+/** Lines as grids hold them: the field's name has the text that is shown, the name with "__key" the pair. */
 export interface FlatLines {
   lines: FlatLine[];
 }
@@ -71,14 +71,14 @@ export interface ChangedLine {
 
 export type FlatLine = Record<string, unknown> & Pick<TransactionRecord, "Id">;
 
-/** Ties a field of a record to its editor, as long as there is one. */
+/** Ties a field of a record to its editor, if it has one. */
 export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extends BaseObject {
   #setter?: Setter;
   #getter?: Getter | null;
   #context?: unknown;
   #validator?: Handler<Validation>;
   #resolver?: Handler<Resolution>;
-  /** What the editor held after it was given the record's value: it may write that in a form of its own. */
+  /** What the editor held right after it was given the record's value, which it may format in its own way. */
   #shown?: string;
   /** The record's value when it was shown. */
   #read?: string;
@@ -87,7 +87,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     protected readonly model: Model,
     /** The name of the field, or "details." and the layout id of a line section. */
     readonly path: string,
-    /** How many fields decide, one through the other, what this one may hold. Lower ranks are shown first. */
+    /** The field's level in a chain of dependent fields. Lower ranks are shown first. */
     readonly rank = 1,
   ) {
     super();
@@ -111,7 +111,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     return Boolean(this.#getter);
   }
 
-  /** Whether the editor holds something else than after it was given the record's value. */
+  /** Whether the editor's content has changed since it was given the record's value. */
   get isChanged(): boolean {
     return this.#shown !== undefined && this.#shown !== this.#held();
   }
@@ -125,14 +125,14 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   }
 
   /**
-   * Whether the record's value can be shown anew without overwriting what the technician has begun to change. A field that has
-   * no editor is shown anew only with another value: otherwise fields that depend on it would drop choices for no reason.
+   * Whether the record's value can be shown again without overwriting what the technician has begun to change. A field without
+   * an editor is only shown again if its value has changed: otherwise dependent fields would drop their choices for no reason.
    */
   get isOpenToRecord(): boolean {
     return this.isEdited ? !this.isChanged && !this.isChoosing : this.#isOutdated;
   }
 
-  /** The record has another value by now, as from a second editor of the same field. */
+  /** The record's value has changed since it was shown, for example through a second editor of the same field. */
   get #isOutdated(): boolean {
     return this.#read !== this.textOf(this.read());
   }
@@ -207,12 +207,12 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     this.#setter?.call(this.#context as never, value as never, params as never);
   }
 
-  /** A text by which two values of the record are compared. */
+  /** A text for comparing two values of the record. */
   protected textOf(value: unknown): string {
     return JSON.stringify([value]);
   }
 
-  /** The stored value counts, since a code snippet may change it and leave the old text beside it. */
+  /** Uses the stored value: a code snippet may change that and leave the old display text beside it. */
   protected read(): unknown {
     return storedValue(this.model.getReferenceValueFromPath(this.path));
   }
@@ -222,7 +222,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   }
 }
 
-/** Choices that a mapping, a rule or the server has set are shown, even if the technician couldn't make them. */
+/** Also shows values set by a mapping, a rule or the server that the technician couldn't choose. */
 export class DPXPageModelPicklistBinding extends DPXPageModelBinding {
   protected override show(value: unknown, params?: unknown): void {
     const { editor } = this;
@@ -265,18 +265,18 @@ export class DPXPageModelDetailBinding extends DPXPageModelBinding<DPXPageModel>
     this.model.setDetailValueToPath(this.path, value as FlatLines);
   }
 
-  /** A grid must not be filled anew while one of its lines is open: what is typed there would go to a row that is gone. */
+  /** A grid must not be refilled while one of its lines is open: the input there would go to a row that no longer exists. */
   override get isOpenToRecord(): boolean {
     const section = this.model.getModelRoot().getDetailMetaModel()?.getDetail(this.path);
     return !(this.isEdited && section?.record.isOpen) && super.isOpenToRecord;
   }
 
-  /** A grid that edits its lines knows itself what has changed. Comparing texts of hundreds of lines would take long. */
+  /** An editable grid keeps track of its own changes, and comparing the texts of hundreds of lines would take long. */
   protected override textOf(value: unknown): string {
     return this.isEdited ? "" : super.textOf(value);
   }
 
-  /** The grid calls back when it has the lines. */
+  /** Adds lines to the grid, which calls back when it has them. */
   onNewRecordsAdded(records: FlatLines, onSuccess?: () => void): void {
     this.show(records, { type: "ADDED", onSuccess });
   }

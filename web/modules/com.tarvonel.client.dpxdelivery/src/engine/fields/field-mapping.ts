@@ -14,22 +14,22 @@ import { wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { pairOf } from "../values.ts";
 import type { Pair } from "./binding.ts";
 
-/** A record chosen in a lookup: ids of references under "Field__key", stored values of picklists under "Field__m". */
+/** A record chosen in a lookup. "Field__key" holds the id of a reference, "Field__m" the stored value of a picklist. */
 export type ChosenRecord = Record<string, unknown>;
 
-/** A field that a choice fills. */
+/** A field that is filled from a chosen record. */
 export interface MappedField {
   name: string;
   pair: Pair;
-  /** In the form for an editor: the pair for a reference, else the plain value. */
+  /** As an editor takes it: a pair for a reference, otherwise the plain value. */
   value: unknown;
 }
 
-/** The record that a choice fills, and the editors that show it. */
+/** The record that is filled from a chosen one, and its editors. */
 export interface MappingTarget {
   bindings: Readonly<Record<string, { readonly rank: number; setValue(value: unknown): void } | undefined>>;
   types: FieldTypes[string];
-  /** Called for fields that no editor shows. */
+  /** Called for fields without an editor. */
   store(field: MappedField): void;
 }
 
@@ -56,12 +56,15 @@ export class DPXFieldMappingModel extends BaseObject {
     this.#mappings = new Map(page.lstObjectMapInfo?.map((mapping) => [mapping.mapId, sourcesIn(mapping)]));
   }
 
-  /** The fields of the chosen record that the mapping reads: the search has to fetch them. */
+  /** The fields that the mapping reads from the chosen record. The search has to fetch them. */
   getFieldList(mapId?: string | null): string[] {
     return [...this.#sources(mapId).values()].flatMap(({ fields }) => fields);
   }
 
-  /** Calls back with each field that is filled: from the first of up to three others that holds something, or with a value. */
+  /**
+   * Calls back for each field that the mapping fills, either from the first of up to three fields that isn't empty, or with a
+   * fixed value.
+   */
   forEachField(mapId: string | null | undefined, callback: (target: string, entry: MappingEntry) => void): void {
     for (const [target, { fields, fixed }] of this.#sources(mapId)) {
       const [field, field2, field3] = fields;
@@ -69,7 +72,10 @@ export class DPXFieldMappingModel extends BaseObject {
     }
   }
 
-  /** Fills the fields on which others depend first. Otherwise the others would drop values that go only with the new ones. */
+  /**
+   * Fills fields that others depend on first. Otherwise the dependent ones would reject values that are valid only with the new
+   * ones.
+   */
   fill({ bindings, types, store }: MappingTarget, mapId: string | null | undefined, chosen: ChosenRecord): void {
     const rankOf = (name: string) => bindings[name]?.rank ?? 0;
     const leadersFirst = [...this.#sources(mapId)].sort(([one], [other]) => rankOf(one) - rankOf(other));
@@ -104,12 +110,12 @@ function sourcesIn({ objectMap }: FieldMapping): Map<string, Source> {
   );
 }
 
-/** The id may also stand in a field that is no reference. */
+/** The id may also come from a field that isn't a reference. */
 function referenceFrom(chosen: ChosenRecord, source: Source): Pair {
   const ofTechnician = source.fixed && mappedReference(source.fixed);
   if (ofTechnician) return ofTechnician;
   if (source.referredName) return { key: source.fixed, value: source.referredName };
-  // the first field may be hidden from the technician: the others, too, give their id and not their name
+  // if the first field is empty or hidden from the technician, the id must come from the others, not their name
   const pairs = source.fields.map((field) => (chosen[`${field}__key`] as Pair | undefined) ?? pairOf(chosen[field]));
   const { key, value } = pairs.find((pair) => pair.key) ?? pairOf(source.fixed ?? "");
   return { key, value };
@@ -122,8 +128,8 @@ function valueFrom(chosen: ChosenRecord, { fields, fixed }: Source, type?: strin
 }
 
 /**
- * Says in the log why a value doesn't fit its field. The field is emptied then: a page with a text in a number field can't be
- * saved, and the value of an earlier choice is wrong by now.
+ * Logs why a value doesn't fit its field. The caller then empties the field: a page with text in a number field can't be saved,
+ * and the value from an earlier choice would be wrong.
  */
 function isStorable(name: string, { key }: Pair, type?: string): boolean {
   const wanted = wantedBy(type, key, name);

@@ -14,13 +14,13 @@ import { createField } from "./field-types.ts";
 import type { DPXPageField } from "./page-field.ts";
 import type { DPXPageReferenceField } from "./reference-field.ts";
 
-/** The fields of one record, the header or a line, which find each other here. */
+/** The fields of one record (the header or a line), which find each other here. */
 export abstract class FieldOwner<Data = unknown> extends CompositionMetaModel<Data> {
   abstract readonly objectName: string;
   /** The record that the fields are bound to. */
   abstract readonly record: BoundRecord;
   readonly #fields: DPXPageField[] = [];
-  /** Of two fields with the same name the first one counts. */
+  /** If two fields have the same name, the first one counts. */
   readonly #byName = new Map<string, DPXPageField>();
   #recordTypeId?: string | null;
 
@@ -32,7 +32,7 @@ export abstract class FieldOwner<Data = unknown> extends CompositionMetaModel<Da
     super(data, parent);
   }
 
-  /** The fields among which stands the one that limits a lookup. */
+  /** The owner of the field that limits a lookup. */
   abstract contextOf(field: Pick<DPXPageReferenceField, "contextSource">): FieldOwner;
 
   /** The field whose value limits a lookup. */
@@ -47,7 +47,7 @@ export abstract class FieldOwner<Data = unknown> extends CompositionMetaModel<Da
     return this.#byName.get(fieldName);
   }
 
-  /** Only a field that the page shows. */
+  /** Finds only fields that the page shows. */
   getFieldInfoFromName(fieldName: string): DPXPageField | undefined {
     const field = this.getFieldInfo(fieldName);
     return field?.isPlaced ? field : undefined;
@@ -66,12 +66,12 @@ export abstract class FieldOwner<Data = unknown> extends CompositionMetaModel<Da
     return this.getFieldInfo(Constants.RECORD_TYPE_ID);
   }
 
-  /** The fields that no layout places, and that are here because they decide what others offer. */
+  /** Fields that aren't in the layout, but decide which choices others offer. */
   getControllingPicklistFields(): DPXPageField[] {
     return this.#fields.filter((field) => !field.isPlaced && field.fieldName !== Constants.RECORD_TYPE_ID);
   }
 
-  /** As the layout places the field, or else as the object describes it. */
+  /** The field as the layout has it, or otherwise as the object describes it. */
   getControllingPicklistFieldDataFromName(fieldName: string): FieldRecord | undefined {
     return this.getFieldInfoFromName(fieldName)?.getFieldData() ?? this.getFieldMetaInfoFromName(fieldName);
   }
@@ -108,7 +108,6 @@ export abstract class FieldOwner<Data = unknown> extends CompositionMetaModel<Da
     return this.root.getPicklistValues(this.objectName, field);
   }
 
-  /** By field name. */
   getBindingHash(): ReturnType<BoundRecord["getBindingHash"]> {
     return this.record.getBindingHash();
   }
@@ -133,7 +132,7 @@ export abstract class FieldOwner<Data = unknown> extends CompositionMetaModel<Da
     return field;
   }
 
-  /** Adds the fields that decide what others offer, though no screen shows them. */
+  /** Adds the fields that no screen shows, but that decide which choices others offer. */
   protected addHiddenFields(shown: LayoutField[]): void {
     const names = new Set(shown.map(fieldNameOf));
     const controllers = shown.map((field) => this.getControllingPicklist(field));

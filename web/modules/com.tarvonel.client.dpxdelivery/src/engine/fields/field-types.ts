@@ -15,13 +15,13 @@ const BY_TYPE: Record<string, typeof DPXPageField | undefined> = {
   reference: DPXPageReferenceField,
 };
 
-/** Checklists: a layout names their questions and lists as references, with one of these detail types. */
+/** For checklists, whose layouts declare questions and lists as references with one of these detail types. */
 const BY_DETAIL: Record<string, typeof DPXPageField | undefined> = {
   Question: DPXPageQuestionField,
   List: DPXPageListField,
 };
 
-/** Makes a field of the class that its type needs. A new kind of field is entered above. */
+/** Creates a field of the class for its type. New field types are added to the tables above. */
 export function createField(record: FieldRecord, owner: FieldOwner): DPXPageField {
   const { fieldDetail } = record as Partial<LayoutField>;
   const name = fieldNameOf(record);

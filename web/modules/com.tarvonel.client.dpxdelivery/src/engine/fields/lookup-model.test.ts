@@ -62,11 +62,11 @@ it("searches what goes with another field, on a line also with one of the header
     ["001", "ZAVAZ__Company__c"],
     [undefined, undefined],
   ]);
-  // filters name fields that the page needn't show
+  // filters may use fields that the page doesn't show
   const binding = questions[2]!.field!.getDataBinding()!;
   expect(binding.getRelatedBindingValue("ZAVAZ__Case__c", "CURRENTRECORDHEADER")).toBe("500");
   expect(binding.getRelatedBindingValue("ZAVAZ__Case__c", "CURRENTRECORD")).toBe("");
-  // before a lookup adds lines there is none, but they will belong to this order
+  // no line exists until the lookup adds some, but they will belong to this order
   expect(binding.getRelatedBindingValue("ZAVAZ__Service_Order__c", "CURRENTRECORD")).toBe("a0W");
 });
 

@@ -17,7 +17,7 @@ export interface Search
   keyword?: string;
   /** "contains" if it is missing. */
   searchOperator?: LookupQuestion["SearchOperator"] | "";
-  /** With false only records are found that go with the field's context, such as those of the chosen customer. */
+  /** If false, finds only records that match the field's context, such as those of the chosen customer. */
   bOverrideRelatedLookup?: boolean;
 }
 
@@ -33,9 +33,9 @@ export interface ResultColumn {
   fieldSequence: number;
 }
 
-/** Searches the records that a lookup field may refer to. */
+/** Searches for the records that a lookup field may refer to. */
 export class DPXPageLookupModel extends BaseObject {
-  /** The last answer, with the filters that may be switched. A search that fails leaves it in place. */
+  /** The last answer, including the filters that the technician can switch on and off. A failed search leaves it in place. */
   __lookupData?: LookupAnswer;
   #searches = 0;
 
@@ -60,7 +60,7 @@ export class DPXPageLookupModel extends BaseObject {
     handler.call(context as never, outcome);
   }
 
-  /** For a screen that closes, or gives up its search: nobody waits for an answer any more. */
+  /** For a screen that closes or cancels its search: a late answer is ignored. */
   destroy(): void {
     this.#searches++;
   }
@@ -79,7 +79,7 @@ export class DPXPageLookupModel extends BaseObject {
     return KLOR.sort(columns, "fieldSequence")!;
   }
 
-  /** By column name. A picklist's column has the label, and the stored value stands under the name with "__m". */
+  /** The rows found, by column name. A picklist column has the label; the name with "__m" has the stored value. */
   getResultData(): Record<string, unknown>[] {
     const labels = new Map<string, Map<string, string> | undefined>();
     const labelsOf = (name: string) => {
@@ -135,7 +135,7 @@ export class DPXPageLookupModel extends BaseObject {
     const value = field.owner.contextOf(field).record.getHeldValue(field.lookupContext);
     const isByName = field.lookupQueryField === "Name" && typeof value === "object" && value;
     const context = isByName ? await nameOf(value as Pair) : storedValue(value);
-    // as long as the other field is empty, only records without a value are found
+    // while the other field is empty, the search finds only records without a value there
     return { ...question, LookupContext: context ?? "", LookupQueryField: field.lookupQueryField };
   }
 

@@ -21,6 +21,6 @@ it.each([
   });
   const field = header.getFieldInfo(fieldName) as DPXPagePicklistField;
   expect(field.display({ key, value })).toBe(shown);
-  // grids ask again with what they show
+  // grids also pass the label that they already show
   if (type.endsWith("picklist")) expect(field.getPicklistEntryLabelFor(shown) || shown).toBe(shown);
 });

@@ -14,15 +14,15 @@ import { storedValue } from "../values.ts";
 import { DPXPageModelBinding, type Getter, type Pair, type Setter } from "./binding.ts";
 import type { FieldOwner } from "./field-owner.ts";
 
-/** What a field tells others that depend on it. */
+/** What a field tells the fields that depend on it. */
 export interface FieldChange {
   value?: unknown;
 }
 
 /**
- * A field of a page. Its editor tells it by "CHANGED" and "AFTER_CHANGED" what the technician does, and hears by
- * "PARENT_CHANGED" that another field has changed on which this one depends. As long as a field has no editor, it tells of
- * its record's value itself.
+ * A field of a page. Its editor fires "CHANGED" and "AFTER_CHANGED" on it when the technician changes something, and listens
+ * for "PARENT_CHANGED", which says that a field this one depends on has changed. A field without an editor announces its
+ * record's value itself.
  */
 export class DPXPageField extends CompositionMetaModel<FieldRecord> {
   /** Missing for a field that the technician may not see. */
@@ -118,13 +118,13 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
     return this.owner.isFieldAccessible(this._data);
   }
 
-  /** Fields with choices override it. Others keep it for screens that still ask them. */
+  /** Fields with choices override this. The others have it only for screens that ask them anyway. */
   getPicklistValues(_change?: FieldChange): Choice[] {
     KLOR.getLoggingService().getLogger().warning("DPXPageField::getPicklistValues() is deprecated!");
     return KLOR.cloneObject(this.choices());
   }
 
-  /** Editors ask for the event "Field Change". */
+  /** Editors ask for "Field Change". */
   getEventInfoFor(eventType: string): EventInfo | undefined {
     return this.fieldEvents.find((event) => event.eventType === eventType);
   }
@@ -142,14 +142,14 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
     return this.#binding;
   }
 
-  /** The text that a grid shows. It comes from the stored value, except for references, which keep a text of their own. */
+  /** The text that a grid shows. It is derived from the stored value, except that references have a text of their own. */
   display(pair: Pair): unknown {
     if (isLeftAlone() && DATES.includes(this.datatype)) return pair.value;
     pair.value = storedValue(pair);
     return pair.value;
   }
 
-  /** Follows the changes of another field, and passes them on to fields that depend on this one. */
+  /** Listens for changes of another field, and passes them on to the fields that depend on this one. */
   protected follow(leader?: DPXPageField): void {
     const passOn = ({ data }: Event<FieldChange>) => {
       this.triggerEvent(new Event("PARENT_CHANGED", this, data));
@@ -181,12 +181,12 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
 
 const DATES = ["date", "datetime"];
 
-/** An office may set that grids show dates as the server has sent them. */
+/** The office can have grids show dates exactly as the server sent them. */
 function isLeftAlone(): boolean {
   return Boolean(KLOR.getClient().getApplicationParameter("klor-dpx-disable-translate-dates"));
 }
 
-/** Others may depend on a check box. */
+/** A check box, which other fields may depend on. */
 export class DPXPageBooleanField extends DPXPageField {
   override resolveDependencies(): void {
     this.follow(this.owner.getFieldInfo(Constants.RECORD_TYPE_ID));

@@ -21,7 +21,7 @@ it("offers what goes with the record type and with another field", async () => {
   const { header, root } = await openDemonstrationPage("WO_EDIT");
   const fields = ["RecordTypeId", "ZAVAZ__Order_Type__c", "ZAVAZ__Purpose_of_Visit__c", "ZAVAZ__Billing_Type__c"];
   const [recordType, orderType, purpose, billing] = editorsOf(header, ...fields) as Required<PicklistEditor>[];
-  // the check box that decides on the billing type isn't on the page, and new records have none yet
+  // the check box that decides which billing types are offered isn't on the page, and new records have no value for it yet
   root.getDataModel().setData(recordWith({}), true);
   expect(billing!.choices).toEqual(["noValue", "To be checked", "Time and material"]);
   root.getDataModel().setData(recordWith({ ZAVAZ__Is_Entitlement_Performed__c: true }), true);
@@ -41,7 +41,7 @@ it("offers what goes with the record type and with another field", async () => {
 
 it("keeps what a record holds through opening and saving, although it couldn't be chosen any more", async () => {
   const { header, root } = await openDemonstrationPage("WO_EDIT", (page) => {
-    page.header.sections[0]!.fields.reverse(); // the fields that decide on others stand behind them now
+    page.header.sections[0]!.fields.reverse(); // puts the fields that others depend on after them
   });
   const names = ["ZAVAZ__Purpose_of_Visit__c", "ZAVAZ__Order_Type__c", "ZAVAZ__Priority__c", "RecordTypeId"];
   root.getObjectInfo(header.objectName)!.recordTypeInfos.push({

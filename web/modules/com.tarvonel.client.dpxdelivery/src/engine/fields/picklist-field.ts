@@ -14,12 +14,12 @@ import { type DPXPageModelBinding, DPXPageModelPicklistBinding, type Pair } from
 import type { FieldOwner } from "./field-owner.ts";
 import { DPXPageField, type FieldChange } from "./page-field.ts";
 
-/** A field with choices. Which of them the technician may make depends on the record type, and often on another field. */
+/** A field with choices. The record type, and often another field, decide which of them are offered. */
 export class DPXPagePicklistField extends DPXPageField {
-  /** By value. Grids ask for every cell, and searching the choices each time would take too long. */
+  /** Labels by value. Grids ask for every cell, and searching the choices each time would take too long. */
   #labels?: Map<unknown, string>;
 
-  /** The field on which the choices depend. */
+  /** The field that the choices depend on. */
   get controllingPicklist(): string | undefined {
     return this.owner.getControllingPicklist(this._data);
   }
@@ -28,7 +28,10 @@ export class DPXPagePicklistField extends DPXPageField {
     return Boolean(this.controllingPicklist);
   }
 
-  /** Follows the field on which this one depends, which also passes on a new record type. All others follow the record type. */
+  /**
+   * A dependent field follows the one it depends on, which also passes on changes of the record type. All others follow the
+   * record type directly.
+   */
   override resolveDependencies(): void {
     const leaders = [this.controllingPicklist, Constants.RECORD_TYPE_ID].map((name) =>
       this.owner.getFieldInfo(name ?? ""),
@@ -43,10 +46,10 @@ export class DPXPagePicklistField extends DPXPageField {
     return this.owner.getFieldInfo(this.controllingPicklist ?? "")?.getDataBinding();
   }
 
-  /** Begins with the empty choice. A dependent field offers the choices that go with the new value in `change`. */
+  /** Starts with the empty choice. A dependent field offers the choices that are valid with the new value in `change`. */
   override getPicklistValues(change?: FieldChange): Choice[] {
     const all = this.choices();
-    // nobody can choose here, so the choice that is there must stay among them
+    // nobody can choose here, and the current value has to be among the choices to be shown
     if (this.isDisplayOnly || this.info?.updateable === false) return withEmptyChoice(all);
     const offered = this.isDependentPickList ? choicesAt(this.#positionsFor(change?.value), all) : all;
     const ofRecordType = choicesAt(this.#positionsOfRecordType(), all);
@@ -54,7 +57,7 @@ export class DPXPagePicklistField extends DPXPageField {
     return withEmptyChoice(allowed);
   }
 
-  /** The label of a choice; empty for any other value. */
+  /** Empty for a value that isn't among the choices. */
   getPicklistEntryLabelFor(value: unknown): string {
     return this.labelOf(value) ?? "";
   }
@@ -64,7 +67,7 @@ export class DPXPagePicklistField extends DPXPageField {
     return this.toText(stored);
   }
 
-  /** A value that is no choice is shown as it is. */
+  /** A value that isn't among the choices is shown as it is. */
   protected toText(stored: unknown): unknown {
     return this.labelOf(stored) ?? stored;
   }
@@ -98,9 +101,9 @@ delegate<DPXPagePicklistField, FieldOwner>(
   ({ owner }) => owner,
 );
 
-/** Its value is a text such as "A;C". */
+/** A field with several values at once, stored as a text such as "A;C". */
 export class DPXPageMultiPicklistField extends DPXPagePicklistField {
-  /** Grids also ask with the labels that they show already: these stay as they are. */
+  /** Grids also pass labels that they already show. These stay as they are. */
   override getPicklistEntryLabelFor(value: unknown): string {
     return labelled(value, (part) => this.labelOf(part) ?? part);
   }
@@ -119,7 +122,7 @@ export class DPXPageRecordTypeField extends DPXPagePicklistField {
     return translatePage("TAG087", "Record Type");
   }
 
-  /** All others follow it. */
+  /** The record type depends on no other field. */
   override resolveDependencies(): void {}
 
   protected override makeBinding(): DPXPageModelBinding {
@@ -130,7 +133,7 @@ export class DPXPageRecordTypeField extends DPXPagePicklistField {
     return withEmptyChoice(this.choices());
   }
 
-  /** Other fields offer the choices of the new record type from now on. */
+  /** Makes the other fields offer the choices of the new record type. */
   triggerRecordTypeChanged(event: Event<FieldChange>): void {
     const value = event.data?.value;
     this.owner.setCurrentRecordType(value === Constants.NO_VALUE ? null : (value as string));
@@ -146,7 +149,7 @@ export class DPXPageRecordTypeField extends DPXPagePicklistField {
     this.triggerRecordTypeChanged(new Event("CHANGED", this, { value }));
   }
 
-  /** A record may have a type that only the office can choose. */
+  /** A record may have a type that the technician can't choose. */
   protected override labelOf(value: unknown): string | undefined {
     return super.labelOf(value) ?? this.#describeType(value)?.name;
   }
@@ -164,7 +167,7 @@ export class DPXPageRecordTypeField extends DPXPagePicklistField {
   }
 }
 
-/** Mappings and code snippets call a record type by its name in the configuration. */
+/** Mappings and code snippets may set a record type by its name in the configuration. */
 class RecordTypeBinding extends DPXPageModelPicklistBinding {
   constructor(private readonly owner: FieldOwner) {
     super(owner.record, Constants.RECORD_TYPE_ID, 0);
@@ -177,7 +180,7 @@ class RecordTypeBinding extends DPXPageModelPicklistBinding {
   }
 }
 
-/** The rank is one more than that of the field on which this one depends. */
+/** One more than the rank of the field that this one depends on. */
 function rankOf(field: TransactionField | undefined, owner: FieldOwner): number {
   if (!field?.dependentPicklist || !field.controllerName) return 1;
   return 1 + rankOf(owner.root.getFieldInfoFromName(owner.objectName, field.controllerName), owner);

@@ -5,7 +5,7 @@ import { type DPXPageModelBinding, DPXPageModelReferenceBinding, type Pair } fro
 import { DPXPageLookupModel } from "./lookup-model.ts";
 import { DPXPageField } from "./page-field.ts";
 
-/** A field that refers to another record, which is looked up. */
+/** A field that refers to another record, which the technician looks up. */
 export class DPXPageReferenceField extends DPXPageField {
   #lookupModel?: DPXPageLookupModel;
 
@@ -23,7 +23,7 @@ export class DPXPageReferenceField extends DPXPageField {
     return this.layout("Named_Search__c") || undefined;
   }
 
-  /** The mapping that a chosen record sets off. */
+  /** The mapping that fills other fields from the chosen record. */
   get fieldMappingId(): string | undefined {
     return this.layout("Field_Mapping__c") || undefined;
   }
@@ -52,7 +52,7 @@ export class DPXPageReferenceField extends DPXPageField {
       : undefined;
   }
 
-  /** What the office has set for all lookups. */
+  /** The office's setting for all lookups. */
   get autoResolveLookup(): boolean | "" | undefined {
     return this.owner.root.getDeliveryEngine().getSettings().getSetting("SET001", "bool");
   }
@@ -81,7 +81,7 @@ export class DPXPageReferenceField extends DPXPageField {
     return this.owner.root.getPicklistValuesFromFieldName(this.objectName, fieldName);
   }
 
-  /** Keeps its last search, unless a new one is wanted. */
+  /** Returns the model with the last search, or with `isNew` a fresh one. */
   getLookupModel(isNew = false): DPXPageLookupModel {
     if (isNew) this.#lookupModel = undefined;
     this.#lookupModel ??= new DPXPageLookupModel(this);
