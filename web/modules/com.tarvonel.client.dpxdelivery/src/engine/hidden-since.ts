@@ -8,7 +8,10 @@ import { shareFields } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { knownRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/records/row-as-read";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 
-/** What was typed in fields that the office has hidden or shortened since the page was opened: a save leaves it out. */
+/**
+ * Returns the texts typed into fields that the office has hidden or shortened since the page was opened. A save leaves them
+ * out.
+ */
 export async function textsHiddenSince(page: DPXPageMetaModel): Promise<string[]> {
   if (page.getProcessType() === "CHECKLIST") return []; // the org has no fields for its questions
   const { details = {}, ...header } = page.getDataModel().getData()!.getRawValues();
@@ -16,7 +19,7 @@ export async function textsHiddenSince(page: DPXPageMetaModel): Promise<string[]
   const texts: string[] = [];
   for (const objectName of new Set(records.map(({ attributes }) => attributes?.type ?? ""))) {
     const lengths = new Map((await shareFields(objectName)).map(({ name, length }) => [name, Number(length)]));
-    if (lengths.size === 0) continue; // the save tells of objects that are gone
+    if (lengths.size === 0) continue; // the object is gone, which the save itself reports
     const changed = (page.getObjectInfo(objectName)?.fields ?? []).filter(
       ({ name, length }) => !lengths.has(name) || lengths.get(name)! < Number(length),
     );

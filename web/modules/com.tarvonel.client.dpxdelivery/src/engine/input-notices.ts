@@ -1,4 +1,4 @@
-/** What the technician is told about input that was never saved, or that a page can't take any more. */
+/** What the technician is told about input that was never saved, or that the page has no place for. */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
@@ -7,10 +7,10 @@ import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import type { LostInput } from "./resume-input.ts";
 import { textsIn, type UnsavedInput } from "./unsaved-input.ts";
 
-/** For so long, in milliseconds, a technician knows what they were typing when the power went. */
+/** How long a technician remembers what they were typing when the power went, in milliseconds. */
 const REMEMBERED = 12 * 60 * 60 * 1000;
 
-/** For a page that shows such input again, except for what is lost of it. */
+/** For a page that shows such input again, except for what was lost. */
 export function noticesOfOldInput(page: DPXPageMetaModel, lost: LostInput, writtenAt?: string): MessageOptions[] {
   return [
     ...noticeOfAge(writtenAt),
@@ -20,10 +20,13 @@ export function noticesOfOldInput(page: DPXPageMetaModel, lost: LostInput, writt
   ];
 }
 
-/** Days later nobody remembers what they have begun here, and a new record must not look as if the office had filled it in. */
+/**
+ * Days later, technicians don't remember what they typed. Without a notice, a new record would look as if the office had filled
+ * it in.
+ */
 function noticeOfAge(writtenAt?: string): MessageOptions[] {
   const isOld = writtenAt && Date.now() - DatetimeUtil.parseGMTDate(writtenAt).getTime() > REMEMBERED;
-  if (!isOld) return []; // drafts of earlier versions don't have the time either
+  if (!isOld) return []; // drafts from older versions don't have the time, so they get no notice either
   const text = translatePageWords("You typed something here on {{time}} and never saved it. It is still on this page.");
   const time = DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(writtenAt));
   return notice("INFO", KLOR.string.substitute(text, { time }));
@@ -53,7 +56,7 @@ function noticeOfLostNumbers(numbers: string[]): MessageOptions[] {
   return notice("WARN", [text, ...numbers.map(escapeMarkup)].join("<br>"));
 }
 
-/** The record may have become closed to its page since: the technician can still write down elsewhere what they typed there. */
+/** For a page that can't be opened for the record any more: the technician can at least write the input down elsewhere. */
 export function textOfUnsavedInput(input?: UnsavedInput): string[] {
   const texts = input ? textsIn(input) : [];
   const text = translatePageWords("You had typed this here and never saved it: {{texts}}");

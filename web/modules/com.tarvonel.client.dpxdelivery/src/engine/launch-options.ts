@@ -3,12 +3,12 @@ import type { Callback, EngineOptions } from "#modules/com.tarvonel.client.dpxco
 import type { LaunchDetails } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 
-/** What is to be opened. */
+/** What to open. */
 export interface Target {
   recordId?: string;
-  /** The record itself, if whoever opens it has it already. */
+  /** The record itself, if the caller already has it. */
   record?: OfflineRecord | null;
-  /** The unique id. */
+  /** The process's unique id, not the server's. */
   processId?: string;
   additionalInfo?: LaunchDetails;
 }
@@ -17,13 +17,13 @@ export interface LoadOptions extends Target {
   nextStepId?: string;
   returnUrl?: string;
   onEngineReady?: Callback;
-  /** Called with the kind of record that the page shows and the page's title, both as markup. */
+  /** Called with the label of the record's object and the page's title, both as markup. */
   onEngineRendered?: Callback;
   requestClose?: Callback;
   onLoadFailed?: Callback;
 }
 
-/** A console app gets options from whoever launches it; a page outside the console has them in its address. */
+/** A console app gets its options from its launcher; a page outside the console has them in its address. */
 export function loadOptionsFrom(options: EngineOptions): LoadOptions {
   const given = (name: string) => {
     const value = (options[name] as string | undefined) || KLOR.getUrlParameter(name);

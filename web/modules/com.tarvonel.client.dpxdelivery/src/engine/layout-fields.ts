@@ -4,7 +4,7 @@ import type {
   LayoutRecord,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 
-/** A field as the layout places it. A field that no layout places has only its name, from the object's describe. */
+/** A field as the layout has it. For a field that isn't in the layout, only the name from the object's describe. */
 export type FieldRecord = LayoutField | { name: string };
 
 export function fieldNameOf(field: FieldRecord): string {

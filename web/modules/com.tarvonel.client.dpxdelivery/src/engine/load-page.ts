@@ -10,15 +10,15 @@ import { DPXPageMetaModel } from "./page-meta-model.ts";
 import { platform } from "./platform.ts";
 import { Settings } from "./settings.ts";
 
-/** Pages that another page must not edit at the same time. */
+/** Process types whose record only one page may edit at a time. */
 const EDITING = ["STANDALONE EDIT", "SOURCE TO TARGET CHILD", "CHECKLIST"];
 
 export interface Loaded {
-  /** Nothing where the technician may not open it. */
+  /** Missing if the technician may not open it. */
   page?: DPXPageMetaModel;
-  /** Why, as markup. */
+  /** Why the page may not be opened, as markup. */
   refusal?: string;
-  /** Only the engine's first page brings them. */
+  /** Loaded only with the engine's first page. */
   settings?: Settings;
 }
 
@@ -61,7 +61,7 @@ async function qualify({ recordId, record, processId }: DeliveryEngineImpl): Pro
   return new Promise((answer) => platform().getQualificationInfo(recordId ?? null, record ?? null, processId, answer));
 }
 
-/** Two pages that edit the same record would undo each other's work. */
+/** Makes the page read-only, since two pages editing the same record would undo each other's work. */
 function showOnly(layout: PageLayoutDocument, engine: DeliveryEngineImpl): void {
   const type = layout.response.dpxProcessType;
   const mayEdit = KLOR.getClient().getApplicationParameter("klor-dpx-delivery-disable-test-record-open");

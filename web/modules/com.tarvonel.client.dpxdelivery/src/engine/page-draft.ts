@@ -1,4 +1,4 @@
-/** Where a page keeps what was typed and not saved: it is there again when the process is opened after a power cut. */
+/** Where a page keeps unsaved input, so that it is back when the process is opened after a power cut. */
 import { isStored } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/reading/read-record";
 import { Draft, keysOfDrafts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
@@ -7,13 +7,13 @@ import { stillNewIn, type UnsavedInput } from "./unsaved-input.ts";
 
 export type PageDraft = Draft<UnsavedInput>;
 
-/** What a page is drafted for: a new record that is made from nothing has no id. */
+/** What a draft belongs to. A record that is created from nothing has no id. */
 export interface Drafted {
   recordId?: string;
   processId?: string;
 }
 
-/** A process may be making several new records at once: all drafts but the first have a number, such as ".2". */
+/** One process may be open for several new records at once. All drafts but the first then have a number, such as ".2". */
 export function pageDraft({ recordId, processId }: Drafted, number = ""): PageDraft {
   return new Draft(() => `${keyBegin(recordId)}${number}.${processId}`);
 }
@@ -29,8 +29,8 @@ export async function storedDrafts({ recordId, processId }: Drafted): Promise<st
 }
 
 /**
- * A page takes up the first stored draft that no other page is at work on. One that goes on with a record which it has saved
- * begins a new draft.
+ * A page takes the first stored draft that no other page is using. A page that continues with a record it has saved starts a
+ * new draft.
  */
 export function chooseDraft(
   drafted: Drafted,
@@ -45,7 +45,7 @@ export function chooseDraft(
   return draft;
 }
 
-/** Nothing when the power went just after the save of a new record, or when a saved one is gone. */
+/** Returns nothing if the power went just after a new record was saved, or if a stored record is gone. */
 export async function readInput(draft: PageDraft): Promise<UnsavedInput | undefined> {
   const stored = await draft.read();
   const input = stored && stillNewIn(stored);

@@ -17,7 +17,7 @@ import type { DPXPageModel } from "./page-model.ts";
 import { DPXPageSection } from "./page-section.ts";
 import { platform } from "./platform.ts";
 
-/** The record that a page is about: its fields in their sections, its buttons, and what a save may do. */
+/** The main record of a page: its fields in their sections, its buttons, and what a save may do. */
 export class DPXPageHeader extends FieldOwner<HeaderDescription> {
   readonly objectName = objectNameIn(this._data.headerLayout);
   readonly helpURL = packageField(this._data.headerLayout, "Help_URL__c") ?? "";
@@ -51,7 +51,7 @@ export class DPXPageHeader extends FieldOwner<HeaderDescription> {
     this.isDisplayOnly =
       specialProcessType === "VIEW" || ["VIEW RECORD", "CHECKLIST LIST"].includes(this.root.getProcessType());
 
-    // the save reads in this record which events the server has to run
+    // the save reads from this record which events the server has to run
     for (const event of pageEvents) {
       if (!packageField(event, "Event_Call_Type__c")) setPackageField(event, "Event_Call_Type__c", "WEBSERVICE");
     }
@@ -60,7 +60,7 @@ export class DPXPageHeader extends FieldOwner<HeaderDescription> {
       eventType: event.eventType.replace(/^(Before|After) Save\/(Insert|Update)$/, "$1 Save"),
     }));
 
-    // the clock for service levels stands in a section without fields
+    // the clock for service levels is a section without fields
     const hasClock = KLOR.getClient().getApplicationParameter("enable-sla-clock");
     const shown = sections.filter(({ fields }) => hasClock || fields.length > 0);
     this.addHiddenFields(shown.flatMap(({ fields }) => fields));
@@ -90,7 +90,7 @@ export class DPXPageHeader extends FieldOwner<HeaderDescription> {
     return this.root.getFieldTypes()[this.objectName] ?? {};
   }
 
-  /** As the layout places them. */
+  /** The fields as the layout has them. */
   getAllPageFields(): LayoutField[] {
     return (this.getChildNode("sections") as DPXPageSection[]).flatMap((section) => section.getData().fields);
   }
@@ -104,7 +104,7 @@ export class DPXPageHeader extends FieldOwner<HeaderDescription> {
   }
 }
 
-/** A button of a page, with the events that it runs. If it has none, it isn't for this device. */
+/** A button of a page, with the events that it runs. A button without events isn't meant for this device. */
 export class DPXPageAction extends CompositionMetaModel<ButtonDescription> {
   override readonly title = packageField(this._data.buttonDetail, "Title__c") ?? "";
   readonly events = supportedEvents(this._data.buttonEvents);

@@ -27,9 +27,9 @@ import { write } from "./rules/compute-fields.ts";
 import { PageRules } from "./rules/page-rules.ts";
 import { fieldTypesOf, isBusinessRule, isFormula, ruleSets, rulesIn } from "./rules/rule-sets.ts";
 
-/** The page of an open process: its header, its line sections, and what the objects in them are like. */
+/** The page of an open process: its header, its line sections, and the descriptions of their objects. */
 export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
-  /** The describes of objects, by name. Screens may add more with `describeObject`. */
+  /** Object describes by name. Screens may add more with `describeObject`. */
   readonly objMetadataMap: Record<string, TransactionDescribe | undefined> = {};
   readonly #fields = new Map<TransactionDescribe, Map<string, TransactionField>>();
   readonly #recordTypes: Record<string, RecordType[] | undefined> = {};
@@ -66,7 +66,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     this.#logger.info("triggering request to get record types");
     await Promise.all(
       objectNames.map(async (objectName) => {
-        // the describes have brought them along
+        // already loaded with the describes
         this.#recordTypes[objectName] = await request(this.deliveryEngine, "DPXDELIVERY.GET_RECORD_TYPES", {
           objectName,
         });
@@ -108,7 +108,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this._data.response.dpxProcessType;
   }
 
-  /** Whether the page makes its record, which isn't stored before the first save. */
+  /** Whether the page creates its record, which is only stored with the first save. */
   get makesRecord(): boolean {
     return ["STANDALONE CREATE", "SOURCE TO TARGET ALL"].includes(this.getProcessType());
   }
@@ -129,7 +129,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
 
   // Objects and their fields
 
-  /** Fetches the describe of an object, unless it is here. Lookups need that of the object that they search. */
+  /** Fetches an object's describe, unless the page already has it. Lookups need the one of the object that they search. */
   async describeObject(objectName: string, callback?: Callback): Promise<TransactionDescribe> {
     this.objMetadataMap[objectName] ??= await request(this.deliveryEngine, "DPXDELIVERY.DESCRIBE_OBJECT", {
       objectName,
@@ -178,13 +178,13 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.getFieldInfoFromName(objectName, fieldName)?.picklistValues ?? [];
   }
 
-  /** All fields on which others may depend. */
+  /** All fields that others may depend on. */
   getAllPicklists(objectName: string): TransactionField[] {
     const { fields = [] } = this.getObjectInfo(objectName) ?? {};
     return fields.filter(({ dataType }) => dataType === "picklist" || dataType === "boolean");
   }
 
-  // Fields as layouts place them
+  // Fields as layouts have them
 
   getFieldLabel(objectName: string, field: FieldRecord): string {
     return this.getFieldInfo(objectName, field)?.label ?? fieldNameOf(field);
@@ -210,7 +210,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return !this.getFieldInfo(objectName, field)?.updateable;
   }
 
-  /** The field on which the choices depend. */
+  /** The field that the choices depend on. */
   getControllingPicklist(objectName: string, field: FieldRecord): string | undefined {
     const { dependentPicklist, controllerName } = this.getFieldInfo(objectName, field) ?? {};
     return (dependentPicklist && controllerName) || undefined;
@@ -229,7 +229,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.#recordTypes[objectName] ?? [];
   }
 
-  /** By object, for business rules. */
+  /** The record types by object, for business rules. */
   getRecordTypeMaps(): Record<string, RecordType[] | undefined> {
     return this.#recordTypes;
   }
@@ -251,8 +251,8 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
   }
 
   /**
-   * Fills other fields from the record that was chosen in a lookup field: those of the header, unless `bindings` names others.
-   * The value of a field without an editor goes into `values`, or else into the page's record.
+   * Fills other fields from the record that was chosen in a lookup field: the header's, unless `bindings` has others. The value
+   * of a field without an editor goes into `values`, or without those into the page's record.
    */
   executeFieldMappings(
     { fieldMappingId }: { fieldMappingId?: string | null },
@@ -277,7 +277,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     this.rules.computeOnLoad();
   }
 
-  /** Writes what formulas have found into the fields of a record and of its lines that they fill. */
+  /** Writes the results of formulas into a record and its lines. */
   applyFieldUpdateResults(
     values: TransactionRecord,
     response: TransactionRecord,
@@ -293,7 +293,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return rulesIn(this._data.page, isBusinessRule);
   }
 
-  /** By the part of the page that they are about: the header or a line section. */
+  /** The business rules by the part of the page that they check: the header or a line section. */
   getBusinessRulesHash(): RuleSets {
     return ruleSets(this._data.page, isBusinessRule);
   }
@@ -323,7 +323,7 @@ export class DPXPageAssociatedViewProcesses extends BaseObject {
   }
 }
 
-/** The web page that hosts the transaction may give it a title. */
+/** The web page that hosts the transaction may override its title. */
 export function pageTitle(usual = ""): string {
   const { klor_dpx_delivery_process_title: title } = globalThis as { klor_dpx_delivery_process_title?: string };
   return KLOR.getClient().getApplicationParameter("klor-dpx-hide-title-bar") ? "" : title || usual;

@@ -23,9 +23,9 @@ import { completeNewLines } from "./lines/new-line-values.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import { storedValue } from "./values.ts";
 
-/** What `readBindings` has found. */
+/** The result of `readBindings`. */
 export interface ReadResult {
-  /** False when something isn't valid: nothing was taken over then. */
+  /** False if something isn't valid. Then no value was written to the records. */
   canContinue: boolean;
   validations: Validation[];
   errors: Validation[];
@@ -93,19 +93,19 @@ export class DPXPageModel extends BoundRecord {
     return new Set(values.map((value) => (typeof value === "string" ? currentIdOf(value) : value)));
   }
 
-  /** Whether the technician has done something here that would be lost if the records were read anew. */
+  /** Whether the technician has done something here that would be lost if the records were reloaded. */
   hasUnsavedInput(): boolean {
-    if (this.parent.isDisplayOnly) return false; // though a grid may have been sorted, which looks like a change
+    if (this.parent.isDisplayOnly) return false; // even if sorting a grid looks like a change
     const isTyped = this.bindings.some((binding) => binding.isChanged);
     return this.#isChanged || isTyped || this.parent.lineSections.some(({ record }) => record.isOpen);
   }
 
-  /** Whether the technician is changing something here, also if they are still choosing a value. */
+  /** Whether the technician is changing something here, including a value that they are still choosing. */
   get isInUse(): boolean {
     return this.hasUnsavedInput() || this.bindings.some((binding) => binding.isChoosing);
   }
 
-  /** For whoever changes the records without an editor, now or in a moment. */
+  /** For code that has changed the records without an editor, or is about to. */
   noteChange(): void {
     this.#isChanged = true;
   }
@@ -138,7 +138,7 @@ export class DPXPageModel extends BoundRecord {
     super.executeBinding(keepsInput);
   }
 
-  /** Shows anew what has changed on a page that nobody edits: some fields of the header, and all lines. */
+  /** Updates a read-only page: the given fields of the header, and all lines. */
   executeBindingForViewWithDetails(modifiedFieldNames: readonly string[]): void {
     for (const name of modifiedFieldNames) this.getBindingHash()[name]?.executeBinding();
     for (const binding of this.bindings) if (binding.path.includes("details.")) binding.executeBinding();
@@ -148,7 +148,7 @@ export class DPXPageModel extends BoundRecord {
     return this.bindings.map((binding) => binding.resolveBinding());
   }
 
-  /** Takes the editors' values over into the records, unless one of them isn't valid. */
+  /** Writes the editors' values into the records, unless one of them isn't valid. */
   readBindings(validate = false): ReadResult {
     const validations = validate ? this.validateBindings() : [];
     const errors = validations.filter(({ isValid }) => !isValid);
@@ -166,7 +166,7 @@ export class DPXPageModel extends BoundRecord {
     this.setReferenceValueToPath(path, isPair ? { fieldvalue: value } : value);
   }
 
-  /** The text that is shown for a value; for the record type its id. */
+  /** The display text of a value, except for the record type, which gives its id. */
   getValueFromPath(path: string): unknown {
     const value = this.getReferenceValueFromPath(path);
     return path === Constants.RECORD_TYPE_ID ? storedValue(value) : unwrap(value);
@@ -192,13 +192,13 @@ export class DPXPageModel extends BoundRecord {
     if (section) this.updateRecords(section, { lines });
   }
 
-  /** Takes what a grid holds over into the lines of a section. */
+  /** Writes what a grid holds into the lines of a section. */
   updateRecords<Section extends { lines: TransactionRecord[] }>(section: Section, fromGrid: FlatLines): Section {
     updateLines(section.lines, fromGrid.lines);
     return section;
   }
 
-  /** Sections may overlap: a line that was changed in one of them changes in all. */
+  /** Sections may overlap: a line that was changed in one of them is updated in all. */
   shareLine(change: ChangedLine, from: string): void {
     for (const [alias, { lines }] of Object.entries(this.#data?.getRawValues().details ?? {})) {
       const isShown = alias !== from && lines.some(({ Id }) => currentIdOf(Id) === currentIdOf(change.Id));
@@ -206,7 +206,7 @@ export class DPXPageModel extends BoundRecord {
     }
   }
 
-  /** Changes the line itself: a field then holds what is shown, and the pair with the stored value stands beside it. */
+  /** Changes the line itself: each field gets its display text, and the pair with the stored value is put beside it. */
   flatten(line: TransactionRecord, path: string): FlatLine {
     const section = this.parent.getDetailMetaModel()?.getDetail(path);
     for (const [name, value] of Object.entries(line)) {
@@ -223,7 +223,7 @@ export class DPXPageModel extends BoundRecord {
     const { newRecords, bindingPath, onSuccess } = data!;
     await completeNewLines(this, newRecords.lines, bindingPath);
     const lines = newRecords.lines.map((line) => this.flatten(line, bindingPath));
-    this.setDetailValueToPath(bindingPath, { lines }); // a grid writes back only fields that are changed there
+    this.setDetailValueToPath(bindingPath, { lines }); // because a grid writes back only the fields that were changed in it
     this.#sectionAt(bindingPath)?.onNewRecordsAdded({ lines });
     onSuccess?.();
   }
@@ -240,7 +240,8 @@ export class DPXPageModel extends BoundRecord {
 }
 
 /**
- * Finds a grid's lines by their ids. Those without one in the grid are taken in order: a save may have given them ids since.
+ * Matches a grid's lines to the stored ones by id. Lines that have no id in the grid are matched in order, since a save may
+ * have given them ids in the meantime.
  */
 function updateLines(lines: TransactionRecord[], fromGrid: FlatLine[]): void {
   const known = new Set(fromGrid.map(({ Id }) => Id).filter((id) => id));

@@ -8,20 +8,20 @@ import { objectNameIn } from "./layout-fields.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import { editedLinesIn, type UnsavedInput } from "./unsaved-input.ts";
 
-/** Pages that change a record which is on the device already. */
+/** Process types that change an existing record. */
 const CHANGING = ["STANDALONE EDIT", "SOURCE TO TARGET CHILD"];
 
-/** Reads the records of an open page, and later what others have changed in them. */
+/** Reads the records of an open page, and later the changes that others make to them. */
 export class PageReader {
   /** Others may have changed the records since they were read. */
   isOutdated = false;
-  /** The last of the runs that take over others' changes; each waits for the one before. */
+  /** The latest run that takes over others' changes. Each run waits for the previous one. */
   #catchingUp = Promise.resolve();
 
   constructor(
     private readonly engine: DeliveryEngineImpl,
     readonly page: DPXPageMetaModel,
-    /** What was typed on the page before the power went, until its records are there. */
+    /** What was typed on the page before a power cut. Cleared once the page has its records. */
     public earlierInput?: UnsavedInput,
   ) {}
 
@@ -41,7 +41,7 @@ export class PageReader {
     return this.#catchingUp;
   }
 
-  /** A page that makes a record goes on with it after a save. */
+  /** After a save, a page that creates a record continues with the stored one. */
   get #hasStoredRecord(): boolean {
     const type = this.page.getProcessType();
     return CHANGING.includes(type) || (type !== "CHECKLIST" && this.engine.additionalInfo.savedId !== undefined);
@@ -59,7 +59,10 @@ export class PageReader {
     }
   }
 
-  /** `isFilled`: the process has filled the record before, and somebody may have corrected it. */
+  /**
+   * `isFilled` means that the process has already filled the record's fields. They must not be filled again, since the
+   * technician may have corrected them.
+   */
   #request(isFilled: boolean, editedLines?: Record<string, string[]>): PromiseLike<DPXDeliveryData> {
     const { engine, page } = this;
     const { savedId, savedLines, targetId, qualify } = engine.additionalInfo;
@@ -82,7 +85,7 @@ export class PageReader {
   }
 }
 
-/** "header" and each line section with their objects. */
+/** Object names by part of the page: "header", or a line section's id. */
 export function objectNamesOf({ page }: PageLayoutDocument): Record<string, string> {
   const sections = page.details.map(({ DetailLayout }) => [DetailLayout.Id, objectNameIn(DetailLayout)]);
   return Object.fromEntries([["header", packageField(page.header.headerLayout, "Object_Name__c")], ...sections]);

@@ -9,7 +9,7 @@ import type { DPXPageField } from "./fields/page-field.ts";
 export class DPXPageSection extends CompositionMetaModel<SectionDescription> {
   override readonly title = packageField(this._data.sectionDetail, "Title__c") ?? "";
   readonly sequence = packageField(this._data.sectionDetail, "Sequence__c") ?? 0;
-  /** A parameter in the page's address goes before the layout. */
+  /** A parameter in the page's address overrides the layout. */
   readonly colCount =
     Number.parseInt(KLOR.getUrlParameter("column-count") ?? "", 10) ||
     packageField(this._data.sectionDetail, "No_Of_Columns__c") ||
@@ -25,7 +25,7 @@ export class DPXPageSection extends CompositionMetaModel<SectionDescription> {
     this._children["fields"] = data.fields.map((field) => header.addField(field));
   }
 
-  /** Only a field of this section. */
+  /** Finds only fields of this section. */
   getFieldInfo(fieldName: string): DPXPageField | undefined {
     return (this.getChildNode("fields") as DPXPageField[]).find((field) => field.fieldName === fieldName);
   }
@@ -55,7 +55,7 @@ delegate<DPXPageSection, FieldOwner>(
   ({ header }) => header,
 );
 
-/** Where labels stand, and their style; empty unless the configuration or the theme says so. */
+/** The position or the style of labels. Empty unless the configuration or the theme sets it. */
 export function labelSetting(name: "align" | "style"): string {
   return KLOR.getClient().getApplicationParameter<string>(`klor-dpx-section-label-${name}`) ?? "";
 }

@@ -23,8 +23,8 @@ import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import { type ChangedRecord, type InputSection, pick, type UnsavedInput } from "./unsaved-input.ts";
 
 /**
- * Moves the input into the page's present sections: with a new layout from the office, they may have other ids than before.
- * Left in the old ones, added lines would be saved without being seen, and the technician would add them again.
+ * Moves the input into the page's present sections: with a new layout from the office, they may have other ids than before. If
+ * added lines stayed in the old ones, they would be saved without being shown, and the technician would add them again.
  */
 export function inSectionsOf(present: readonly InputSection[], input: UnsavedInput): UnsavedInput {
   const { sections = [], lines, parentFields = {}, savedLines, deleted } = input;
@@ -71,7 +71,7 @@ export function resumeInput(
   const record = data.getRawValues();
   const incomplete = new Set<string>();
   const made = [record, ...linesOf(record)];
-  // mappings also fill fields that the technician has never seen
+  // mappings may have filled fields that the technician never saw: their values aren't reported as lost
   const isMapped = (values: TransactionRecord, name: string) =>
     made.some((each) => unwrap(each[name]) === unwrap(values[name]));
   const numbers = [
@@ -84,7 +84,7 @@ export function resumeInput(
     if (!page.getObjectInfo(objectName) && getIdForTable(objectName)) return []; // its section is no longer on the page
     const takes = (name: string) => {
       const field = page.getFieldInfoFromName(objectName, name);
-      // the header's editors show that a text has become too long; a line may be saved without being opened
+      // the header's editors show that a text is too long, but a line may be saved without being opened
       const isCut = changed !== header && isTooLong(String(storedPart(values[name]) ?? ""), Number(field?.length));
       return Boolean(field) && !isCut;
     };
@@ -93,10 +93,10 @@ export function resumeInput(
   putBack(record, header);
   for (const [alias, section] of Object.entries(record.details ?? {})) {
     const changed = lines[alias];
-    // a page that makes lines out of others has just made them anew
+    // a page that copies lines from another record has just created them again
     if (changed) section.lines = section.lines.filter((line) => knownRow(line as RecordData));
     for (const line of section.lines) {
-      // a section may have come to show the line since the page was read
+      // the line may have moved into this section since the input was typed
       const change = changeOf(line, changed) ?? changeOf(line, Object.values(lines).flat());
       if (change) putBack(line, change);
     }
@@ -122,8 +122,8 @@ export function resumeInput(
 }
 
 /**
- * Takes out what fields for numbers can't show: decimals that a save would have refused, and words from before the office made
- * the field a number. Put back, these would be in the record without being seen.
+ * Removes input that number fields can't show: decimals that a save would have refused, and words typed before the office made
+ * the field a number. Otherwise they would be in the record without being visible.
  */
 function takeOutMisfits(
   records: ChangedRecord[],
@@ -144,7 +144,10 @@ function takeOutMisfits(
   );
 }
 
-/** The office has taken the section off the page. What was done in it is saved with the rest, like fields that no page shows. */
+/**
+ * For a section that the office has removed from the page. The changes in it are still saved with the rest, like fields that
+ * the page doesn't show.
+ */
 function keepUnseen(data: DPXDeliveryData, alias: string, changed: ChangedRecord[], removed: DeletedLine[]): void {
   const record = data.getRawValues();
   const unseen: TransactionRecord[] = [];
@@ -178,7 +181,7 @@ function lineIn(lines: TransactionRecord[] = [], id?: string): TransactionRecord
   return lines.find((line) => id && currentIdOf(line.Id) === currentIdOf(id));
 }
 
-/** Also gives back what the record held when it was read, by which a save notices what others have changed since. */
+/** Also restores what the record held when it was read, from which a save can tell what others have changed since. */
 function putBack(record: TransactionRecord, { values, before }: ChangedRecord): void {
   const row = knownRow(record as RecordData) ?? {};
   if (!before) return void Object.assign(record, values);

@@ -2,7 +2,7 @@ import { BaseObject } from "#lib/api";
 import { isTrue, KLOR } from "#lib/utils";
 import type { Answer } from "#modules/com.tarvonel.client.mvc/src/api";
 
-/** What the configuration sets for transactions, by key. */
+/** The office's settings for transactions, by key. */
 export class Settings extends BaseObject {
   readonly #values: Map<string, string>;
 
@@ -12,7 +12,7 @@ export class Settings extends BaseObject {
   }
 
   getSetting(key: string): string | undefined;
-  /** With "bool" it answers true or false; a missing or empty setting is answered as it is. */
+  /** With "bool", returns true or false, but a missing or empty setting as it is. */
   getSetting(key: string, type: "bool"): boolean | "" | undefined;
   getSetting(key: string, type?: "bool"): string | boolean | undefined {
     const value = this.#values.get(key);

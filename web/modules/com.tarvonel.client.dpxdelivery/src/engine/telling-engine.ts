@@ -4,7 +4,7 @@ import { type Callback, FeatureEngine } from "#modules/com.tarvonel.client.dpxco
 import type { ApplicationError, MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
 import { noticeOfLostTexts } from "./input-notices.ts";
 
-/** An engine that shows messages to the technician, and tells the console and its launcher how far it has come. */
+/** An engine that shows messages to the technician, and reports its progress to the console and its launcher. */
 export abstract class TellingEngine extends FeatureEngine {
   requestClose?: Callback;
   protected readonly logger = KLOR.getLoggingService().getLogger("DPX-DEL-ENGINE-IMPL");
@@ -35,7 +35,7 @@ export abstract class TellingEngine extends FeatureEngine {
     for (const notice of noticeOfLostTexts(texts)) this.showMessage(notice);
   }
 
-  /** A laptop closes the window from which a record was opened as soon as the new window shows the record. */
+  /** On a laptop, the window that a record was opened from closes as soon as the new window shows the record. */
   triggerViewLoadedEvent(isView: boolean, hasWindow: boolean, engine: TellingEngine = this): void {
     const clientType = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase();
     if (!isView || clientType !== "laptop") return;
@@ -43,7 +43,7 @@ export abstract class TellingEngine extends FeatureEngine {
     this.application?.triggerEvent(new News("DPXDELIVERY.VIEW_LOADED", engine, appWindow));
   }
 
-  /** An error in the launcher's callback is logged, and the page goes on. */
+  /** An error in the launcher's callback is only logged. */
   protected tellLauncher(callback?: Callback, ...said: string[]): void {
     const tell = callback?.handler as ((...said: string[]) => void) | undefined;
     try {

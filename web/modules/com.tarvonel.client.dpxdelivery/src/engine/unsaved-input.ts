@@ -17,16 +17,16 @@ import type { DPXPageDetail } from "./lines/page-detail.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import { isSameValue } from "./values.ts";
 
-/** What was changed on a page since its last save, in a form that outlives the page. */
+/** A page's changes since its last save, in a form that can be stored. */
 export interface UnsavedInput {
-  /** The record that the page had made in an earlier save, its lines by section, and what they are made from. */
+  /** The record that the page created in an earlier save, its lines by section, and what they were created from. */
   savedId?: string;
   savedLines?: Record<string, string[]>;
   origins?: Origin[];
   header: ChangedRecord;
   /** By section. */
   lines: Record<string, ChangedRecord[]>;
-  /** By section: the field of its lines that points to the header. */
+  /** For each section, the field of its lines that refers to the header. */
   parentFields?: Record<string, string>;
   /** The sections that the page had, in their order. */
   sections?: InputSection[];
@@ -37,9 +37,9 @@ export interface UnsavedInput {
 export type InputSection = Pick<DPXPageDetail, "layoutId" | "objectName" | "title">;
 
 export interface ChangedRecord {
-  /** Of a stored record what was changed, of a new one everything. */
+  /** The changed values of a stored record, or all values of a new one. */
   values: TransactionRecord;
-  /** What a stored record held in the same fields when it was read. */
+  /** The same fields of a stored record as they were when it was read. */
   before?: FieldValues;
 }
 
@@ -54,7 +54,7 @@ export function unsavedInputOf(page: DPXPageMetaModel, elsewhere: TransactionRec
     const changed = section.lines.flatMap((line) => {
       const typed = open?.isLine(line, alias) ? { ...open.input, ...elsewhere } : {};
       if (Object.keys(typed).length === 0) {
-        const isEmpty = line.__new === true; // a tap adds it again
+        const isEmpty = line.__new === true; // not worth keeping: a tap adds it again
         return isEmpty ? [] : changesOf(page, line, computedIn.get(line));
       }
       const begun: TransactionRecord = { ...line, ...typed, ...(line.__new && { __new: "begun" }) };
@@ -89,14 +89,14 @@ function changesOf(page: DPXPageMetaModel, record: TransactionRecord, computed: 
   };
 }
 
-/** Leaves out what the technician has changed elsewhere since. Answers nothing if nothing else is left. */
+/** Leaves out fields that the technician has since changed on other pages. Returns nothing if no other input is left. */
 export function stillNewIn(input: UnsavedInput): UnsavedInput | undefined {
   const { changedSince = {}, deleted } = input;
   const stillNew = ({ values, before }: ChangedRecord): ChangedRecord => {
     if (!before) return { values };
     const { LastModifiedDate, ...typedOver } = before;
     const since: FieldValues = Object.assign({}, ...allIdsOf(values.Id!).map((id) => changedSince[id]));
-    // the page's own last save may have been noted late: its values are those that were typed over
+    // the page's own last save may have been noted late; its values are the ones that this input has replaced
     const isOld = (name: string) => name in since && !isSameValue(since[name], typedOver[name]);
     const names = Object.keys(typedOver).filter((name) => !isOld(name));
     return { values: pick(values, ["Id", ...names]), before: { LastModifiedDate, ...pick(before, names) } };
@@ -109,17 +109,17 @@ export function stillNewIn(input: UnsavedInput): UnsavedInput | undefined {
   return isAnythingLeft ? { ...input, header, lines: Object.fromEntries(lines) } : undefined;
 }
 
-/** Beside what was changed, `before` always holds the date of the record's last change. */
+/** Apart from the changed fields, `before` always holds the date of the record's last change. */
 function hasInput({ before }: ChangedRecord): boolean {
   return !before || Object.keys(before).length > 1;
 }
 
-/** JSON leaves out what is undefined, and the page would then fill an emptied field again. */
+/** JSON would drop undefined values, and the page would then fill an emptied field again. */
 function withEmptied(record: TransactionRecord): TransactionRecord {
   return Object.fromEntries(Object.entries(record).map(([name, value]) => [name, value ?? null]));
 }
 
-/** The ids of the lines in which something was changed, by section, also of those that were removed. */
+/** The ids of the changed and removed lines, by section. */
 export function editedLinesIn({ lines, deleted }: UnsavedInput): Record<string, string[]> {
   const idsIn = (alias: string) => [
     ...lines[alias]!.flatMap(({ values }) => values.Id ?? []),

@@ -6,7 +6,7 @@ import type { Pair } from "./fields/binding.ts";
 const TO_THE_MINUTE = "YYYY-MM-DD HH:mm";
 const DAY = "YYYY-MM-DD";
 
-/** Whether two values are the same in a field of this type: numbers may be texts, and formulas know no seconds. */
+/** Whether two values are the same in a field of this type: numbers may be texts, and formulas ignore seconds. */
 export function isSameValue(one: unknown, other: unknown, type?: string): boolean {
   if (isEmpty(one) || isEmpty(other)) return isEmpty(one) && isEmpty(other);
   if (typeof one === "number" || typeof other === "number") return Number(one) === Number(other);

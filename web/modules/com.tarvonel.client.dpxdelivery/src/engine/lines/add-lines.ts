@@ -8,11 +8,11 @@ import { DPXPageReferenceField } from "../fields/reference-field.ts";
 import type { LineRow } from "./edited-line.ts";
 import type { DPXPageDetail } from "./page-detail.ts";
 
-/** Who adds lines: a grid, or the editor of a line. */
+/** The part of the screen that adds lines: a grid, or the editor of a line. */
 export interface LineGrid {
   /** Needed only where a lookup adds lines. */
   getStore?(): { getCount(): number; getAt(index: number): LineRow | undefined };
-  /** Called when the lines stand in the page's data; after a failure with none. */
+  /** Called once the lines are in the page's data, or with none after a failure. */
   onAddRecordsComplete(count: number, records: PageDataSet[]): void;
 }
 
@@ -56,7 +56,7 @@ function fillFromChoice(section: DPXPageDetail, grid: LineGrid, records: PageDat
   if (chosen.length === 0 || !store || !(lookup instanceof DPXPageReferenceField)) return;
   const rows = Array.from({ length: store.getCount() }, (_, index) => store.getAt(index)!);
   const byId = new Map(rows.map((row) => [row.data["Id"], row]));
-  const types = section.getAllFieldTypes(); // takes a while where objects have many fields
+  const types = section.getAllFieldTypes(); // outside the loop, since it takes a while if the object has many fields
   for (const [index, { sobjectinfo }] of records.entries()) {
     const row = byId.get((sobjectinfo as { Id?: string }).Id);
     if (chosen[index]) section.executeGridFieldMappings(lookup, chosen[index], row, types);

@@ -11,13 +11,13 @@ import type { DPXPageDetail } from "./page-detail.ts";
 /** A line in the store of its grid. */
 export interface LineRow {
   data: Record<string, unknown>;
-  /** Also holds the fields that the grid doesn't show: a save reads them here. A line that can't be edited has none. */
+  /** Also holds the fields that the grid doesn't show, for the save. Missing if the line can't be edited. */
   raw?: Record<string, unknown>;
   /** Sets a value and shows it. */
   set?(fieldName: string, value: unknown): void;
 }
 
-/** A line as its grid knows it. One that was copied from another record has no id there until the page is read anew. */
+/** A line as its grid knows it. A line copied from another record has no id there until the page is reloaded. */
 export interface ShownLine {
   Id?: string;
   sourceRecordId?: string;
@@ -43,12 +43,12 @@ export class EditedLine extends BoundRecord {
     this.#changes.clear();
   }
 
-  /** As it was when the line was opened: if a sync locks the line meanwhile, what is being typed must not get lost. */
+  /** Fixed when the line is opened: if a sync locks the line later, the technician's input must not get lost. */
   override get isLocked(): boolean {
     return this.#isLocked;
   }
 
-  /** Whether the org has the line by now and takes no changes of it from the technician. */
+  /** Whether the line exists in the org by now, and the org accepts no changes to it from the technician. */
   get isTaken(): boolean {
     const { root, objectName } = this.section;
     return !hasRight("updateable", this.#row?.data["Id"] as string, root.getObjectInfo(objectName));
@@ -62,13 +62,16 @@ export class EditedLine extends BoundRecord {
     return this.bindings.some((binding) => binding.isChanged);
   }
 
-  /** Whether this line of the section `alias` is the one in the editors. A stored line may stand in several sections. */
+  /** Whether this line of the section `alias` is the one in the editors. A stored line may appear in several sections. */
   isLine(line: TransactionRecord, alias: string): boolean {
     const row: ShownLine = this.#row?.data ?? {};
     return isSameLine(row, line) && Boolean(row.Id || alias === this.section.layoutId);
   }
 
-  /** What the line would get if it were confirmed now. Invalid input is left out, since nothing would check it again later. */
+  /**
+   * The changes that the line would get if the technician confirmed them now. Invalid input is left out, since it wouldn't be
+   * checked again.
+   */
   get input(): TransactionRecord {
     const typed = this.bindings.filter((binding) => binding.isChanged && !binding.isInvalid);
     const changes = [...this.#changes, ...typed.map((binding) => [binding.path, pairOf(binding.getValue())] as const)];
@@ -101,7 +104,7 @@ export class EditedLine extends BoundRecord {
     this.#change(name, pairOf(value));
   }
 
-  /** While no line is open, lookups ask here for the values of the lines that they are about to add. */
+  /** While no line is open, lookups use this to read the values of the lines that they are about to add. */
   override getReferenceValueFromPath(name: string): unknown {
     const pair = this.#changes.get(name) ?? this.#row?.data[`${name}__key`];
     if (pair) return { fieldvalue: pair };

@@ -18,9 +18,9 @@ import type { DPXPageModel } from "../page-model.ts";
 import { pairOf } from "../values.ts";
 
 /**
- * Completes new lines. They already hold the template and the value mapping of their section, which the device knows by itself. Only the
- * page can add what is copied from the header as it is being typed. It also applies the fixed values of the section's object mapping,
- * which go before those of the value mapping.
+ * Completes new lines. The device has already filled them from their section's template and value mapping. Only the page can
+ * copy values from the header as it is being typed. It also applies the fixed values of the section's object mapping, which
+ * override those of the value mapping.
  */
 export async function completeNewLines(model: DPXPageModel, lines: TransactionRecord[], path: string): Promise<void> {
   const page = model.getModelRoot();
@@ -41,7 +41,7 @@ export async function completeNewLines(model: DPXPageModel, lines: TransactionRe
 
 class NewLine {
   readonly #objectName: string;
-  /** Whoever adds several lines at once has chosen a record for each. */
+  /** When several lines are added at once, the field that holds the record chosen for each. */
   readonly #chosenField?: string | null;
 
   constructor(
@@ -59,23 +59,23 @@ class NewLine {
     for (const { key: field, value } of mappedValues) {
       const held = pairOf(this.line[field]);
       const type = this.#typeOf(field);
-      // empty fields stay empty, and a date-time already holds the moment that the text stands for
+      // empty fields stay empty, and a date-time already holds the moment that the text means
       const isDone = isEmpty(held.value) || type === "datetime" || (held.value === value && type !== "reference");
       if (!isDone) this.#set(field, this.#namedPair(field, value, held));
     }
-    // what is copied from the line itself comes last: it may be one of the other values
+    // values copied from the line itself come last, since they may copy one of the others
     const isOwn = ({ value }: { value: string }) => Number(mappedField(value)?.isOfHeader === false);
     for (const { key: field, value } of [...mappedLiterals].sort((a, b) => isOwn(a) - isOwn(b))) {
       this.#set(field, this.#meaningOf(value, this.#typeOf(field)));
     }
   }
 
-  /** The id of a reference is in the line already; here comes the name. */
+  /** The line already has the id of a reference. This adds the name. */
   #namedPair(field: string, value: string, held: Pair): Pair {
     if (field !== "RecordTypeId") return { key: this.#typeOf(field) === "reference" ? held.key : value, value };
     const recordTypes = this.model.getModelRoot().getRecordTypesFor(this.#objectName);
     const recordType = recordTypes.find(({ fixedName }) => fixedName === value);
-    // the line has found it by its id
+    // if the mapping has an id instead of a name, the line already holds the record type
     return recordType ? { key: recordType.recordTypeId, value: recordType.name } : held;
   }
 
@@ -85,7 +85,7 @@ class NewLine {
     return mappedReference(text) ?? pairOf(mappedMoment(text, type) ?? text);
   }
 
-  /** Only references store something else than what they show. */
+  /** For most fields, the stored and the shown value are the same; references have a pair. */
   #set(fieldapiname: string, { key, value }: Pair): void {
     if (fieldapiname === this.#chosenField || fieldapiname in this.parent) return;
     const type = this.#typeOf(fieldapiname);

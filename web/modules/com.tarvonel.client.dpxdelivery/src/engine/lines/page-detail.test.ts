@@ -12,7 +12,7 @@ import type { DPXPageDetail } from "./page-detail.ts";
 
 const wrapped = (key: unknown, value = key) => ({ fieldvalue: { key, value } });
 
-/** A section's lines as a screen has them, sorted by name. It gives back what it doesn't show as it got it. */
+/** A section's lines as a screen holds them, sorted by name. Fields that it doesn't show are returned unchanged. */
 class Grid {
   readonly store = Store.create({ sorters: [{ property: "Name" }] });
   added?: number;
@@ -93,7 +93,7 @@ it("fills a line from a chosen record when the technician confirms it, also wher
   open();
   choosePump();
   expect(values).toMatchObject({ ZAVAZ__Product__c: { key: "01t2" }, ZAVAZ__Actual_Price2__c: 80 });
-  open(); // without having confirmed
+  open(); // without confirming the change
   section.extendedEditPersistBindings();
   expect(stored()).toMatchObject([
     { ZAVAZ__Product__c: wrapped("01t1", "Valve"), ZAVAZ__Work_Description__c: "Leaks" },

@@ -30,19 +30,19 @@ import { pairOf, storedValue } from "../values.ts";
 import { addLines, type LineGrid } from "./add-lines.ts";
 import { EditedLine, type LineRow } from "./edited-line.ts";
 
-/** A line section of a page. Its fields serve all its lines: they are bound to the one that is being edited. */
+/** A line section of a page. All its lines share its fields, which are bound to the line that is being edited. */
 export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   override readonly record = new EditedLine(this);
   override readonly objectName = this.#layout("Object_Name__c") ?? "";
   override title = this.#layout("Name__c") ?? "";
-  /** The name under which the page's data hold the lines. */
+  /** The key of the lines in the page's data. */
   readonly layoutId = this._data.dtlLayoutId;
   /** Whether the org lets the technician add such lines, whatever the page says. */
   readonly isCreateable = this.root.getObjectInfo(this.objectName)?.["createable"] !== false;
   readonly allowNewLines = this.isCreateable && Boolean(this.#layout("Allow_New_Lines__c"));
   readonly allowDeleteLines = Boolean(this.#layout("Allow_Delete_Lines__c"));
   readonly actionOnZeroLines = this.#layout("Action_On_Zero_Lines__c");
-  /** Of the editor for one line. */
+  /** For the editor of a single line. */
   readonly colCount = 1;
   readonly labelAlignment = labelSetting("align");
   readonly labelStyle = labelSetting("style");
@@ -50,9 +50,8 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   readonly linkedProcesses = (this._data.linkedProcesses ?? []).map(
     (process) => new DPXPageDetailLinkedProcess(process),
   );
-  /** The events that run on this device. */
   readonly events = supportedEvents(this._data.events);
-  /** The lookup field through which several lines are added at once. Nothing if the technician may not see it. */
+  /** The lookup field for adding several lines at once. Missing if the technician may not see it. */
   readonly multiAddSearchField = this.#findSearchField();
 
   initialize(): void {
@@ -67,7 +66,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this.#layout("Sequence__c") ?? 0;
   }
 
-  /** A save numbers the sections by it. */
+  /** Saves number the sections by it. */
   set sequence(sequence: number) {
     setPackageField(this._data.DetailLayout, "Sequence__c", sequence);
   }
@@ -77,7 +76,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this.getChildNode("fields") as DPXPageField[];
   }
 
-  /** As the layout places them. */
+  /** The fields as the layout has them. */
   getAllDetailFields(): LayoutField[] {
     return this._data.fields;
   }
@@ -87,7 +86,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this.getAllFieldData().filter((field) => field.isFieldAccessible());
   }
 
-  /** The field of a new line that names the header, with its value. */
+  /** The field of a new line that refers to the header, with its value. */
   get parent(): TransactionRecord {
     const { stringMap } = this.root.getRawPageMetaData().response;
     const field = stringMap.find(({ key }) => key === this.layoutId)?.value;
@@ -151,7 +150,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this.getAllFieldTypes();
   }
 
-  /** The types of the fields that the layout places, as the layout names them. */
+  /** The types of the fields in the layout, by the layout's own names for types. */
   getFieldTypes(): FieldTypes[string] {
     const { fields } = this._data;
     return Object.fromEntries(
@@ -168,7 +167,9 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this.getFieldInfo(fieldName);
   }
 
-  /** The value that a lookup's filter compares with, in the given line or else in the one that is being edited. */
+  /**
+   * The value that a lookup's filter compares with, from the given line or, without one, from the line that is being edited.
+   */
   getRelatedBindingValue(fieldName: string, source?: ValueSource, line?: LineRow["data"]): unknown {
     if (source === "CURRENTRECORDHEADER" || !line) return this.record.getRelatedValue(fieldName, source);
     return storedValue(line[`${fieldName}__key`] ?? line[fieldName]) ?? "";
@@ -200,7 +201,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     this.setCurrentRecordType();
   }
 
-  /** For a dialog that closes: the page no longer asks its editors. */
+  /** For a dialog that closes: detaches its editors from the page. */
   resetRowBindingContext(): void {
     for (const field of this.getAllFieldData()) field.releaseEditor();
     this.setExtendedEditRowBindingContext();
@@ -233,7 +234,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     this.root.getFieldMappings().fill(target, field.fieldMappingId, chosen);
   }
 
-  /** The same for a line that no editor shows. */
+  /** Fills a line that isn't open in editors. */
   executeGridFieldMappings(
     field: DPXPageReferenceField,
     chosen: ChosenRecord,
@@ -245,7 +246,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
       bindings: {},
       types,
       store: ({ name, pair }) => {
-        // an empty reference in the chosen record doesn't clear the one that the line has
+        // an empty reference in the chosen record doesn't clear the line's own
         if (pair.key || types[name] !== "reference") this.fill(row, name, pair);
       },
     };
@@ -263,7 +264,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this.root.getFieldInfoFromName(this.objectName, name)?.name;
   }
 
-  /** The lookup through which lines are added needs a field, also where the lines don't show it. */
+  /** Adding lines through a lookup needs the lookup's field even if the lines don't show it. */
   #addSearchField(): void {
     const name = this.multiAddSearchField;
     if (!name || this.getFieldInfo(name)) return;

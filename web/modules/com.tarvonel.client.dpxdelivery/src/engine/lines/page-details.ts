@@ -21,7 +21,7 @@ export class DPXPageDetails extends CompositionMetaModel<LineSectionDescription[
     super(data, root);
   }
 
-  /** Numbers the sections from 1 without a gap, as saves need it. */
+  /** Numbers the sections from 1 without gaps, as saves require. */
   initialize(): void {
     const sections = this._data.map((section) => new DPXPageDetail(section, this.root, this));
     this._children["details"] = KLOR.sort(sections, "sequence");
@@ -36,7 +36,7 @@ export class DPXPageDetails extends CompositionMetaModel<LineSectionDescription[
     return this.root;
   }
 
-  /** The beginning of all sections' paths. */
+  /** The prefix of all sections' paths. */
   getPath(): string {
     return "details";
   }
@@ -46,7 +46,7 @@ export class DPXPageDetails extends CompositionMetaModel<LineSectionDescription[
     return this.#sections.get(path.split(".")[1] ?? "");
   }
 
-  /** The layout may require a value that the object doesn't. */
+  /** The layout may require a value even if the object doesn't. */
   isFieldRequired(objectName: string, field: FieldRecord): boolean {
     const { fieldDetail } = field as Partial<LayoutField>;
     return this.root.isFieldRequired(objectName, field) || Boolean(packageField(fieldDetail, "Required__c"));

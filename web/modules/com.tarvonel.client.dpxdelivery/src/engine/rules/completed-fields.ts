@@ -2,23 +2,23 @@ import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { isSameValue, storedValue } from "../values.ts";
 
-/** A field that its formula merely completes, in one record. */
+/** One record's field whose formula only completes what was typed. */
 interface Place {
   key: string;
   record: TransactionRecord;
   field: string;
 }
 
-/** The fields of an open page that formulas merely round or complete: what stands there may have been typed. */
+/** The fields of an open page whose formulas only round or complete them, so that their values may have been typed. */
 export class CompletedFields {
-  /** What the formulas have left there when the page was loaded or saved. */
+  /** The values after the formulas ran, when the page was last loaded or saved. */
   readonly #left = new Map<string, unknown>();
-  /** What a later run has replaced, and what it has put there. */
+  /** The values that a later run has replaced, and their replacements. */
   readonly #replaced = new Map<string, { before: unknown; found: unknown }>();
 
   constructor(private readonly names: readonly string[]) {}
 
-  /** Whether somebody has typed something since the formulas left the field. */
+  /** Whether something was typed into the field after the formulas ran. */
   isTypedSince(record: TransactionRecord, field: string): boolean {
     const key = keyFor(record, field);
     return this.#left.has(key) && !isSameValue(this.#left.get(key), storedValue(record[field]));
@@ -29,20 +29,23 @@ export class CompletedFields {
     return places.map(({ key }) => key);
   }
 
-  /** After a load or before a save. The save may be refused: what was `typed` before is still unsaved then. */
+  /**
+   * Notes the values after a run on load or before a save. Fields in `typed` are left out: the save may be refused, and their
+   * input would still be unsaved.
+   */
   noteRun(header: TransactionRecord, typed: string[]): void {
     const places = this.#placesIn(header).filter(({ key }) => !typed.includes(key));
     for (const { key, record, field } of places) this.#left.set(key, storedValue(record[field]));
   }
 
-  /** The records are read anew. */
+  /** For records that are being reloaded. */
   forget(): void {
     this.#left.clear();
   }
 
   /**
-   * A price that was mistyped must leave nothing behind once it is right: a formula that runs again after a change begins with
-   * what stood in its field before. Answers whether that has changed anything.
+   * Restores what the formulas have replaced, so that they start again from the original values after a change. Otherwise a
+   * mistyped price would leave traces after it is corrected. Returns whether anything has changed.
    */
   putBack(header: TransactionRecord): boolean {
     let hasChanged = false;
@@ -78,7 +81,7 @@ function keyFor(record: TransactionRecord, field: string): string {
   return `${keyOf(record)}.${field}`;
 }
 
-/** The header and its lines, also new ones that don't have an id yet. */
+/** The header and its lines, including new ones without an id. */
 export function recordsIn(header: TransactionRecord): Map<unknown, TransactionRecord> {
   const lines = Object.values(header.details ?? {}).flatMap((section) => section.lines);
   return new Map([header, ...lines].map((record) => [keyOf(record), record]));

@@ -20,8 +20,9 @@ import { noteNames } from "./record-names.ts";
 import { fieldsIn, isFormula, ruleSets } from "./rule-sets.ts";
 
 /**
- * Runs the formulas again after a data sync has brought others' changes: a sum that was saved here lacks their lines. The
- * result is stored as if the technician had opened the record and saved it. With field merge the same sync sends it.
+ * Runs the formulas again after a data sync has brought others' changes, since a total that was saved here doesn't include
+ * their lines. The result is stored as if the technician had opened the record and saved it. With field merge the same sync
+ * sends it.
  */
 export class ComputeAnewExtension extends AbstractExtension {
   override async perform(manager: unknown): Promise<void> {
@@ -39,15 +40,16 @@ export class ComputeAnewExtension extends AbstractExtension {
     let hasChanged = false;
     const isComputedElsewhere = (recordId: string) =>
       syncs.getState("AT_SERVER")?.[currentIdOf(recordId)]?.isComputedElsewhere;
-    // if another page has saved the record since, the office may have locked it, and would refuse the result
+    // if another page has saved the record since, the office may have locked it, and the org would refuse the result
     const due = saved.filter(({ recordId, isEarlier }) => !isEarlier || isComputedElsewhere(recordId));
     for (const fields of due) if (await computeAnew(bus, fields)) hasChanged = true;
-    // without field merge whole records are sent, and the server would report a conflict for all that others have changed
+    // without field merge, whole records are sent, and the server would report a conflict for every record that others have
+    // changed
     if (hasChanged && syncs.getState("IsFieldMergeEnabled")) syncs.setState("HAS_COMPUTED_ANEW", true);
   }
 }
 
-/** Answers whether anything has changed. If the formulas find the same as before, the server's value stays. */
+/** Returns whether anything has changed. If the formulas give the same result as before, the server's value stays. */
 async function computeAnew(bus: EventDispatcher, { processId, values, ...saved }: ComputedFields): Promise<boolean> {
   const recordId = currentIdOf(saved.recordId);
   const layout = await request(bus, "DPXDELIVERY.GET_PAGELAYOUT", { processId });
@@ -55,7 +57,7 @@ async function computeAnew(bus: EventDispatcher, { processId, values, ...saved }
   const { lookupDisplayFieldMap, page } = layout;
   const question = { recordId, processId, lookupDisplayFieldMap, requesterId: "SYNC" };
   const data = await request(bus, "DPXDELIVERY.GET_PAGEDATA", question);
-  if (data.getError()) return false; // the record has gone
+  if (data.getError()) return false; // the record is gone
 
   const layouts = [page.header.headerLayout, ...page.details.map(({ DetailLayout }) => DetailLayout)];
   const describes = layouts.map(objectNameIn).map(async (objectName) => {
@@ -64,7 +66,7 @@ async function computeAnew(bus: EventDispatcher, { processId, values, ...saved }
   await noteNames(data.getRawValues(), layout, fieldsIn(ruleSets(page, isFormula)));
   const before = { ...data.getRawValues() };
   const { computed } = computeFields(page, Object.fromEntries(await Promise.all(describes)), data, "change");
-  // where a formula only completes a field, others may have typed something else there
+  // if a formula only completes a field, others may have typed something different there
   const completed = completedFields(page);
   const isKnown = (field: string, value: unknown) =>
     isSameValue(value, values[field]) || (completed.includes(field) && isSameValue(value, storedValue(before[field])));

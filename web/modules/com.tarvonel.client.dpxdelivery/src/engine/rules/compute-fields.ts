@@ -19,8 +19,8 @@ import { type Describes, fieldTypesOf, isFormula, ruleSets } from "./rule-sets.t
 
 /**
  * Why formulas run. If one fails on "load" or "save", nothing changes. In a "confirmed save" the technician has agreed that the
- * fields of broken formulas stay as they are. After a "change" they stay so, too, and formulas that read the clock or count
- * don't run again, since they have filled these records before.
+ * fields of broken formulas stay as they are. The same applies after a "change", when formulas that read the clock or count up
+ * don't run again either, since they have already filled these records.
  */
 export type Reason = "load" | "save" | "confirmed save" | "change";
 
@@ -29,7 +29,7 @@ export interface Computed {
   fields: UpdatableFields;
   /** The header's values in these fields. */
   values: Record<string, unknown>;
-  /** By field: the ids of the lines in which formulas overwrite whatever is typed there. */
+  /** For each field, the ids of the lines in which a formula overwrites whatever is typed. */
   lines: Record<string, string[]>;
   hasChanged: boolean;
 }
@@ -57,7 +57,7 @@ export function computeFields(
     fields: types,
     pageModel,
     recordTypeMaps: Object.fromEntries(described.map(([name, object]) => [name, object?.recordTypeInfos])),
-    // the server rounds, too: without this each save would find a difference, and send it again
+    // the server rounds as well: without this, every save would find a difference and send it again
     decimalsOf: (objectName, fieldName) => {
       const field = objects[objectName]?.fields.find(({ name }) => name === fieldName);
       return field && decimalsIn(field);
@@ -73,12 +73,12 @@ export function computeFields(
   const ofLines = computedInLines(data.details, details);
   const hasChanged = write(data, response, { ofHeader, ofLines, types, objects });
   const values = Object.fromEntries(Object.keys(ofHeader).map((field) => [field, storedValue(data[field])]));
-  // a formula may have failed in any of them, and have left what was typed
+  // after a failure, any of the lines may still hold what was typed
   const lines = warnings.length > 0 ? {} : filledIn(ofLines, completedFields(page));
   return { errors, warnings, computed: { fields, values, lines, hasChanged } };
 }
 
-/** The fields in which formulas merely round or complete what was typed. */
+/** The fields whose formulas only round or complete what was typed. */
 export function completedFields(page: PageDescription): string[] {
   const formulas = Object.values(ruleSets(page, isFormula)).flatMap(formulasIn);
   return formulas.filter(({ readsItself }) => readsItself).map(({ field }) => field);
@@ -104,7 +104,7 @@ interface Places {
   objects: Describes;
 }
 
-/** Answers whether anything has changed. */
+/** Returns whether anything has changed. */
 export function write(data: TransactionRecord, found: TransactionRecord, places: Places): boolean {
   let hasChanged = update(data, found, places.ofHeader, places);
   for (const [key, { lines }] of Object.entries(found.details ?? {})) {
@@ -115,14 +115,18 @@ export function write(data: TransactionRecord, found: TransactionRecord, places:
   return hasChanged;
 }
 
-/** Changes only fields whose result means something else than what is there: a save takes every other text for a change. */
+/**
+ * Changes a field only if the result means something different, not if it is merely written differently: a save would take that
+ * for a change.
+ */
 function update(record: TransactionRecord, found: TransactionRecord, fields: object, places: Places): boolean {
   const { types, objects } = places;
   if (isLocked(record, objects)) return false;
   let hasChanged = false;
   for (const field of Object.keys(fields)) {
     const type = types[record.attributes?.type ?? ""]?.[field];
-    // when clocks go back an hour comes twice: a time that a formula only copies would move from the second to the first
+    // when the clocks go back, one hour occurs twice, and a time that a formula only copies would jump from the second to the
+    // first
     if (type === "datetime" && found[field] === forFormulas(unwrap(record[field]), type)) continue;
     const result = forStorage(found[field], type);
     const { fieldvalue } = (record[field] ?? {}) as Partial<WrappedValue>;
@@ -134,7 +138,7 @@ function update(record: TransactionRecord, found: TransactionRecord, fields: obj
   return hasChanged;
 }
 
-/** Whether the org has the record and takes no changes of it from the technician. */
+/** Whether the record exists in the org, and the org accepts no changes to it from the technician. */
 export function isLocked({ Id, attributes }: TransactionRecord, objects: Describes): boolean {
   return !hasRight("updateable", Id, objects[attributes?.type ?? ""]);
 }

@@ -14,9 +14,9 @@ import { type Computed, completedFields, computeFields, isLocked } from "./compu
 import { noteNames } from "./record-names.ts";
 import { fieldsIn, isBusinessRule, isFormula, ruleSets } from "./rule-sets.ts";
 
-/** The rules of an open page: the formulas that fill some of its fields, and what its records must not be like. */
+/** The rules of an open page: the formulas that fill some of its fields, and the checks on its records. */
 export class PageRules {
-  /** What the formulas have found when the page was loaded or saved last. */
+  /** The results of the formulas when the page was last loaded or saved. */
   #computed?: Computed;
   readonly #completed: CompletedFields;
 
@@ -29,18 +29,18 @@ export class PageRules {
     return this.#computed?.fields ?? { details: {} };
   }
 
-  /** What the formulas have found last; nothing where the page has none. */
+  /** The formulas' latest results; missing if the page has no formulas. */
   get computed(): Computed | undefined {
     return this.#computed;
   }
 
-  /** Has to run before the formulas do: they know other records by their names, which the page may not show. */
+  /** Has to run before the formulas: they refer to other records by name, and the page may show another field of these. */
   noteNames(data: DPXDeliveryData): Promise<void> {
     const layout = this.page.getRawPageMetaData();
     return noteNames(data.getRawValues(), layout, fieldsIn(ruleSets(layout.page, isFormula)));
   }
 
-  /** Fills the fields that follow from others. */
+  /** Runs the formulas on the page's records. */
   compute(reason: "load" | "save" | "confirmed save"): Verdicts {
     const { page } = this.page.getRawPageMetaData();
     const data = this.page.getDataModel().getData()!;
@@ -54,7 +54,7 @@ export class PageRules {
     return { errors, warnings };
   }
 
-  /** Whether somebody has typed something since into a field whose formula merely rounds or completes it. */
+  /** Whether something was typed, after the formulas ran, into a field whose formula only rounds or completes it. */
   isTypedSince(record: TransactionRecord, field: string): boolean {
     return this.#completed.isTypedSince(record, field);
   }
@@ -65,7 +65,7 @@ export class PageRules {
     if (!deliveryEngine.isFieldUpdatesEnabled()) return;
     const result = this.compute("load");
     if (result.errors.length + result.warnings.length === 0) return;
-    const original = { request: {}, responder: {} }; // no save waits for an answer
+    const original = { request: {}, responder: {} }; // no save is waiting for an answer
     const data = { request: { original, deliveryEngine, result, eventType: "onload" }, responder: {} };
     deliveryEngine.getEventBus().triggerEvent(new Event("DPXDELIVERY.FIELD_UPDATE_VALIDATION_ERROR", this.page, data));
   }
@@ -78,11 +78,11 @@ export class PageRules {
     const model = this.page.getDataModel();
     const data = model.getData();
     if (!data || data.getRawValues() === before || !this.page.getDeliveryEngine().isFieldUpdatesEnabled()) return;
-    if (this.page.getProcessType() === "CHECKLIST") return; // its answers stand in one text by now, which formulas can't read
+    if (this.page.getProcessType() === "CHECKLIST") return; // its answers are already in one text, which formulas can't read
     const later = recordsIn(data.getRawValues());
     const earlier = before ? recordsIn(before) : later;
     const deleted = data.getDeletedRecords().map(({ id }) => currentIdOf(id));
-    // a snippet may leave out lines that aren't deleted: a sum without them would be wrong
+    // the snippet may have left out lines that still exist, and a total without them would be wrong
     if ([...earlier.keys()].some((key) => !later.has(key) && !deleted.includes(String(key)))) return;
 
     await this.noteNames(data);

@@ -6,16 +6,13 @@ import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import type { Pair } from "../fields/binding.ts";
 import { pairOf } from "../values.ts";
 
-/** The name of the record to which a reference points. The page may show another field of that record. */
+/** The name of the record that a reference points to. The page may show another field of that record. */
 export async function nameOf({ key, value }: Pair): Promise<unknown> {
   const name = key && (await nameOfRecord(String(key)));
   return name === key ? value : name;
 }
 
-/**
- * Rules and formulas know other records by name. Where the page shows another field of such a record, this notes its name
- * beside that.
- */
+/** Rules and formulas refer to other records by name. If the page shows another field of such a record, this adds its name. */
 export async function noteNames(
   data: TransactionRecord,
   { lookupDisplayFieldMap }: PageLayoutDocument,
@@ -23,7 +20,7 @@ export async function noteNames(
 ): Promise<void> {
   const lookupsIn = (records: readonly TransactionRecord[], shown: Record<string, string> = {}) => {
     const columns = Object.entries(shown).filter(([field, column]) => column && fields.has(field));
-    if (columns.length === 0) return []; // as on most pages, which may have hundreds of lines
+    if (columns.length === 0) return []; // true of most pages, some of which have hundreds of lines
     return records.flatMap((record) =>
       columns.flatMap(([field, column]) => {
         const pair = pairOf(record[field]);

@@ -1,4 +1,4 @@
-/** Which rules a page has, and which part of the page each of them is about. */
+/** Which rules a page has, and which part of the page each of them applies to. */
 import { packageField } from "#lib/utils";
 import type { FieldTypes, RuleEntry, RuleSet, RuleSets } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type {
@@ -25,7 +25,7 @@ export function fieldTypesOf(objects: Describes): FieldTypes {
   );
 }
 
-/** The rules of one kind, by the part of the page that they are about. */
+/** The rules of one kind, by the part of the page that they apply to. */
 export function ruleSets(page: PageDescription, isOfKind: (rule: RuleEntry) => boolean) {
   const { header, details } = page;
   const sets: RuleSets & Record<"header", RuleSet> = {
@@ -34,7 +34,7 @@ export function ruleSets(page: PageDescription, isOfKind: (rule: RuleEntry) => b
   const hasObjects = Boolean(getIdForTable(objectNameIn(header.headerLayout))); // on a device, where each object has a table
   for (const { dtlLayoutId, DetailLayout } of details) {
     const id = packageField(DetailLayout, "Page_Layout_ID__c")!;
-    const isHidden = hasObjects && !getIdForTable(objectNameIn(DetailLayout)); // perhaps since the page was opened
+    const isHidden = hasObjects && !getIdForTable(objectNameIn(DetailLayout)); // the office may have hidden it later
     sets[id] = { key: dtlLayoutId, id, name: packageField(DetailLayout, "Name__c"), isHidden, rules: [] };
   }
   for (const rule of rulesIn(page, isOfKind)) (sets[rule.aliasName ?? ""] ?? sets.header).rules.push(rule);
@@ -45,7 +45,7 @@ export function rulesIn(page: PageDescription, isOfKind: (rule: RuleEntry) => bo
   return withRepeatedRules(page).filter(isOfKind);
 }
 
-/** The names of all fields that conditions and formulas may read: every word of a formula counts. */
+/** The names of all fields that conditions and formulas may read. Every word of a formula counts as one. */
 export function fieldsIn(sets: RuleSets): Set<string> {
   const conditions = Object.values(sets).flatMap(({ rules }) =>
     rules.flatMap(({ ruleInfo }) => ruleInfo.bizRuleDetails),
