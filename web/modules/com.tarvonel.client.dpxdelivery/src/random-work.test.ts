@@ -4,7 +4,7 @@ import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { startOrg } from "#org/org";
 import { RandomWork } from "./testing/random-work.ts";
 
-/** `WORK_DAYS=200 WORK_SEED=1000` goes through many days, `WORK_STEPS=1000` through long ones. */
+/** `WORK_DAYS=200 WORK_SEED=1000` tests many days, `WORK_STEPS=1000` long ones. */
 const DAYS = Number(process.env["WORK_DAYS"] ?? 2);
 const STEPS = Number(process.env["WORK_STEPS"] ?? 200);
 const SEED = Number(process.env["WORK_SEED"] ?? 1);

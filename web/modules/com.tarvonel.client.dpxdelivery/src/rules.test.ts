@@ -6,7 +6,10 @@ import { Technician } from "./testing/technician.ts";
 
 const ORDER = "a0W000000000001EAA";
 
-/** What rules ask of an order, its parts and its labour, and whether that is so: a new installation in Kiel, planned for now. */
+/**
+ * Conditions on an order, its parts and its labour, and whether they are met. The order is a new installation in Kiel, planned
+ * for today.
+ */
 const CONDITIONS: [node: string, condition: string, isMet: boolean][] = [
   ["ORDER", "RecordTypeId eq Installation", true],
   ["ORDER", "RecordTypeId eq New installation", false], // what the technician reads
@@ -43,7 +46,7 @@ it("finds in an order just what its rules describe", async () => {
   const { device } = technician;
   device.run("DELETE FROM SFProcessBusinessRule");
   device.run(`UPDATE ZAVAZ__Service_Order__c SET RecordTypeId = '012000000000002AAA' WHERE Id = '${ORDER}'`);
-  // the page shows another field of all that its records refer to
+  // for every record that the page's records refer to, the page shows another field than the name
   const column = (name: string) => `"ZAVAZ__Default_Lookup_Column__c":"${name}"`;
   device.run(`UPDATE SFPageLayout SET page_data = replace(page_data, '${column("Name")}', '${column("CreatedDate")}')`);
   for (const [sequence, [node, condition]] of CONDITIONS.entries()) {
@@ -136,7 +139,7 @@ it("checks an answer, and works out another, also where the checklist asks for t
   expect(outcome).toMatchObject({ messages: ["Remarks: 12 bar are too many"] });
   expect([page.valueOf("Q8"), page.valueOf("Q8_2")].map(String)).toEqual(["3", "11"]);
   const stored = page.engine.getPageMetaData()!.getRawPageMetaData().page;
-  expect(stored.businessRules).toHaveLength(2); // the org takes no checklist whose page is too long
+  expect(stored.businessRules).toHaveLength(2); // the org rejects a checklist if its page is too long
   await technician.stop();
   await org.stop();
 });
@@ -167,7 +170,7 @@ it("stores and adds up what a snippet and a formula have changed in a line that 
   const added = await page.grid("Parts").add({ ZAVAZ__Actual_Quantity2__c: 2, ZAVAZ__Actual_Price2__c: 10 });
   await page.save({ confirmed: true });
   page.grid("Parts").edit(added, { ZAVAZ__Actual_Quantity2__c: 3 });
-  // only the other section gets the line from the sync, with the org's id: it no longer meets the condition of this one
+  // the line no longer meets this section's condition, so after the sync only the other section has it, with the org's id
   device.run("UPDATE SFProcessComponent SET expression_id = 'EXP_LABOUR' WHERE layout_id LIKE '%_PARTS'");
   await technician.sync();
   await page.save({ confirmed: true });

@@ -4,7 +4,10 @@ import { translatePageWords } from "#toolkit/core/texts";
 import { formatNumber } from "#toolkit/fields/number-format";
 import type { DPXPageField } from "../engine.ts";
 
-/** How a line writes a value, by the type of its field. Choices and record types arrive as their labels already. */
+/**
+ * How lines format a value, by the type of its field. Picklist values and record types have already been replaced with their
+ * labels.
+ */
 export const cellTexts: Record<string, ((value: unknown, decimals: number) => string) | undefined> = {
   double: formatNumber,
   currency: formatNumber,
@@ -20,12 +23,12 @@ export const cellTexts: Record<string, ((value: unknown, decimals: number) => st
   boolean: (value) => (value === true || value === "true" ? translatePageWords("YES") : translatePageWords("NO")),
 };
 
-/** How a line writes the value of a field. Types that aren't listed above show it as it is. */
+/** Formats a field's value for a line. Types that aren't listed above show it as it is. */
 export function cellText({ datatype, scale }: Pick<DPXPageField, "datatype" | "scale">, value: unknown): unknown {
   return cellTexts[datatype]?.(value, scale) ?? value;
 }
 
-/** Has no separators for thousands, since it may be a year. Halves are rounded away from zero. */
+/** Without thousands separators, since it may be a year. Halves are rounded away from zero. */
 function wholeNumber(value: unknown): string {
   const number = Number(value);
   if (String(value ?? "").trim() === "" || Number.isNaN(number)) return "";

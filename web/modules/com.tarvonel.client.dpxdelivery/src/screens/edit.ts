@@ -1,4 +1,4 @@
-/** Editing records: the page, its lines, long texts, and what keeps a page from being saved. */
+/** Editing records: the page, its lines, long texts, and the issues that keep a page from being saved. */
 
 export { watchClosedPages } from "./edit/closed-pages.ts";
 export * from "./edit/discard-question.ts";

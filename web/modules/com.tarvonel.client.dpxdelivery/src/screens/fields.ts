@@ -1,4 +1,4 @@
-/** The fields of pages and lines: their editors, and how these come together in sections. */
+/** The fields of pages and lines: their editors, and the sections built from them. */
 export * from "./fields/checkbox-editor.ts";
 export * from "./fields/editor-table.ts";
 export * from "./fields/editors.ts";

@@ -6,8 +6,8 @@ import type { FlatLine, Pair } from "../../engine.ts";
 const PLAIN = ["currency", "percent", "double", "int", "id"];
 
 /**
- * What was changed in a line since the page gave it to its grid. This has to be fast: it runs for hundreds of lines, again and
- * again.
+ * What was changed in a line since the page gave it to its grid. This has to be fast, since it often runs for hundreds of
+ * lines.
  */
 export function changedLine({ raw, settings }: Model, typeOf: (fieldName: string) => string | undefined): FlatLine {
   const line: FlatLine = { Id: raw["Id"] as string };

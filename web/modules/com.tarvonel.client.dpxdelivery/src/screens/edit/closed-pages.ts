@@ -15,15 +15,15 @@ import { textsIn } from "../../engine.ts";
 
 const KEY = "UNSAVED_WORK";
 
-/** Work that gets lost when its page closes before it is saved. */
+/** Work that is lost if its page closes before it is saved. */
 interface OpenWork {
-  /** What the page is called. */
+  /** The page's title. */
   readonly title: string;
 }
 
 const openWork = new Set<OpenWork>();
 
-/** If the device goes off before the page is saved, the technician hears of it at the next start. */
+/** If the device shuts down before the page is saved, the technician is told at the next start. */
 export function noteOpenWork(work: OpenWork): void {
   if (openWork.has(work)) return;
   openWork.add(work);
@@ -35,13 +35,14 @@ export function forgetOpenWork(work: OpenWork): void {
 }
 
 /**
- * Tells of closed pages at the start, and after each configuration sync, which closes pages before it removes their processes.
+ * Tells the technician about closed pages at the start, and after each configuration sync, which closes pages before it removes
+ * their processes.
  */
 export function watchClosedPages(): void {
   let isWatching = false;
   KLOR.getClient().bind("CONSOLE_APPS_REGISTERED", () => {
     void tellOfClosedPages();
-    if (isWatching) return; // apps are registered anew with the office's texts
+    if (isWatching) return; // apps are registered again once the office's texts are loaded
     isWatching = true;
     const syncs = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
     syncs?.bind("SYNC_COMPLETED", ({ data }: BusEvent<{ syncType?: string }>) => {
@@ -54,24 +55,25 @@ export function watchClosedPages(): void {
 }
 
 /**
- * For the start: says which pages were open when the application ended, and deletes the files of new records that are lost.
+ * For the start: tells the technician which pages were open when the application ended, and deletes the files of new records
+ * that were lost.
  */
 export async function tellOfClosedPages(): Promise<void> {
-  if (openWork.size > 0) return; // the stored titles are those of pages that are open now
+  if (openWork.size > 0) return; // the stored titles belong to pages that are open now
   deleteFilesOfLostPages().catch((reason) => logger().error(reason));
   const drafts = await readDrafts();
   void tellOfLostPages(drafts);
   const closed = await Cache.readObjectFromDBCache<string[]>(KEY);
   if (!closed?.length) return;
   write();
-  // if the power went just after a save, no draft is left to go on with
+  // if the power went just after a save, there is no draft to continue with
   if (drafts.some(({ key, hasProcess }) => hasProcess && !isChecklist(key))) tellOfClosed(closed);
 }
 
 interface StoredDraft {
   key: string;
   value: string;
-  /** False when the office has taken it away since: then no page shows the draft any more. */
+  /** 0 if the office has removed the process, so that no page can show the draft. */
   hasProcess: number;
 }
 
@@ -87,10 +89,10 @@ function isChecklist(key: string): boolean {
   return key.startsWith(DRAFT + ANSWER_INPUT);
 }
 
-/** The keys of drafts that the technician is just reading about. */
+/** The keys of drafts whose texts are on screen right now. */
 const beingTold = new Set<string>();
 
-/** Shows what was typed on pages that the office has taken away since: the technician can still write it down elsewhere. */
+/** Shows what was typed on pages that the office has since removed, so that the technician can write it down elsewhere. */
 async function tellOfLostPages(drafts: StoredDraft[]): Promise<void> {
   const lost = drafts.filter(({ key, hasProcess }) => !hasProcess && !beingTold.has(key));
   for (const { key } of lost) beingTold.add(key);

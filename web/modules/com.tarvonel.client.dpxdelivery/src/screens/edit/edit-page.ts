@@ -28,8 +28,8 @@ import { SavingView } from "./saving-view.ts";
 import { takeAnswer } from "./take-answer.ts";
 
 /**
- * The page on which a record is edited through a process: what it does on every device. Each device arranges it in its own
- * way.
+ * The page for editing a record through a process, as far as all devices have it in common. Each device type has its own
+ * layout.
  */
 export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   extends SavingView<Settings>
@@ -40,9 +40,9 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   /** The page's name in the log. */
   protected readonly logName: string = "Edit View";
 
-  // How it is arranged
+  // Layout
 
-  /** What the title bar says and offers. */
+  /** The title bar's text and buttons. */
   protected abstract getTitleBar(): Navigation;
 
   protected abstract createSectionContainer(page: DPXPageMetaModel): void;
@@ -67,7 +67,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     );
   }
 
-  /** Whether unsaved work can get lost when the page is left. */
+  /** Whether leaving the page can lose unsaved work. */
   protected get _needConfirmCancel(): boolean {
     return !this.pageModel?.isDisplayOnly;
   }
@@ -96,7 +96,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     this.bind(files, "ATTACHMENTS_CHANGED", this.#watchFiles, this);
   }
 
-  /** Files that were added to a new record count as unsaved work: they are lost with the record. */
+  /** Files added to a new record count as unsaved work, since they are lost with the record. */
   #watchFiles({ data }: Event<{ request: { recordId: string } }>): void {
     const { fileOwnerId, additionalInfo } = this.deliveryEngine;
     const isMade = this.pageModel.makesRecord && !additionalInfo.savedId;
@@ -128,7 +128,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   /** Runs again for each process that is opened in the place of this one. */
   override ready(): unknown {
     if (!this.pageModel) this.#listen();
-    // when a process can't be opened, the engine uncovers the view, and then loads the process before it again
+    // if a process can't be opened, the engine uncovers the view, and then loads the previous process again
     if (!this.isApplicationBlocked()) this.blockApplication();
     this.enter("loading");
     this.__selected = false;
@@ -144,7 +144,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     for (const event of ["DETAIL_RECORDS_ADDED", "DETAIL_RECORDS_DELETED"]) {
       this.bind(data?.getData(), event, () => this.unsaved.check());
     }
-    this.unsaved.check(); // what was typed before a power cut has come back
+    this.unsaved.check(); // input from before a power cut may have been restored
     if (this.phase === "loading") this.enter("ready");
   }
 
@@ -171,14 +171,15 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
 
   // Leaving
 
-  /** Gives up what hasn't been saved, if the technician agrees. */
+  /** Discards unsaved work, if the technician agrees. */
   override async cancel(): Promise<void> {
     if (this.isSaving || this.phase === "asking" || (await this.#ask()) !== "DISCARD" || this.isDestroyed) return;
-    // the page below the process of a line may still have a new record to show when it is saved
+    // if this is the process of a line, the page below still needs the options, for example to show its new record after the
+    // save
     if (this.deliveryEngine.getNavigationStack().length === 0) this.__additionalInfo = undefined;
     this.unsaved.forget();
     this.leave();
-    this.#giveUpFiles(); // a page that was left may stay in memory for long
+    this.#giveUpFiles(); // don't leave this to `destroy`: the closed page may stay in memory for a long time
     this.deliveryEngine.closeProcess();
     this.#closeAddedLine();
     await this.__doneCheckNavigationStack();
@@ -191,12 +192,12 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     return answer;
   }
 
-  /** Closes the view of a line that was being added: it has opened over the page, under the question. */
+  /** Closes the view of a line that was being added, which has opened over the page while the question was on screen. */
   #closeAddedLine(): void {
     const front = this.application.getCurrentView();
     if (front === this || front?.console !== this.console) return;
     front.done();
-    this.deliveryEngine.allowSyncPopUp(); // the page doesn't come on screen again
+    this.deliveryEngine.allowSyncPopUp(); // the page itself isn't coming back on screen
   }
 
   #giveUpFiles(): void {
@@ -222,7 +223,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     const isKept = this.unsaved.writeAtOnce();
     if (!isKept && !this.isDestroyed && !this.isSaving) this.#giveUpFiles();
     super.destroy();
-    this.unsaved.close(); // a field may have noted input on its way off the screen
+    this.unsaved.close(); // a field may have noted input while it was being removed
   }
 
   // Lines and actions

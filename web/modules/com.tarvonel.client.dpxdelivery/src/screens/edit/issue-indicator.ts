@@ -3,22 +3,25 @@ import { translatePageWords } from "#toolkit/core/texts";
 import type { ItemSettings, LabelOptions } from "#toolkit/toolkit";
 import { KLORLabel, type KLORPanel } from "#toolkit/touch/controls";
 
-/** A line that breaks a rule: the key of its section, and its place there. Copied lines have no id before they are saved. */
+/**
+ * A line that breaks a rule: the key of its section, and its position there, since copied lines have no id before they are
+ * saved.
+ */
 export interface WrongLine {
   section: string;
   id?: string;
   place: number;
 }
 
-/** Why a page can't be saved as it is, or what should be looked at before. */
+/** Why a page can't be saved as it is, or what the technician should check first. */
 export interface Issue {
   message?: string;
-  /** The message as a rule has it: with bold words and lists, and made safe. */
+  /** The message of a rule as sanitized markup, with its bold words and lists. */
   markup?: string;
-  /** Of the question that it is about, in a checklist. */
+  /** In a checklist, the number of the question concerned. */
   questionNumber?: number;
   line?: WrongLine;
-  /** Brings the cause into view. */
+  /** Scrolls to the cause. */
   errorCorrectionhandler?: (...parameters: unknown[]) => void;
 }
 
@@ -29,7 +32,7 @@ export interface Issues {
 
 export type IssueType = "error" | "warning";
 
-/** Rules report markup. This adds the text in it, by which warnings are told apart and read out. */
+/** Rules report markup. This adds its plain text, which identifies warnings and is read out by screen readers. */
 export function readMarkup({ errors, warnings }: Issues): Issues {
   const read = (issue: Issue): Issue => {
     const { content } = Object.assign(document.createElement("template"), { innerHTML: issue.message });
@@ -45,11 +48,11 @@ export function markupOf({ markup, message = "" }: Issue): string {
 /** Makes the line and its list look less severe when there are only warnings. */
 const ONLY_WARNINGS = "dpx-only-warnings";
 
-/** A line above a page that says how many issues there are. A tap opens their list, where warnings can be confirmed. */
+/** A line above a page with the number of issues. A tap opens their list, in which warnings can be confirmed. */
 export abstract class IssueIndicator extends KLORLabel {
   static override readonly options: LabelOptions & Record<string, unknown> = { hidden: true, cls: "dpx-issues" };
 
-  /** By message. */
+  /** Whether each warning is confirmed, by message. */
   readonly #confirmations = new Map<string, boolean>();
   #panel?: KLORPanel;
   #hasErrors = false;
@@ -67,7 +70,7 @@ export abstract class IssueIndicator extends KLORLabel {
     element.addEventListener("keydown", press, { signal });
   }
 
-  /** What the line says. */
+  /** The text of the line. */
   protected abstract countText(count: number): string;
 
   protected abstract createItem(issueType: IssueType, issue: Issue, isConfirmed: boolean): ItemSettings;
@@ -86,7 +89,7 @@ export abstract class IssueIndicator extends KLORLabel {
     this.#panel?.hide();
   }
 
-  /** Closes the list and brings the cause into view, where there is one to be seen. */
+  /** Closes the list and scrolls to the cause, if it can be shown. */
   issueHandlerWrap(correct?: Issue["errorCorrectionhandler"], ...parameters: unknown[]): void {
     if (!correct) return;
     this.closeList();
@@ -120,10 +123,10 @@ export abstract class IssueIndicator extends KLORLabel {
     });
     const next = this.#hasErrors ? ".dpx-issue button" : ".dpx-confirm input";
     const beginning = this.#panel!.element.querySelector<HTMLElement>(next);
-    if (beginning) beginning.autofocus = true; // the control above it closes the list
+    if (beginning) beginning.autofocus = true; // otherwise the focus would be on the control that closes the list
   }
 
-  /** A box that confirms a warning. The list closes with the last one, since nothing then keeps the page from being saved. */
+  /** A box that confirms a warning. After the last one the list closes, since the page can then be saved. */
   createTick(message: string, isConfirmed: boolean, label = translatePageWords("Save anyway")): ItemSettings {
     const confirm = (_box: unknown, isChecked: boolean) => {
       this.confirmWarning(message, isChecked);
@@ -140,7 +143,7 @@ export abstract class IssueIndicator extends KLORLabel {
     };
   }
 
-  /** Warnings with the same text share their tick. One that is gone has to be confirmed anew when it comes back. */
+  /** Warnings with the same text share a tick. A warning that disappears and returns has to be confirmed again. */
   #forgetOthers(warnings: Issue[]): void {
     const confirmed = new Map(this.#confirmations);
     this.#confirmations.clear();
@@ -151,7 +154,7 @@ export abstract class IssueIndicator extends KLORLabel {
     this.show();
   }
 
-  /** Whether a warning is left without a tick. Errors have none. */
+  /** Whether a warning is still unconfirmed. Errors can't be confirmed. */
   hasUnconfirmedIssues(): boolean {
     return [...this.#confirmations.values()].includes(false);
   }

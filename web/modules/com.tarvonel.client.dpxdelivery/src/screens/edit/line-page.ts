@@ -11,10 +11,10 @@ import { takeAnswer } from "./take-answer.ts";
 import { noteInputOver, watchTyping } from "./unsaved-work.ts";
 
 /**
- * Edits a line of a page in a view of its own. The page takes over what is confirmed there, and saves it with everything else.
+ * Edits a line of a page in a view of its own. Once the changes are confirmed there, the page has them, and saves them with
+ * everything else.
  */
 export abstract class LinePage extends TransactionView {
-  /** The line is being removed. */
   #isRemoving = false;
   #isConfirmed = false;
 
@@ -22,7 +22,6 @@ export abstract class LinePage extends TransactionView {
     return this.getOptions() as unknown as LineOptions;
   }
 
-  /** The row of the line. */
   get dataModel(): LineRow {
     return this.line.detailStore.getAt(this.line.rowIndex) as unknown as LineRow;
   }
@@ -40,14 +39,14 @@ export abstract class LinePage extends TransactionView {
     return this.sectionModel.allowDeleteLines;
   }
 
-  /** Just being added. */
+  /** Whether the line was just added and hasn't been confirmed. */
   get isNew(): boolean {
     return this.dataModel.data["__new"] === true;
   }
 
   /**
-   * A new line is removed when its view is canceled. One that has come back after a power cut can always be removed, even
-   * where the office doesn't allow it.
+   * A new line is removed by canceling its view. A new line that was restored after a power cut can always be removed, even if
+   * the office doesn't allow removing lines.
    */
   protected get isRemovable(): boolean {
     return !this.isNew && (this.allowDelete || Boolean(this.dataModel.data["__new"]));
@@ -66,13 +65,13 @@ export abstract class LinePage extends TransactionView {
   protected abstract build(): void;
 
   override ready(): void {
-    // the page below has loaded another process
+    // the view was built before, so the page below has loaded another process
     if (this.getInnerItems().length > 0) return void this.done();
     this.followEngine();
     watchTyping(this);
-    // lists and dialogs give the keyboard back when something has been chosen there
+    // lists and dialogs return the focus when something has been chosen in them
     this.element.addEventListener("focusin", () => this.#noteChoice(), { signal: this.lifetime });
-    this.sectionModel.setExtendedEditRowBindingContext(this.dataModel); // whether it can be edited depends on the line
+    this.sectionModel.setExtendedEditRowBindingContext(this.dataModel); // the line decides whether its fields can be edited
     this.build();
     this.showLine();
   }
@@ -87,7 +86,7 @@ export abstract class LinePage extends TransactionView {
     this.sectionModel.executeBindings();
   }
 
-  /** Takes the changes over into the line, or answers what is wrong with them. */
+  /** Writes the changes into the line, or returns what is wrong with them. */
   protected confirmChanges(): Validation[] {
     const { record } = this.sectionModel;
     if (record.isChanged && record.isTaken && !record.isLocked) {
@@ -100,7 +99,7 @@ export abstract class LinePage extends TransactionView {
     const logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.editview");
     for (const { message } of errors) logger.error(message);
     if (errors.length > 0) return errors;
-    // the change isn't written down yet: a sync must not make the page read its records again
+    // the change isn't in the page's records yet, so a sync must not make the page reload them
     if (record.isChanged || this.isNew) this.sectionModel.root.getDataModel().noteChange();
     this.sectionModel.extendedEditPersistBindings();
     this.#isConfirmed = true;
@@ -119,7 +118,7 @@ export abstract class LinePage extends TransactionView {
     }
   }
 
-  /** Discards what was typed into the line. A line that was only just added is removed. */
+  /** Discards the changes to the line. A line that was just added is removed. */
   override async cancel(): Promise<void> {
     if (this.#isRemoving || !(this.isLocked || (await confirmCancel()) === "DISCARD") || this.isDestroyed) return;
     if (this.isNew) await this.deleteRecordAndUpdate();
@@ -136,7 +135,7 @@ export abstract class LinePage extends TransactionView {
     this.#noteChoice();
   }
 
-  /** The view may stay for a while after it is left: the page must not go on asking its editors. */
+  /** The view may live on for a while after it closes. The page must not use its editors then. */
   override done(...data: [data?: unknown]): void {
     this.#release();
     this.#showList();
@@ -144,16 +143,16 @@ export abstract class LinePage extends TransactionView {
   }
 
   /**
-   * Shows the list again, with all that has changed while the line was open: technicians show customers the price before they
+   * Updates the list with everything that has changed while the line was open: technicians show customers the price before they
    * save.
    */
   #showList(): void {
     const page = this.deliveryEngine.getPageMetaData();
-    if (!page?.getDataModel().isOpen) return; // the page is being read anew, or has gone
+    if (!page?.getDataModel().isOpen) return; // the page is being reloaded, or has closed
     const list = page.getDataModel().getBindingHash()[`details.${this.line.detailId}`];
-    if (this.#isConfirmed) list?.persistBinding(); // it holds the change
+    if (this.#isConfirmed) list?.persistBinding(); // the grid's row has the change
     if (list?.isOpenToRecord) list.executeBinding();
-    if (this.#isConfirmed) page.rules.computeAgain().catch(() => undefined); // if this fails, the save computes again
+    if (this.#isConfirmed) page.rules.computeAgain().catch(() => undefined); // if this fails, the save tries again
   }
 
   override destroy(): void {

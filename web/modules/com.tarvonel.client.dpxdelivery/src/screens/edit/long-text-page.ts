@@ -4,7 +4,7 @@ import type { ItemSettings, TextAreaField } from "#toolkit/toolkit";
 import { confirmCancel } from "./discard-question.ts";
 import { noteInputOver, watchTyping } from "./unsaved-work.ts";
 
-/** Gives a long text room to be typed in. The field gets it back when the technician is done. */
+/** A larger editor for a long text. The field gets the text back when the technician is done. */
 export abstract class LongTextPage extends View {
   /** Puts the editor and the buttons into the view. */
   protected abstract build(title: string, editor: ItemSettings): void;
@@ -19,12 +19,12 @@ export abstract class LongTextPage extends View {
       flex: 1,
       ariaLabel: title,
       value: this.getOption("text") ?? "",
-      clearIcon: false, // one tap would be enough to lose it all
+      clearIcon: false, // a single tap would delete the whole text
       maxLength: Number(this.getOption("maxLength") ?? 0),
       enableBarcode: KLOR.getClient().isBarCodeEnabled(),
       isBarCodeAppendEnabled: this.getOption("isBarCodeAppendEnabled") === true,
     });
-    this.#editor.input.autofocus = true; // the keyboard is in the text as soon as the dialog opens: the key that opened it may have been the first letter
+    this.#editor.input.autofocus = true; // focus at once: the key that opened the dialog may be the text's first letter
     this.#editor.on("painted", () => this.#editor.focusElement.focus(), undefined, { single: true });
   }
 
@@ -38,7 +38,7 @@ export abstract class LongTextPage extends View {
 
   override async cancel(): Promise<void> {
     if ((await confirmCancel()) !== "DISCARD" || this.isDestroyed) return;
-    // takes the text out of the draft, from which it would come back after a power cut
+    // removes the text from the draft, since it would otherwise come back after a power cut
     if (this.#editor.isDirty()) noteInputOver(this);
     this.done();
   }

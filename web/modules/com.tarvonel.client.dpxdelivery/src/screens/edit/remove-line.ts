@@ -15,8 +15,8 @@ export async function askToRemove(): Promise<boolean> {
 }
 
 /**
- * Removes a line from the page, wherever it stands by now. The next save deletes it. Fails if the technician may not delete
- * it: the org would keep the line, and the customer would have signed a sum without it.
+ * Removes a line from the page, even if its position has changed. The next save deletes it. Fails if the technician may not
+ * delete it: the org would keep the line, and the customer would have signed a total without it.
  */
 export async function removeLine(engine: DeliveryEngineImpl, layoutId: string, line: ShownLine): Promise<void> {
   if (line.Id && !(await mayDelete(line.Id))) throw translatePageWords("Only the office can delete this.");
@@ -27,7 +27,7 @@ export async function removeLine(engine: DeliveryEngineImpl, layoutId: string, l
   await engine.getPageMetaData()?.rules.computeAgain();
 }
 
-/** In the page's own order; a grid may be sorted. */
+/** In the page's own order, not as a grid may have sorted them. */
 export function linesOf(engine: DeliveryEngineImpl, layoutId: string): ShownLine[] {
   return engine.getTargetData()!.getDetailValueFromPath(`details.${layoutId}`).lines;
 }

@@ -1,4 +1,4 @@
-/** What others learn of a save: open pages that show the same records, and the list of recent records. */
+/** What a save reports to other open pages that show the same records, and to the list of recent records. */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -8,7 +8,7 @@ interface ChangedRecord {
   Id?: string;
 }
 
-/** The records of a page that was saved, those that its process has changed besides, and the record from which it was made. */
+/** The records of a page that was saved, the others that its process has changed, and the record it was created from. */
 export function changedRecordsOf(page: DPXPageMetaModel, changedBesides: ChangedRecord[] = []): ChangedRecord[] {
   const { details = {}, ...header } = page.getDataModel().getData()!.getRawValues();
   const lines = Object.values(details).flatMap((section) => section.lines);
@@ -17,7 +17,7 @@ export function changedRecordsOf(page: DPXPageMetaModel, changedBesides: Changed
   return [header, ...lines, ...changedBesides, ...source];
 }
 
-/** The entry of a saved record in the list of recent records. Answers nothing if nothing was saved. */
+/** The entry of a saved record in the list of recent records. Returns nothing if nothing was saved. */
 export function recentRecordOf({ data, processType }: SaveState, isNew: boolean): object | undefined {
   const recordId = data?.Id;
   if (!recordId) return undefined;

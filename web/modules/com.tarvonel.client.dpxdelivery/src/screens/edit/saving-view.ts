@@ -22,10 +22,10 @@ import { UnsavedWork } from "./unsaved-work.ts";
 
 type EventType = NonNullable<PageSave["additionalInfo"]["eventType"]>;
 
-/** Called when a save has been written, or couldn't be. */
+/** Called after a save, whether it succeeded or failed. */
 type Finish = (state: SaveState, parameters: SaveParameters) => unknown;
 
-/** A save that something has stopped. The same request, fired again with a flag, passes the warnings. */
+/** A save that was stopped. To get past the warnings, the same request is fired again with a flag. */
 interface StoppedSave {
   request: {
     original: { request: PageSave; responder: Responds<SaveState> };
@@ -35,7 +35,7 @@ interface StoppedSave {
   };
 }
 
-/** The events that stop a save, and who fires them. */
+/** The events that report a stopped save, and the source of their issues. */
 const STOPS: Record<string, Source> = {
   "DPXDELIVERY.VALIDATION_ERROR": "fields",
   "DPXDELIVERY.SAVE_TARGETRECORD_WARNING": "fields",
@@ -43,28 +43,28 @@ const STOPS: Record<string, Source> = {
   "DPXDELIVERY.ADV_VALIDATION_ERROR": "rules",
 };
 
-/** The flags with which a save passes the warnings of each source. */
+/** The flags that let a save get past the warnings of each source. */
 const FLAGS = { fields: "fieldValidatioConfirmed", formulas: "formulasConfirmed", rules: "confirmed" } as const;
 
-/** What happens on a page: one thing at a time. */
+/** A page's state. */
 type Phase =
-  /** There is no page yet, or it was left. */
+  /** The page isn't there yet, or was left. */
   | "closed"
-  /** The page is built, and its records are on their way. */
+  /** The page is being built, or waits for its records. */
   | "loading"
-  /** The technician works here. */
+  /** The technician can work on the page. */
   | "ready"
-  /** The technician is asked whether to discard what isn't saved. */
+  /** The technician is being asked whether to discard unsaved work. */
   | "asking"
   /** From the tap on Save until something stops the save, or the page is left. */
   | "saving";
 
-/** The technician sees the page meanwhile, but can't use it. */
+/** The states in which the page is visible but can't be used. */
 const COVERED: Phase[] = ["loading", "saving"];
 
 /** A page that can be saved: from the tap on Save until the page is left, or says why it can't be saved. */
 export abstract class SavingView<Settings extends ViewSettings = ViewSettings> extends TransactionView<Settings> {
-  /** There once the page has its records. */
+  /** Missing until the page has its records. */
   dataModel?: DPXPageModel;
   pageModel!: DPXPageMetaModel;
   issueIndicator!: IssueIndicator;
@@ -72,19 +72,22 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   __isCreate = false;
   protected readonly logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.editview");
   protected readonly unsaved = new UnsavedWork(this);
-  /** One for each page that was left for a linked process, and the last one for the page on screen. */
+  /** One for each page that was left for a linked process, followed by the one for the page on screen. */
   readonly #confirmedByPage: ConfirmedWarnings[] = [];
   #phase: Phase = "closed";
-  /** Begins as soon as everything is done that the last input has set off. */
+  /** A save that starts as soon as everything triggered by the last input is done. */
   #waitingSave?: () => void;
 
-  /** Where unsaved work is written down. */
+  /** Stores unsaved work. */
   abstract readonly draft: Draft<object>;
-  /** What the technician calls the page. One without a title may be closed without a word: its work waits there. */
+  /**
+   * The page's title in messages about unsaved work. If it is empty, the page may close without a message, since its work is
+   * still there when it is opened again.
+   */
   abstract readonly titleOfWork: string;
   /**
-   * The work to write down; nothing where only formulas have changed something. `elsewhere` is being typed in a view over the
-   * page, by field.
+   * The unsaved work to store; nothing if only formulas have changed something. `elsewhere` has the values being typed in a
+   * view over the page, by field.
    */
   abstract takeInput(elsewhere?: Record<string, unknown>): object | undefined;
 
@@ -100,14 +103,14 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     if (wasCovered && !isCovered) this.unblockApplication();
   }
 
-  /** From now on nothing can get lost here, whatever is still at work. */
+  /** After this, the page has no unsaved work that could be lost, whatever is still running. */
   protected leave(): void {
     this.dataModel = undefined;
     this.#waitingSave = undefined;
     this.enter("closed");
   }
 
-  /** A save that waits counts, too: it would go on under a question whether to discard. */
+  /** A waiting save counts too, since it would start while the technician is being asked whether to discard. */
   get isSaving(): boolean {
     return this.#phase === "saving" || this.#waitingSave !== undefined;
   }
@@ -118,7 +121,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     return this.#confirmedByPage[depth];
   }
 
-  /** What differs on other pages. */
+  /** Other pages override this and the next two members. */
   protected _getSaveRecordEventName(): "DPXDELIVERY.SAVE_TARGETRECORD" | "DPXDELIVERY.SAVE_CHECKLISTRECORD" {
     return "DPXDELIVERY.SAVE_TARGETRECORD";
   }
@@ -135,13 +138,13 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     return true;
   }
 
-  /** Hears of everything that stops a save. */
+  /** Listens for everything that can stop a save. */
   protected followSaves(): void {
     const bus = this.deliveryEngine.getEventBus();
     for (const [name, source] of Object.entries(STOPS)) {
       this.bind(bus, name, ({ data }: Event<StoppedSave>) => this.#stop(source, data!));
     }
-    // the engine tells the technician what is wrong
+    // the engine itself tells the technician what is wrong
     this.bind(bus, "DPXDELIVERY.NOTIFY_APP_ERROR", () => this.#endSave());
   }
 
@@ -152,7 +155,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     void this.__triggerSaveRecordEvent("save", this.onSaveTargetRecordComplete, parameters);
   }
 
-  /** The page stays open. */
+  /** Saves, and leaves the page open. */
   quickSave(parameters: SaveParameters = {}): void {
     if (this.#mustWait(() => this.quickSave(parameters))) return;
     this.logger.info("Performing QuickSave action");
@@ -160,7 +163,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     void this.__triggerSaveRecordEvent("quick save", this.onQuickSaveTargetRecordComplete, parameters);
   }
 
-  /** What the last input has set off is still at work: the tap counts as soon as that is done. */
+  /** While something triggered by the last input is still running, the save has to wait until that is done. */
   #mustWait(save: () => void): boolean {
     if (!this.isApplicationBlocked()) return false;
     if (this.#phase === "ready") this.#waitingSave = save;
@@ -200,22 +203,22 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     }
   }
 
-  /** "com.example.QuickSaveTargetRecordResponder" stands for `onQuickSaveTargetRecordComplete`. */
+  /** "com.example.QuickSaveTargetRecordResponder" means `onQuickSaveTargetRecordComplete`. */
   #finishOf(responder: string): Finish {
     return Reflect.get(this, `on${responder.replace(/^.*\.|Responder$/g, "")}Complete`) as Finish;
   }
 
   #beginSave(): void {
-    endReadNotice(); // "Saved" of the last one would stand below what stops this one
+    endReadNotice(); // otherwise "Saved" from the last save could still be visible below the issues of this one
     this.enter("saving");
   }
 
-  /** The page stays, and can be used again. */
+  /** Lets the technician use the page again. */
   #endSave(): void {
     if (this.#phase === "saving") this.enter("ready");
   }
 
-  /** A failure that the technician has to know of. */
+  /** Shows a failure to the technician. */
   protected tell(reason: unknown): void {
     const text = reason instanceof Error ? reason.message : String(reason);
     this.deliveryEngine.showMessage({ type: "ERROR", text: escapeMarkup(text), buttons: ["OK"] });
@@ -228,7 +231,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     const result = request.result && source === "rules" ? readMarkup(request.result) : request.result;
     if (eventType !== "onload") this.#endSave();
     if (!result || result.errors.length + result.warnings.length === 0) return;
-    // the log doesn't get what an office's own rules say
+    // messages of the office's own rules stay out of the log
     if (source === "fields") for (const { message } of result.errors) this.logger.error(message);
     for (const issue of [...result.errors, ...result.warnings]) {
       const { line } = issue;
@@ -249,15 +252,15 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     this.showIssues(result, eventType === "onload" ? undefined : goOn);
   }
 
-  /** Leads to the line that breaks a rule. */
+  /** Takes the technician to the line that breaks a rule. */
   protected abstract showLine(line: WrongLine): void;
 
-  /** Where there are only warnings, `goOn` saves all the same. */
+  /** If there are only warnings, `goOn` saves anyway. */
   protected showIssues(_issues: Issues, _goOn?: () => void): void {
     this.issueIndicator.showIssues();
   }
 
-  /** The technician has confirmed all warnings of this source: the same save goes on. */
+  /** Continues the save after the technician has confirmed all warnings of this source. */
   protected confirmValidationWarning({ request, responder }: StoppedSave["request"]["original"], source: Source): void {
     this.issueIndicator.hide();
     this.#beginSave();
@@ -285,7 +288,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     this.#endSave();
   }
 
-  /** After a failure the page stays as the technician has left it. */
+  /** Returns whether the save succeeded. After a failure the page stays as it is, and the technician can use it again. */
   #isSaved({ error }: SaveState): boolean {
     if (!error) {
       this.unsaved.forget();
@@ -296,13 +299,13 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     return false;
   }
 
-  /** Has other open pages read again what was changed here, and what the process has changed besides. */
+  /** Makes other open pages reload the records that were changed here or by the process. */
   async notifyDataChange({ syncUpdateRecords = [] }: Partial<SaveState> = {}): Promise<void> {
-    if (!this.dataModel?.getData()) return; // the page has been left, or isn't there yet
+    if (!this.dataModel?.getData()) return; // the page was left, or isn't there yet
     const changedData = changedRecordsOf(this.pageModel, syncUpdateRecords);
     const change = { type: "EDIT", engine: this.deliveryEngine, changedData };
     const isTold = ExtensionRunner.run(this, "com.tarvonel.client.onDataChange", change);
-    await withFallback(isTold, (reason) => this.logger.error(reason)); // the record is saved all the same
+    await withFallback(isTold, (reason) => this.logger.error(reason)); // the record is saved anyway
   }
 
   #addToRecents(state: SaveState): void {
@@ -311,9 +314,9 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     if (request) this.application.triggerEvent(new Event("RECENTS.ADD_RECENTS", this, { request, responder }));
   }
 
-  // Where the page leads
+  // Leaving for another page
 
-  /** Goes back to the process that was left for this one, on to the record that was made, or back to the screen before. */
+  /** Returns to the process that was left for this one, goes on to the new record, or returns to the previous screen. */
   async __doneCheckNavigationStack(): Promise<void> {
     if (this.isDestroyed) return;
     const engine = this.deliveryEngine;
@@ -333,26 +336,26 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
       await platform().createNavigation({ recordId: this.deliveryEngine.getRecordId()! });
       return true;
     } catch (reason) {
-      this.logger.warning(reason); // the technician has been told
+      this.logger.warning(reason); // the technician has already been told
       return false;
     }
   }
 
-  /** Opens a process for one of the saved lines in the place of this page. */
+  /** Opens a process for one of the saved lines in place of this page. */
   #openLinkedProcess({ recordId, processId, layoutId = "", store, recordIndex = -1 }: SaveParameters): void {
-    // the save has given a copied line its id, which its row in the grid doesn't know
+    // the save has given a copied line its id, but the grid's row doesn't have it
     const row: ShownLine = store?.getAt(recordIndex)?.data ?? {};
     const lineId = recordId ?? linesOf(this.deliveryEngine, layoutId).find((line) => isSameLine(row, line))?.Id;
     this.#makeRoom();
     this.deliveryEngine.handleInplaceForwardNavigation({ recordId: lineId, processId });
   }
 
-  /** Another page is about to be built here. The view stays covered until that is done. */
+  /** Clears the view for another page. It stays covered until that page is built. */
   #makeRoom(): void {
     this.blockApplication();
     this.leave();
     this.#confirmed.leave(this.issueIndicator.getConfirmedWarnings());
-    this.#confirmedByPage.length = this.deliveryEngine.getNavigationStack().length + 1; // what opens next is a new page
+    this.#confirmedByPage.length = this.deliveryEngine.getNavigationStack().length + 1; // a linked page starts without ticks
     this.removeAll(true);
   }
 }

@@ -19,13 +19,13 @@ import type { WrongLine } from "./issue-indicator.ts";
 
 const NUMBERS = ["double", "currency", "int", "percent"];
 
-/** The lines of a section as they stand on screen. The page fills them, and takes back what was changed. */
+/** The lines of a section as they appear on screen. The page provides them, and reads the changes back. */
 export class SectionLines {
   readonly store: KLORStore;
 
   constructor(
     private readonly section: LineSection,
-    /** Added lines open at once to be filled in, and are checked there. */
+    /** Whether an added line opens at once to be filled in and checked. */
     private readonly opensAdded: boolean,
   ) {
     this.store = KLORStore.create({ fields: numbersIn(this.fields) });
@@ -41,12 +41,12 @@ export class SectionLines {
     return this.#model.shownFields;
   }
 
-  /** What the section is called, with the number of its lines. */
+  /** The section's title, with the number of its lines. */
   get title(): string {
     return `${this.#model.title} (${this.store.getCount()})`;
   }
 
-  /** The line's place on the page, however the lines are sorted on screen. */
+  /** The line's position on the page, however the lines are sorted on screen. */
   placeOf(line: Model): number {
     const id = line.get("Id");
     return id ? this.#pageLines().findIndex(({ Id }) => Id === id) : this.store.getAll().indexOf(line);
@@ -67,7 +67,7 @@ export class SectionLines {
     if (line) this.open(line);
   }
 
-  /** Opens one line at a time. */
+  /** Ignores further taps while a line is open. */
   open(line: Model, viewId = "editdetails"): void {
     const view = this.section.getView();
     if (view.__selected) return;
@@ -86,18 +86,18 @@ export class SectionLines {
     }
   }
 
-  /** Called when lines have been added, or couldn't be. A single new line opens to be filled in. */
+  /** Called after lines were added, or with none after a failure. A single new line opens to be filled in. */
   openAdded(records: PageDataSet[]): void {
     const view = this.section.getView();
     view.__selected = false;
     if (records.length === 0) tellNotAdded();
-    if (records.length !== 1 || !this.opensAdded || view.isHidden()) return; // the technician may have left the page
+    if (records.length !== 1 || !this.opensAdded || view.isHidden()) return; // hidden if the technician has left the page
     const { Id } = records[0]!.sobjectinfo as { Id?: string };
     const index = this.store.findBy((line) => line.get("Id") === Id);
     if (index >= 0) this.open(this.store.getAt(index)!);
   }
 
-  // What the page asks
+  // Called by the page
 
   show(lines: FlatLines | ChangedLine | { rowIndex: number }[], notice?: { type: string }): void {
     if (Array.isArray(lines)) this.#remove(lines);
@@ -121,7 +121,7 @@ export class SectionLines {
     this.store.remove(this.store.getAll().filter(isGone));
   }
 
-  /** In the page's own order: to sort lines on screen changes nothing. */
+  /** In the page's own order: sorting lines on screen doesn't change it. */
   read(): FlatLines {
     const typeOf = (fieldName: string) => this.#model.getFieldInfo(fieldName)?.datatype;
     return { lines: this.store.getAll().map((line) => changedLine(line, typeOf)) };
@@ -138,7 +138,7 @@ export class SectionLines {
     }
     const { actionOnZeroLines, isCreateable, objectName, root } = this.#model;
     const isWarning = actionOnZeroLines === "Warn";
-    // nobody can add lines if only the office may, or if it hides all their fields
+    // a missing line is no issue if the technician can't add any: only the office may, or it hides all their fields
     const isAsked = (isWarning || actionOnZeroLines === "Disallow") && isCreateable && this.fields.length > 0;
     if (this.store.getCount() > 0 || !isAsked) return { isValid: true };
     return {
@@ -149,13 +149,16 @@ export class SectionLines {
     };
   }
 
-  /** Parts and hours may be lines of one object. Then the object's name alone doesn't say which of them are missing. */
+  /** Parts and labour may be lines of the same object. Then the object's name alone doesn't say which of them are missing. */
   #whichOfSeveral(): string {
     const { objectName, root, title } = this.#model;
     return root.lineSections.filter((section) => section.objectName === objectName).length > 1 ? `${title}: ` : "";
   }
 
-  /** A required field that is still empty in a new line. Such a line was never confirmed, as when the power went. */
+  /**
+   * A required field that is still empty in a new line. That happens if the line was never confirmed, for example because of a
+   * power cut.
+   */
   #findMissing(): DPXPageField | undefined {
     const unconfirmed = this.store.getAll().filter((line) => line.get("__new"));
     const isMissing = ({ fieldName }: DPXPageField) => unconfirmed.some((line) => isEmpty(line.get(fieldName)));
@@ -167,7 +170,7 @@ export function isNumber({ datatype }: Pick<DPXPageField, "datatype">): boolean 
   return NUMBERS.includes(datatype);
 }
 
-/** For a store, which would sort numbers as texts if they come as texts. */
+/** Declares the number fields for a store. Otherwise it would sort numbers that are stored as texts alphabetically. */
 export function numbersIn(fields: Pick<DPXPageField, "fieldName" | "datatype">[]) {
   return fields.filter(isNumber).map(({ fieldName }) => ({ name: fieldName, type: "number" }));
 }

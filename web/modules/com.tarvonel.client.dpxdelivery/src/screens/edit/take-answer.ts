@@ -2,7 +2,7 @@ import type { RestoreData } from "#modules/com.tarvonel.client.dpxconsole/src/sc
 import type { DPXPageReferenceField, FieldOwner } from "../../engine.ts";
 import type { LookupChoice } from "../lookup.ts";
 
-/** Puts the answer of a view over the page into the field for which the view was opened. */
+/** Puts the result of a view over the page into the field that the view was opened for. */
 export function takeAnswer({ viewId, data, viewOptions }: RestoreData, owner: FieldOwner): void {
   if (viewId === "lookup") {
     takeChoice(viewOptions["currentLookupField"] as DPXPageReferenceField, data as LookupChoice);

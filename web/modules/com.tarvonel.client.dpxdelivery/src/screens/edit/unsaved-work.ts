@@ -4,37 +4,37 @@ import type { SavingView } from "./saving-view.ts";
 
 type Values = Record<string, unknown>;
 
-/** By engine, which a page shares with the views over it. */
+/** Unsaved work by engine, which a page shares with the views over it. */
 const works = new WeakMap<object, UnsavedWork>();
 
 /**
- * What was typed on a page and isn't saved yet. It is written down when typing pauses, and is there again when the page is
- * opened the next time.
+ * Input on a page that isn't saved yet. It is stored as a draft whenever typing pauses, and restored when the page is opened
+ * again.
  */
 export class UnsavedWork {
-  /** What the page is called, as long as there is something to lose. */
+  /** The page's title, while there is unsaved work. */
   #title?: string;
-  /** What stands in a view over the page, by field: the page gets it when that view closes. */
+  /** Values being typed in a view over the page, by field. The page gets them when that view closes. */
   #elsewhere?: Values;
 
   constructor(private readonly page: SavingView) {}
 
-  /** Empty if the page can close without a word to the technician. */
+  /** Empty if the page can close without a message to the technician. */
   get title(): string {
     return this.#title ?? "";
   }
 
-  /** Listens to the page from now on. */
+  /** Starts listening to the page. */
   follow(): void {
     const { deliveryEngine, element, lifetime: signal } = this.page;
     works.set(deliveryEngine, this);
     element.addEventListener("input", () => this.note(), { signal });
-    // lists and dialogs give the keyboard back when something has been chosen there
+    // lists and dialogs return the focus when something has been chosen in them
     for (const event of ["change", "focusin"]) element.addEventListener(event, () => this.check(), { signal });
     this.page.on("klor-unmasked", () => this.check());
   }
 
-  /** Looks whether there is unsaved work now: something may have been changed, or changed back. */
+  /** Checks whether there is unsaved work now: something may have been changed, or changed back. */
   check(): void {
     if (this.page.dataModel?.hasUnsavedInput()) this.note();
     else this.forget();
@@ -58,21 +58,24 @@ export class UnsavedWork {
     return input;
   }
 
-  /** Everything has been saved, or given up. */
+  /** For a page whose work was saved or discarded. */
   forget(): void {
     if (this.#title === undefined) return;
     this.#end();
     this.page.draft.forget();
   }
 
-  /** For a page that is about to close. Answers whether there was something to write down. */
+  /** For a page that is about to close. Returns whether there was something to store. */
   writeAtOnce(): boolean {
     const input = this.#title === undefined ? undefined : this.#take();
     if (input) this.page.draft.writeAtOnce(input);
     return input !== undefined;
   }
 
-  /** The page has closed. If nobody was asked, as when a sync replaces its data, the technician is told. */
+  /**
+   * For a page that has closed. If the technician wasn't asked first, for example because a sync replaces the data, they are
+   * told.
+   */
   close(): void {
     const { title } = this;
     this.#end();
@@ -85,7 +88,7 @@ export class UnsavedWork {
   }
 }
 
-/** What is typed in a view over a page is work on that page, also before the page gets it. */
+/** Counts input in a view over a page as unsaved work of that page, even before the page gets it. */
 export function watchTyping(view: View, take?: () => Values): void {
   const note = () => noteInputOver(view, take?.());
   for (const event of ["input", "change"]) {

@@ -10,7 +10,10 @@ declare module "#lib/utils" {
   }
 }
 
-/** A yes or no, which is a word where it can't be changed. Fires "ticked" (editor) only when the technician has changed it. */
+/**
+ * A check box. If it is read-only, it shows "Yes" or "No" instead. Fires "ticked" (editor) only when the technician has changed
+ * it.
+ */
 export class CheckboxField extends KLORCheckboxField {
   static override readonly options: CheckFieldOptions & Record<string, unknown> = { useReadOnlyLabel: true };
 
@@ -26,12 +29,12 @@ export class CheckboxField extends KLORCheckboxField {
       this.triggerAfterValueChangedEvent();
     };
     this.on("change", tell, undefined, { own: true });
-    // picklists that follow this field offer other choices for a new record type
+    // with a new record type, picklists that depend on this field offer other choices
     field.bind("PARENT_CHANGED", () => this.triggerValueChangedEvent(), this);
     this.lifetime.addEventListener("abort", () => field.unbindContext(this));
   }
 
-  /** Where it can't be changed, its label stands like those of other fields. */
+  /** If it is read-only, its label is placed like those of other fields. */
   protected override applyLabelAlign(align: CheckFieldOptions["labelAlign"]): CheckFieldOptions["labelAlign"] {
     return align;
   }
@@ -47,7 +50,7 @@ export class CheckboxField extends KLORCheckboxField {
   override setValueHandler(value: unknown): void {
     const wasChecked = this.isChecked();
     super.setValueHandler(value);
-    // an empty box is a value, too, and picklists may be waiting for it
+    // an unticked box is a value too, and picklists may be waiting for it
     if (this.isChecked() === wasChecked) this.triggerValueChangedEvent();
   }
 

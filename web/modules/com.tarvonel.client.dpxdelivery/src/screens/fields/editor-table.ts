@@ -1,4 +1,4 @@
-/** Which editor a page has for each type of field. */
+/** Which editor a page uses for each type of field. */
 import { define, offerAsOptions } from "#toolkit/toolkit";
 import { CheckboxField } from "./checkbox-editor.ts";
 import {
@@ -26,7 +26,7 @@ import { MultiPicklistField, PicklistField, RecordTypeField } from "./picklist-e
  */
 export type EditorRow = [configure: string | null, type: string, emptyTag: string];
 
-/** By the type that the org gives the field. Lines in a table have a list of their own, `CELL_EDITORS`. */
+/** By the field's type in the org. Lines edited in a table use `CELL_EDITORS` instead. */
 export const EDITORS: Record<string, EditorRow> = {
   double: ["createNumber", "dpx.field.double", "TAGTODO1"],
   reference: ["createLookup", "dpx.field.lookup", "TAGTODO2"],
@@ -50,7 +50,7 @@ export const EDITORS: Record<string, EditorRow> = {
   int: ["createNumber", "dpx.field.number", "TAGTODO1"],
 };
 
-/** By the end of their xtype, "dpx.field.…". Each class has its name beside it, since the build shortens the names of classes. */
+/** By the end of their xtype, "dpx.field.…". Each class is listed with its name, since the build shortens class names. */
 const editors = {
   checkbox: { CheckboxField },
   currency: { CurrencyField },
@@ -72,7 +72,7 @@ const editors = {
   url: { UrlField },
 };
 
-/** Registers the editors under the package of the screens that a page loads. */
+/** Registers the editors under the package of the screens that load them. */
 export function defineEditors(api: string): void {
   for (const [type, named] of Object.entries(editors)) {
     for (const [name, Editor] of Object.entries(named)) {

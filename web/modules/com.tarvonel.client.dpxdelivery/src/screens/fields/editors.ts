@@ -1,4 +1,4 @@
-/** The editors of pages: widgets of the toolkit that know which field they show. */
+/** The editors of pages: toolkit widgets that know which field they show. */
 
 import { KLOR } from "#lib/utils";
 import { translatePage } from "#toolkit/core/texts";
@@ -52,7 +52,7 @@ export class TextAreaField extends KLORTextAreaField {
     });
   }
 
-  /** The org stores such texts in one line, however many they fill on screen. */
+  /** The org stores such texts as a single line, even if they wrap on screen. */
   #keepInLine(event: InputEvent): void {
     if (event.inputType === "insertLineBreak" && this.compositionMetamodel?.datatype === "string")
       event.preventDefault();

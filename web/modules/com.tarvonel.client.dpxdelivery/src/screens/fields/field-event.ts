@@ -2,8 +2,8 @@ import { KLOR } from "#lib/utils";
 import { type DPXPageField, DPXPageHeader, runEvents } from "../../engine.ts";
 
 /**
- * Runs the event that the configuration has for a change of this field. Events work on the whole page, so fields of a line
- * that is being edited in its dialog have none.
+ * Runs the event that the configuration has for a change of this field. Events work on the whole page, so the fields in a
+ * line's dialog have none.
  */
 export async function runFieldEvent(field: DPXPageField): Promise<void> {
   const event = field.getEventInfoFor("Field Change");

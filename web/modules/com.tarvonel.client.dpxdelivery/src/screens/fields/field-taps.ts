@@ -6,7 +6,7 @@ import type { DPXPageField, DPXPageReferenceField, Getter, Pair, Setter } from "
 import { openRecord } from "../open-record.ts";
 import type { TransactionView } from "../transaction-view.ts";
 
-/** An editor on the screen. Some exchange values with the page in another form than their own. */
+/** An editor on the screen. Some use a different format for values that they exchange with the page. */
 export interface FieldEditor extends Field {
   compositionMetamodel?: DPXPageField;
   setValueHandler?: Setter;
@@ -17,7 +17,7 @@ export interface FieldEditor extends Field {
 export abstract class FieldTaps extends Configurable<{ id?: string }> {
   abstract getView(): TransactionView;
 
-  /** A long text is read or edited on a screen of its own. */
+  /** Opens a long text on a screen of its own, for reading or editing. */
   protected onTextAreaTap(field: DPXPageField, editor: FieldEditor & { isBarCodeAppendEnabled?: boolean }): void {
     const { fieldLabel: title, fieldName, charLength: maxLength } = field;
     const options = { title, text: editor.getValue(), fieldName };
@@ -42,7 +42,7 @@ export abstract class FieldTaps extends Configurable<{ id?: string }> {
     follow(editor, (device, address) => request(device, "DPXDELIVERY.OPEN_EMAIL", { address }));
   }
 
-  /** Opens the record that the field names, or a search for another one. */
+  /** Opens the record that the field refers to, or a search if the field can be edited. */
   protected onLookupTap(field: DPXPageReferenceField, editor: FieldEditor, value?: Pair): void {
     if (!editor.getReadOnly()) {
       this.#open("lookup", { currentLookupField: field, value });
@@ -65,7 +65,7 @@ export abstract class FieldTaps extends Configurable<{ id?: string }> {
   }
 }
 
-/** Where a field can be edited, its text is no link. */
+/** Follows the link in a read-only field. A field that can be edited has none. */
 function follow(editor: FieldEditor, open: (device: AbstractApplication, value: string) => unknown): void {
   const value = editor.getStored();
   const application = KLOR.getCurrentApplication();

@@ -1,7 +1,7 @@
 import type { Component, ItemSettings } from "#toolkit/toolkit";
 import type { FieldGroup } from "../hosts.ts";
 
-/** Labels stand above their fields, unless the configuration or the theme wants them elsewhere, or in another style. */
+/** Places and styles the labels as the configuration or the theme demands. By default they are above their fields. */
 export function arrangeLabels(editors: ItemSettings[], group: FieldGroup): void {
   if (!("labelAlignment" in group)) return;
   const { labelAlignment, labelStyle } = group;

@@ -9,7 +9,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** The name of another record. Where it can't be changed, it is a link to that record, if the device has it. */
+/** The name of another record. If the field is read-only and the device has the record, the name is a link to it. */
 export class LookupField extends KLORLookupField {
   compositionMetamodel?: DPXPageField;
   #leadsOn = false;
@@ -19,7 +19,7 @@ export class LookupField extends KLORLookupField {
     this.input.addEventListener("keydown", (event) => this.#searchByLetter(event), { signal: this.lifetime });
   }
 
-  /** The search opens at once and has the keyboard: the letter and all that follow go there. */
+  /** The search opens at once and takes the focus, so that this letter and all further ones go there. */
   #searchByLetter(event: KeyboardEvent): void {
     const isFixed = this.getReadOnly() || this.getDisabled();
     if (isWriting(event) && event.key !== " " && !isFixed) this.fire("ontap", this, this.getValueHandler());
@@ -31,7 +31,7 @@ export class LookupField extends KLORLookupField {
     this.toggleCls("dpx-lookupfield-disabled", !this.#leadsOn);
     this.toggleCls("klor-lookup-navigate", this.#leadsOn && this.getReadOnly() === true);
     super.setValueHandler(value);
-    this.updateReadOnlyValue(); // another record may have the same name
+    this.updateReadOnlyValue(); // a different record may have the same name, but not be on the device
   }
 
   override getReadOnlyValue(value: unknown): string {
@@ -39,7 +39,7 @@ export class LookupField extends KLORLookupField {
   }
 }
 
-/** A record that was made here and not sent yet may have no name: its id stands in for it. */
+/** A new record that wasn't sent yet may have no name, so its id is shown instead. */
 function named(value: unknown): unknown {
   const { key, value: name } = (value ?? {}) as Partial<Pair>;
   return !name && String(key ?? "").includes("_local_") ? { ...(value as Pair), value: key } : value;

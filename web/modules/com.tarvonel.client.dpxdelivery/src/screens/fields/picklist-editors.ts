@@ -15,10 +15,10 @@ declare module "#lib/utils" {
 
 const { NO_VALUE } = Constants;
 
-/** One choice. Which ones there are may depend on another field, and on the record type. */
+/** A picklist with one choice. What it offers may depend on another field, and on the record type. */
 export class PicklistField extends KLORPicklistField {
   compositionMetamodel?: DPXPagePicklistField;
-  /** The last choice. If a change of another field takes it away, it comes back as soon as it is offered again. */
+  /** The last choice. If a change of another field removes it, it is restored as soon as it is offered again. */
   #current: unknown;
 
   protected override initialize(): void {
@@ -34,7 +34,7 @@ export class PicklistField extends KLORPicklistField {
 
   override setValueHandler(value: unknown): void {
     super.setValueHandler(value);
-    this.updateReadOnlyValue(); // now that the value is known, the field may say that nothing is chosen
+    this.updateReadOnlyValue(); // only now can the field say that nothing is chosen
   }
 
   override getValueHandler(): Pair {
@@ -49,7 +49,7 @@ export class PicklistField extends KLORPicklistField {
     this.#current = this.getValue();
   }
 
-  /** Offers the choices that go with a change of another field, and keeps the present one if it is among them. */
+  /** Replaces the choices after a change of another field. The current value stays if it is still among them. */
   offer(choices: Choice[]): void {
     if (putOnOffer(choices, this)) {
       const current = this.#current;
@@ -98,7 +98,7 @@ export class RecordTypeField extends PicklistField {
     return this.textOf(this.getValue());
   }
 
-  /** Record types are stored as ids, which nobody can read. */
+  /** Record types are stored as ids, so this finds the name. */
   protected override textOf(value: unknown): string {
     return this.compositionMetamodel?.getPicklistEntryLabelFor(value) ?? "";
   }
@@ -182,8 +182,8 @@ export class MultiPicklistField extends KLORMultiPicklistField {
 type Choice = ReturnType<DPXPagePicklistField["getPicklistValues"]>[number];
 
 /**
- * Answers whether the choices have changed. If not, the editor is left alone: somebody may have ticked something in its open
- * list, or it may hold an old value that is no longer offered.
+ * Returns whether the choices have changed. If not, the editor is left alone: the technician may have ticked something in its
+ * open list, or it may hold an old value that is no longer offered.
  */
 function putOnOffer(choices: Choice[], editor: PicklistField | MultiPicklistField): boolean {
   const offered = editor.getStore()?.getRange() ?? [];
@@ -194,14 +194,16 @@ function putOnOffer(choices: Choice[], editor: PicklistField | MultiPicklistFiel
   return !isSame;
 }
 
-/** A required picklist without choices may stay empty, as in the org: an open order needs no reason for canceling. */
+/**
+ * A required picklist without choices may stay empty, as in the org: for example, an open order needs no reason for canceling.
+ */
 function offersChoices(editor: PicklistField | MultiPicklistField): boolean {
   return editor.getStore()?.findBy((choice) => choice.get("value") !== NO_VALUE) !== -1;
 }
 
 /**
- * Follows the field that decides which choices there are. While that one is empty, this one is disabled, unless the technician
- * can't fill that one.
+ * Updates the choices when the field that they depend on changes. The picklist is disabled while that field is empty, unless
+ * the technician can't fill it.
  */
 function followLeader(editor: PicklistField | MultiPicklistField): void {
   const field = editor.compositionMetamodel;

@@ -19,7 +19,7 @@ import { runFieldEvent } from "./field-event.ts";
 import { type FieldEditor, FieldTaps } from "./field-taps.ts";
 import { arrangeLabels } from "./labels.ts";
 
-/** What an editor is made of. */
+/** The settings of an editor. */
 export interface EditorSettings extends ItemSettings {
   readOnly: boolean;
   listeners: Record<string, (...args: never[]) => unknown>;
@@ -37,16 +37,16 @@ const LINE_LENGTH = 35;
 const AREA_LENGTH = 250;
 
 /**
- * A tap opens these, but they show no cursor, so they say that they can be tapped. Picklists have their own text for "no
- * choice".
+ * A tap opens these fields, but they show no cursor, so a hint says that they can be tapped. Picklists have their own text for
+ * "no choice".
  */
 const OPENED_BY_TAP = ["reference", "date", "datetime", "textareaextended"];
 
-/** Makes the editors of a page out of its sections. */
+/** Creates the editors for a page's sections. */
 export class SectionBuilderPlugin extends FieldTaps implements Plugin {
   id?: string;
   protected readonly __fieldToEditorMap: Record<string, EditorRow> = EDITORS;
-  /** Which section is being built. */
+  /** The section that is being built. */
   protected sectionIndex = 0;
   protected host!: EditorHost;
 
@@ -81,7 +81,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     }
   }
 
-  /** Answers nothing for a field that the technician may not see. */
+  /** Returns nothing for a field that the technician may not see. */
   createFieldItem(field: DPXPageField): ItemSettings | undefined {
     if (!field.isFieldAccessible()) return undefined;
     return this.__createFieldItemForDataType(field, dataTypeOf(field));
@@ -112,13 +112,13 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     return editor;
   }
 
-  /** How an editor shows that its field can't be changed here. */
+  /** How an editor shows that its field can't be changed. */
   protected lock({ readOnly }: DPXPageField): { readOnly: boolean; disabled?: boolean } {
     const isReadOnly = this.host.getReadOnly();
     return { readOnly: isReadOnly, disabled: !isReadOnly && readOnly };
   }
 
-  /** Two editors beside each other where there is room, but long texts take the whole width. */
+  /** Puts two editors side by side if there is room. Long texts take the whole width. */
   protected __addResponsiveConfig(dataType: string, editor: EditorSettings): void {
     const isWide = dataType === "textarea" || dataType === "textareaextended";
     editor.responsiveConfig = { narrowScreen: { width: "100%" }, wideScreen: { width: isWide ? "100%" : "50%" } };
@@ -136,14 +136,14 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     const followValue = () => {
       showEmptiness(editor);
       field.owner.record.share(binding);
-      // the technician sees at once that a corrected value is right
+      // lets the technician see at once that a corrected value is valid
       if (editor.element.classList.contains("x-invalid")) validate();
     };
     editor.on("change", followValue, undefined, { own: true });
     showEmptiness(editor);
   }
 
-  /** Whether a page can be saved with what the editor holds, and what the technician is told if not. */
+  /** Whether the page can be saved with the editor's value, and if not, the message for the technician. */
   protected validationHandler(editor: FieldEditor): Validation {
     const field = editor.compositionMetamodel!;
     const verdict = editor.isValid();
@@ -163,19 +163,19 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     };
   }
 
-  /** Leads to the editor that keeps a page from being saved. */
+  /** Scrolls to an editor that keeps the page from being saved. */
   protected reveal(editor: FieldEditor): void {
     editor.scrollIntoView();
   }
 
-  // What each kind of editor needs
+  // Settings for each kind of editor
 
   protected createText(field: DPXPageField, editor: EditorSettings): void {
     editor["maxLength"] = field.charLength;
     this.#makeScannable(editor);
   }
 
-  /** Has no icon to clear it: one tap would delete several lines. */
+  /** Without an icon to clear the field: a single tap would delete several lines. */
   protected createTextArea(field: DPXPageField, editor: EditorSettings): void {
     editor["clearIcon"] = false;
     this.createText(field, editor);
@@ -195,7 +195,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     this.#makeScannable(editor);
   }
 
-  /** Phones offer only a few years by themselves. These are enough for an appointment, but a machine may be much older. */
+  /** By default, phones offer only a few years. That is enough for an appointment, but a machine may be much older. */
   protected createDate(_field: DPXPageField, editor: EditorSettings): void {
     const year = new Date().getFullYear();
     Object.assign(editor, { yearFrom: year - 50, yearTo: year + 50 });
@@ -244,7 +244,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     if (!editor.readOnly) editor.disabled = field.readOnly || !leadingValue(field, controllingPicklist);
   }
 
-  /** Leaves out the first choice, the empty one: whoever can choose several can also choose none. */
+  /** Leaves out the first choice, the empty one, since the technician can simply tick nothing. */
   protected _createMultiPicklistWithPLValues(field: DPXPageField, editor: EditorSettings, choices: Choice[]): void {
     this._createPicklistWithPLValues(field, editor, choices.slice(1));
   }
@@ -270,7 +270,7 @@ function dataTypeOf({ datatype, charLength }: DPXPageField): string {
   return charLength <= AREA_LENGTH ? "textarea" : "textareaextended";
 }
 
-/** An editor may be built after the one on which it depends has got its value. */
+/** The field that this one depends on may already have its value when the editor is built. */
 function choicesOf(field: DPXPagePicklistField): Choice[] {
   const { controllingPicklist } = field;
   return field.getPicklistValues(controllingPicklist ? { value: leadingValue(field, controllingPicklist) } : undefined);
@@ -280,7 +280,7 @@ function leadingValue({ owner }: DPXPageField, controllingPicklist: string): str
   return String(owner.record.getRelatedValue(controllingPicklist) ?? "");
 }
 
-/** Marks the words that stand in the place of a missing value. */
+/** Marks the text that is shown instead of a missing value. */
 function showEmptiness(editor: FieldEditor): void {
   if (editor.getReadOnly()) editor.toggleCls("klor-empty-editor", !editor.getReadOnlyValue(editor.getValue()));
 }
