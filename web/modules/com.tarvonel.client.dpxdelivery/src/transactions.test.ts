@@ -109,7 +109,7 @@ it("takes a technician's work to the org, exactly as it was done", async () => {
   const fields = "ZAVAZ__City__c, ZAVAZ__Visit_Count__c, ZAVAZ__Estimated_Total__c";
   expect(await one(fields, `FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`)).toEqual({
     ZAVAZ__City__c: "Plön",
-    ZAVAZ__Visit_Count__c: 4, // the follow-up order counts
+    ZAVAZ__Visit_Count__c: 4, // increased by the follow-up order
     ZAVAZ__Estimated_Total__c: 567.5,
   });
   const latest = `FROM ${ORDER} ORDER BY Name DESC LIMIT 1`;
@@ -176,7 +176,7 @@ it("saves what was typed between a warning and its confirmation, also if the pag
 
 it("makes sums of what a sync has brought while the page was open, and keeps what was changed there", async () => {
   const office = await Office.open(org);
-  // as the office makes lines: the page itself fills in their totals, which nobody has typed
+  // like lines created by the office: the totals are empty, and the page fills them in without anybody typing them
   technician.device.run(`UPDATE ${LINE} SET ZAVAZ__Estimated_Line_Total__c = ''`);
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   const grid = page.grid("Parts");
@@ -192,7 +192,7 @@ it("makes sums of what a sync has brought while the page was open, and keeps wha
   const stored = technician.device.read(`SELECT ${fields} FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`);
   expect(stored).toEqual([{ ZAVAZ__City__c: "Husum", ZAVAZ__Zip__c: "24376", ZAVAZ__Estimated_Total__c: 65 }]);
   const conflicts = technician.device.read("SELECT Id FROM ClientSyncConflict");
-  expect(conflicts).toEqual([{ Id: WORK_ORDER }]); // both have typed a city
+  expect(conflicts).toEqual([{ Id: WORK_ORDER }]); // both have changed the city
   technician.device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
   expect(await technician.sync()).toBe(true);
 });
@@ -230,7 +230,7 @@ it("asks nobody where the office changes other fields, however often the open pa
   for (const street of ["Gate 3", "Gate 4"]) {
     await office.change(ORDER, { Id: WORK_ORDER, ZAVAZ__Street__c: street });
     expect(await technician.sync()).toBe(true);
-    await page.engine.catchUp(); // as each snippet does, and each save that a rule stops
+    await page.engine.catchUp(); // as before each snippet, and in each save that a rule stops
   }
   await save(page);
   expect(technician.device.read("SELECT Id FROM ClientSyncConflict")).toEqual([]);
@@ -494,7 +494,7 @@ it("comes to an end with a sync, and to the same number, where a formula counts 
   setFormula('$SUMOF($D.WO_PARTS,"ZAVAZ__Estimated_Line_Total__c")');
 });
 
-/** As a page does when typing pauses. */
+/** Does what a page does when typing pauses. */
 function writeDraft({ engine }: OpenPage): void {
   engine.saveToModel(false);
   engine.draft.writeAtOnce(unsavedInputOf(engine.getPageMetaData()!));
@@ -581,7 +581,7 @@ it("gives back a line that was being added when the power went as far as somebod
   page.grid("Parts").editors.get(quantity)!.change(37);
   const begun = await resume(page);
   await addLine(begun);
-  const again = await resume(begun); // the line that had come back is still there
+  const again = await resume(begun); // the restored line is still there
   expect(again.grid("Parts").lines.slice(count)).toMatchObject([{ [quantity]: 37 }]);
   again.engine.draft.forget();
   again.cancel();
@@ -620,7 +620,7 @@ it("shows what was changed in a line also in a section to which the line has com
   await page.save(CONFIRMED);
   page.grid("Parts").edit(line, { ZAVAZ__Actual_Quantity2__c: 17 });
   page.engine.notifyDataChange({ recordId: page.engine.recordId });
-  await wait(100); // nothing is read anew while somebody is at work
+  await wait(100); // nothing is reloaded while the technician is working
   await page.save(CONFIRMED);
   const { Id } = page.grid("Parts").lines[line]!;
   expect(page.grid("Labour").lines.find((each) => each.Id === Id)).toMatchObject({ ZAVAZ__Actual_Quantity2__c: 17 });
@@ -827,7 +827,7 @@ it("says what was typed on a page as soon as a new configuration has taken the p
   const alert = vi.fn(async (_message: { text: string }) => {});
   Object.assign(KLOR, { Msg: { alert } });
   watchClosedPages();
-  // once at the start, and again with the office's texts
+  // once at the start, and again once the office's texts are loaded
   for (let times = 0; times < 2; times++)
     KLOR.getClient().triggerEvent(new Event("CONSOLE_APPS_REGISTERED", technician));
   const page = await technician.open("WO_CREATE", WORK_ORDER);
@@ -1196,7 +1196,7 @@ it("puts no place into itself, nor into one of its parts", async () => {
   expect(technician.device.read(places)).toEqual([{ Id: room }]);
 });
 
-/** A configuration sync while the org answers in this way. */
+/** Runs a configuration sync while the org has these mishaps. */
 async function configure(mishaps: Org["switches"]["mishaps"]): Promise<void> {
   org.switches.mishaps = mishaps;
   await technician.sync("CONFIG");
@@ -1306,7 +1306,7 @@ it("takes changes of what the technician may only make until the org has it, and
 
   const page = await technician.open("WO_EDIT", "a0W000000000006EAA");
   const grid = page.grid("Parts");
-  /** Answers whether the line could be changed. */
+  /** Changes the quantity, and returns whether the page allowed it. */
   const order = (line: number, quantity: number) => {
     grid.openLine(line);
     const editor = grid.editors.get("ZAVAZ__Actual_Quantity2__c")!;
@@ -1432,7 +1432,10 @@ it.each([
 
 const QUANTITY = "ZAVAZ__Actual_Quantity2__c";
 
-/** Opens an order while the demonstration's snippet of this name does something else with the order and its parts. */
+/**
+ * Opens an order after replacing the code of the demonstration's snippet with this name. The code can use the order and its
+ * parts.
+ */
 async function openWithSnippet(name: string, code: string, order: string, process = "WO_EDIT"): Promise<OpenPage> {
   const text = `var order = context.headerRecord.records[0], parts = context.detailRecords[0]; ${code}; $RETURN(context);`;
   const where = `WHERE Name = '${name}'`;
@@ -1483,7 +1486,7 @@ it("deletes a line that a snippet names as deleted, in all sections, and none th
   await configure([]);
 });
 
-/** In place of when the page opens. */
+/** Makes the snippets that run when a page opens run before a save instead. */
 function runSnippetBeforeSave(): void {
   technician.device.run(`UPDATE SFPageLayout SET page_data = replace(page_data, 'On Load', 'Before Save/Update')
     WHERE page_layout_id = 'PL_WO_EDIT'`);
@@ -1594,7 +1597,7 @@ it("leaves a time empty that was cleared in a new order before the power went, a
 
 const COPYING = ["WO_REORDER", "WO_FOLLOWUP"];
 
-/** Opens a page that makes expenses out of the parts of an order, and adds them up. */
+/** Opens a page that creates expenses from the parts of an order, and adds them up. */
 function openCopying(process: string): Promise<OpenPage> {
   const { device } = technician;
   const copyAs = (type: string) =>
@@ -1817,7 +1820,7 @@ it("saves an event that was moved on a page with a length in place of an end, wh
 it.each([
   { process: "EVT_001", start: "StartDateTime", end: "EndDateTime" },
   { process: "KLOREVT_001", start: "ZAVAZ__StartDateTime__c", end: "ZAVAZ__EndDateTime__c" },
-  // of whole days, until it gets times
+  // a whole-day event, until it gets times
   { process: "EVT_004", id: "00U000000000006EAA", start: "StartDateTime", end: "EndDateTime" },
 ])("lets no event end before it begins, also where the office has no rule for it: $process", async (example) => {
   technician.device.run(`DELETE FROM SFBusinessRule WHERE Id = 'BR_${example.process}'`);

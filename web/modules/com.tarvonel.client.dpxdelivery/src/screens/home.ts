@@ -1,4 +1,4 @@
-/** Looking at a record: what its home is on tablets and phones. */
+/** A record's home page, as far as tablets and phones have it in common. */
 export * from "./home/line-details.ts";
 export * from "./home/record-home.ts";
 export * from "./home/summary-cards.ts";

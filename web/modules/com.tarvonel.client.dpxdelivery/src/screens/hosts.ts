@@ -1,4 +1,4 @@
-/** What pages, their editors, their lines and the views around them expect of each other. */
+/** The interfaces between pages, their editors, their lines and the views around them. */
 
 import type { Component, ItemSettings } from "#toolkit/toolkit";
 import type { KLORStore } from "#toolkit/touch/data";
@@ -6,14 +6,14 @@ import type { DPXPageDetail, DPXPageHeader, DPXPageSection, LineGrid } from "../
 import type { WrongLine } from "./edit/issue-indicator.ts";
 import type { TransactionView } from "./transaction-view.ts";
 
-/** Fields that stand together: a section of a page, a header without sections, or a line. */
+/** A group of fields: a section of a page, a header without sections, or a line. */
 export type FieldGroup = DPXPageSection | DPXPageHeader | DPXPageDetail;
 
 /** Holds the editors of a page, of a line or of a checklist; the section builder fills it. */
 export interface EditorHost extends Component {
   getView(): TransactionView;
   getReadOnly(): boolean;
-  /** Takes the finished editors of a group, or leaves them out. */
+  /** Gets the finished editors of a group, and may leave them out. */
   addSectionContent(fieldSet: ItemSettings, group: FieldGroup, index: number): void;
 }
 
@@ -26,13 +26,13 @@ export interface LineSection extends Component, LineGrid {
   openLine(line: WrongLine): void;
 }
 
-/** What happens after a save. */
+/** Options for a save, and for what happens after it. */
 export interface SaveParameters {
   /** The page opens another process for one of its lines. */
   inPlaceNavigation?: boolean;
   recordId?: string;
   processId?: string;
-  /** The section of the line, its rows, and where it stands among them. */
+  /** The line's section, the section's rows, and the line's position among them. */
   layoutId?: string;
   store?: KLORStore;
   recordIndex?: number;
@@ -43,9 +43,9 @@ export interface SaveParameters {
 /** A view on which lines can be changed. */
 export interface LineEditingView extends TransactionView {
   addNew(section: LineSection, sectionModel: DPXPageDetail): void;
-  /** Removes the line at this place of the page's own list, once the technician has agreed. */
+  /** Removes the line at this position in the page's own list, if the technician agrees. */
   deleteRecord(layoutId: string, rowIndex: number): void;
-  /** Brings the section into view. */
+  /** Scrolls to the section. */
   errorCorrectionhandler(section: LineSection, params?: unknown): void;
   save(parameters?: SaveParameters): void;
 }

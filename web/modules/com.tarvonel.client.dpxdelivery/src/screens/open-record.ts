@@ -3,8 +3,8 @@ import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { TransactionView } from "./transaction-view.ts";
 
 /**
- * Opens another record from a view. A dialog closes first. Answers false if the record can't be opened; the technician has
- * been told by then.
+ * Opens another record from a view. A dialog closes first. Returns false if the record can't be opened, after telling the
+ * technician.
  */
 export async function openRecord(view: TransactionView, key: string): Promise<boolean> {
   const { opener } = view;

@@ -1,4 +1,4 @@
-/** The card with what a technician at the customer's door wants to know of a work order. */
+/** The card with what a technician at the customer's door needs to know about a work order. */
 import { KLOR } from "#lib/utils";
 import { type RequestName, relay } from "#modules/com.tarvonel.client.mvc/src/api";
 import { define } from "#toolkit/toolkit";

@@ -6,7 +6,7 @@ type ApplicationState = string | { newState?: string };
 
 /** A screen of an open transaction. */
 export class TransactionView<Settings extends ViewSettings = ViewSettings> extends View<Settings> {
-  /** While a tap on an editor is being answered, further ones do nothing. */
+  /** Set while the view opened by a tap on an editor is on screen. Further taps do nothing then. */
   __disabled = false;
   /** The same while a line is being opened or added. */
   __selected = false;

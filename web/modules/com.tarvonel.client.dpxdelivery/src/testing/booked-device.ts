@@ -6,10 +6,10 @@ import type { Technician } from "./technician.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 
-/** The tables that are empty when nothing waits for the org any more. */
+/** The tables that are empty once all changes have reached the org. */
 const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict", "ClientWriteIntent"];
 
-/** A technician's device on a day that is written down in a book, with names for records that never change. */
+/** A technician's device on a simulated day. The book records what happens, and gives records names that never change. */
 export class BookedDevice {
   constructor(
     protected readonly book: DayBook,
@@ -27,7 +27,7 @@ export class BookedDevice {
     this.book.diary.push(...lines.map((line) => `${time} ${this.technician.device.name}: ${line}`));
   }
 
-  /** Notes what waits for the next sync. */
+  /** Notes the changes that are waiting for the next sync. */
   noteWaiting(): void {
     for (const table of LOGS) {
       const rows = this.technician.device.read(`SELECT * FROM ${table}`);
@@ -41,13 +41,13 @@ export class BookedDevice {
 
   readonly textOf = (value: unknown): string => this.nameOf(textOf(value));
 
-  /** A name that never changes: that of a new record is the id that it had first. */
+  /** A record's name, which never changes: the first id that the record had. */
   readonly nameOf = (id: string): string => {
     this.book.learn(getOpenRecordRemoteIds());
     return this.book.nameOf(id);
   };
 
-  /** Whether something waits for the org. */
+  /** Whether changes are waiting to be sent to the org. */
   get isWaiting(): boolean {
     return this.#fullLogs.length > 0;
   }
@@ -56,7 +56,7 @@ export class BookedDevice {
     return LOGS.filter((table) => this.technician.device.read(`SELECT * FROM ${table}`).length > 0);
   }
 
-  /** Checks that the device has what the org has. */
+  /** Checks that the device has the same data as the org. */
   check(org: ReadonlyMap<string, Texts>): void {
     const outOfSight = new Set([...this.book.outOfSight].map(this.nameOf));
     this.report([
@@ -95,7 +95,7 @@ export class BookedDevice {
   }
 }
 
-/** The org holds the id of an appointment's order with 15 characters. */
+/** The org stores the id of an appointment's order with only 15 characters. */
 function isShortened(id = "", whole: unknown): boolean {
   return id.length === 15 && String(whole).startsWith(id);
 }

@@ -16,7 +16,7 @@ import { DPXPageMetaModel } from "../engine.ts";
 import { AnsweredEngine } from "./answered-engine.ts";
 import { loadModules } from "./modules.ts";
 
-/** A page of the demonstration org, without a database below it or a screen above. */
+/** Opens a page of the demonstration org, without a database or a screen. */
 export async function openDemonstrationPage(
   process: string,
   prepare?: (page: PageDescription, engine: AnsweredEngine) => void,
@@ -39,7 +39,7 @@ export async function openDemonstrationPage(
   return { engine, root, header: root.getHeaderMetaModel(), details: root.getDetailMetaModel()! };
 }
 
-/** Each mapping of the org, as layouts have them. */
+/** All mappings of the org, in the form that layouts have them. */
 function fieldMappings(): FieldMapping[] {
   const rows = mappingRows();
   return [...new Set(rows.map((row) => row.object_mapping_id!))].map((mapId) => {

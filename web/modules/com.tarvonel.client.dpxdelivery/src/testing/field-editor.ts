@@ -11,9 +11,9 @@ import {
 
 /** Holds the value of a field, as an editor on a screen would. */
 export class FieldEditor<Field extends DPXPageField = DPXPageField> {
-  /** In the form in which the page takes it. */
+  /** In the form that the page expects. */
   value: unknown;
-  /** Its list or calendar is open. */
+  /** Whether its list or calendar is open. */
   isChoosing = false;
 
   constructor(readonly compositionMetamodel: Field) {
@@ -28,12 +28,12 @@ export class FieldEditor<Field extends DPXPageField = DPXPageField> {
     );
   }
 
-  /** As when the technician types or chooses. */
+  /** Does what happens when the technician types or chooses. */
   change(value: unknown): void {
     this.show(value);
   }
 
-  /** As when the screen closes. */
+  /** Does what happens when the screen closes. */
   leave(): void {
     this.compositionMetamodel.unbindContext(this);
     this.compositionMetamodel.releaseEditor();
@@ -66,10 +66,10 @@ class DateEditor extends FieldEditor {
   }
 }
 
-/** Offers other choices when the field changes on which they depend, and keeps the present one if it is among them. */
+/** Offers other choices when the field that they depend on changes. The current value stays if it is still among them. */
 export class PicklistEditor<Field extends DPXPagePicklistField = DPXPagePicklistField> extends FieldEditor<Field> {
   choices: string[];
-  /** The last one that was a choice. */
+  /** The last value that was among the choices. */
   #current = "";
 
   constructor(field: Field) {
@@ -115,7 +115,7 @@ export class PicklistEditor<Field extends DPXPagePicklistField = DPXPagePicklist
   }
 }
 
-/** Holds a text such as "A;C". */
+/** Its value is a text such as "A;C". */
 export class MultiPicklistEditor extends PicklistEditor {
   protected override allowed(value: string): string {
     return value
@@ -133,7 +133,7 @@ class RecordTypeEditor extends PicklistEditor<DPXPageRecordTypeField> {
   }
 }
 
-/** By the kind of their field; all others hold any text. */
+/** The editors by kind of field. All other fields take any text. */
 const PLAYED_EDITORS: Record<string, (field: never) => FieldEditor> = {
   boolean: (field) => new CheckBox(field),
   date: (field) => new DateEditor(field),
@@ -149,7 +149,7 @@ export function editorFor(field: DPXPageField): FieldEditor {
   return PLAYED_EDITORS[kindOf(field)]?.(field as never) ?? new FieldEditor(field);
 }
 
-/** The data type, or what a checklist asks for. */
+/** The data type, or the question type on a checklist. */
 export function kindOf(field: DPXPageField): string {
   return field instanceof DPXPageQuestionField ? field.getQuestionType() : field.datatype;
 }

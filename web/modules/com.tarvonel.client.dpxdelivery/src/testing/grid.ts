@@ -13,7 +13,7 @@ type GridRow = Required<LineRow> & { data: FlatLine; settings: FlatLine };
 /** Holds the lines of a section, and edits one at a time, as a grid on a screen would. */
 export class Grid {
   rows: GridRow[] = [];
-  /** Of the line whose dialog is open. */
+  /** The editors of the line whose dialog is open. */
   editors = new Map<string, FieldEditor>();
 
   constructor(readonly section: DPXPageDetail) {
@@ -24,7 +24,7 @@ export class Grid {
     return this.rows.map(({ data }) => data);
   }
 
-  /** Adds a line, fills it in, and answers where it stands. */
+  /** Adds a line, fills it in, and returns its index. */
   async add(values: Record<string, unknown> = {}): Promise<number> {
     const isAdded = new Promise<number>((onAddRecordsComplete) => void this.section.addNew({ onAddRecordsComplete }));
     if ((await isAdded) !== 1) throw new Error(`No line was added to ${this.section.title}`);
@@ -52,7 +52,7 @@ export class Grid {
     this.section.resetRowBindingContext();
   }
 
-  /** As when the technician has agreed to it. */
+  /** Removes a line, as if the technician had confirmed it. */
   async remove(rowIndex: number): Promise<void> {
     const { root, layoutId: alias } = this.section;
     const data = root.getDataModel().getData()!;

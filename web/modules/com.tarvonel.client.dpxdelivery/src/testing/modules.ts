@@ -12,7 +12,7 @@ import sync from "../../../com.tarvonel.client.sync/manifest/module.json" with {
 import dpxdelivery from "../../manifest/module.json" with { type: "json" };
 import "../module.ts";
 
-/** What the sync finishes when a page loads. Its service is each test device's own. */
+/** Only the part of the sync module that runs when a page loads, since each test device has its own sync service. */
 const START_OF_SYNC = {
   ...sync,
   defines: sync.defines.filter(({ config }) => config.event === "com.tarvonel.client.onFrameworkLoad"),
@@ -20,7 +20,7 @@ const START_OF_SYNC = {
 
 let isLoaded = false;
 
-/** What a page's configuration brings in place: commands, operations and services find each other as they do there. */
+/** Loads the modules as a page's configuration does, so that commands, operations and services find each other. */
 export function loadModules(): void {
   if (isLoaded) return;
   isLoaded = true;

@@ -6,7 +6,7 @@ import { DeliveryEngineImpl, type DPXPageAction, type DPXPageField, type DPXPage
 import { editorFor, type FieldEditor } from "./field-editor.ts";
 import { Grid } from "./grid.ts";
 
-/** Why a save went no further. */
+/** Why a save was stopped. */
 export interface Stop {
   stoppedBy: string;
   messages: string[];
@@ -20,19 +20,19 @@ const STOPS = [
   "DPXDELIVERY.NOTIFY_APP_ERROR",
 ];
 
-/** A transaction with an editor for each of its fields and a grid for each of its line sections, but nothing to look at. */
+/** A transaction with an editor for each field and a grid for each line section, but without a screen. */
 export class OpenPage {
   readonly engine = new DeliveryEngineImpl();
   readonly editors = new Map<string, FieldEditor>();
-  /** By title. */
+  /** The grids by section title. */
   readonly grids = new Map<string, Grid>();
   isShown = false;
   isClosed = false;
-  /** The page is covered, and taps do nothing. */
+  /** Whether the page is covered, so that taps do nothing. */
   #isBlocked = false;
   #fail = () => {};
 
-  /** Waits until the record is shown, or can't be. */
+  /** Waits until the record is shown, or has failed to open. */
   async open(processId: string, recordId?: string, additionalInfo?: object): Promise<this> {
     await this.engine.initAsync({ handler: () => undefined });
     this.engine.getEventBus().bind("DPXDELIVERY.CHANGE_APP_STATE", ({ data }) => {
@@ -56,7 +56,7 @@ export class OpenPage {
     return this;
   }
 
-  /** Goes to a line's own page, and comes back. */
+  /** Goes to a line's own page and back. */
   async visitLine(recordId: string | undefined): Promise<void> {
     await this.goToLine(recordId, "LINE_EDIT");
     await this.leave();
@@ -66,13 +66,13 @@ export class OpenPage {
     await this.#showing(() => this.engine.handleInplaceForwardNavigation({ recordId, processId }));
   }
 
-  /** Goes back without a save to the page that was left for this one, or closes. */
+  /** Without saving, returns to the page that was left for this one, or closes. */
   async leave(): Promise<void> {
     if (this.engine.getNavigationStack().length === 0) this.cancel();
     else await this.#showing(() => this.engine.handleInplaceBackwardNavigation());
   }
 
-  /** Waits until the page to which the move leads is shown, or can't be. */
+  /** Waits until the page that `move` leads to is shown, or has failed to open. */
   async #showing(move: () => void): Promise<void> {
     const failed = new Promise<void>((resolve) => {
       this.#fail = resolve;
@@ -93,7 +93,7 @@ export class OpenPage {
     this.engine.destroy();
   }
 
-  /** Leaves the page without a save. */
+  /** Leaves the page without saving. */
   cancel(): void {
     this.engine.handleInplaceBackwardNavigation();
   }
@@ -123,10 +123,7 @@ export class OpenPage {
     return this.grids.get(title)!;
   }
 
-  /**
-   * Saves as the button does. `more` says what the technician has confirmed, or that a checklist is saved without being
-   * checked.
-   */
+  /** Saves as the button does. `more` may say what the technician has confirmed, or that a checklist is saved unchecked. */
   async save(more: Partial<PageSave> = {}): Promise<SaveState | Stop> {
     const page = this.engine.getPageMetaData()!;
     const save: PageSave = {

@@ -15,11 +15,11 @@ interface Order {
   header: TransactionRecord;
   parts?: TransactionRecord[];
   rules?: RuleEntry[];
-  /** What the data layer answers. */
+  /** The data layer's answers by request. */
   answers?: Record<string, unknown>;
 }
 
-/** The page on which orders are edited, with fields of the test's own. */
+/** The page for editing orders, with fields chosen by the test. */
 export async function openOrder({ types, header, parts = [], rules, answers = {} }: Order) {
   const { root: page, engine } = await openDemonstrationPage("WO_EDIT", (layout, engine) => {
     layout.businessRules = rules;

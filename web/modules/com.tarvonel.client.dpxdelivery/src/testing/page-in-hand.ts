@@ -8,11 +8,11 @@ import type { Grid } from "./grid.ts";
 import type { OpenPage } from "./open-page.ts";
 import { textOf } from "./stored-records.ts";
 
-/** What was changed in the fields of a record since its last save. */
+/** The changes to a record's fields since its last save. */
 export class Input extends Map<string, unknown> {
   readonly #before = new Map<string, unknown>();
 
-  /** Putting back the old value is no change. */
+  /** If a field gets its old value back, it no longer counts as changed. */
   note(name: string, before: unknown, value: unknown): void {
     if (!this.#before.has(name)) this.#before.set(name, before);
     if (textOf(this.#before.get(name)) === textOf(value)) this.delete(name);
@@ -20,29 +20,29 @@ export class Input extends Map<string, unknown> {
   }
 }
 
-/** The editors of a record, and what was put into them. */
+/** A record's editors, and the input in them. */
 export interface Form {
   editors: ReadonlyMap<string, FieldEditor>;
   input: Input;
 }
 
-/** What a save has to bring into the database. */
+/** What should be in the database after a save. */
 export interface Wanted {
-  /** Every record of the page, with what was changed in it. */
+  /** Every record of the page, with its changes. */
   kept: Map<string, ReadonlyMap<string, unknown>>;
   removed: string[];
 }
 
 interface LineInHand {
-  /** Copied lines have none before they are saved. */
+  /** Copied lines have no id before they are saved. */
   id?: string;
   input: Input;
 }
 
-/** An open page, and all that the technician has changed there since it was saved last. */
+/** An open page, and everything that the technician has changed there since the last save. */
 export class PageInHand {
   #header = new Input();
-  /** In their order. */
+  /** In the order of the grid's rows. */
   #lines = new Map<Grid, LineInHand[]>();
   #removed: string[] = [];
   readonly #added = new Set<Input>();
@@ -56,7 +56,7 @@ export class PageInHand {
     return { editors: this.page.editors, input: this.#header };
   }
 
-  /** A line as long as its dialog is open. */
+  /** A line whose dialog is open. */
   line(grid: Grid, index: number): Form {
     return { editors: grid.editors, input: this.#linesOf(grid)[index]!.input };
   }
@@ -74,7 +74,7 @@ export class PageInHand {
     await grid.remove(index);
   }
 
-  /** For a page that has been saved, since all records have their ids then. */
+  /** To be called after a save, when all records have their ids. */
   wanted(nameOf: (id: string) => string): Wanted {
     const id = this.#record.Id!;
     const parentFields = this.page.engine.getPageMetaData()!.getRawPageMetaData().response.stringMap;
@@ -88,7 +88,7 @@ export class PageInHand {
     return { kept: new Map([[nameOf(id), this.#header], ...lines]), removed: this.#removed.map(nameOf) };
   }
 
-  /** The same work on a page that has come back after a power cut. */
+  /** Moves the unsaved changes to the page that is opened after a power cut. */
   resumeOn(page: OpenPage): PageInHand {
     const hand = new PageInHand(page, this.process);
     hand.#header = this.#header;
@@ -108,14 +108,15 @@ export class PageInHand {
     return this.page.engine.getTargetData()!.getData()!.getRawValues();
   }
 
-  /** Copied lines get their ids when they are saved, and grids don't hear of it. */
+  /** Read from the record, since copied lines get their ids when they are saved, and grids aren't told. */
   #idsOf({ section }: Grid): (string | undefined)[] {
     return this.#record.details?.[section.layoutId]?.lines.map(({ Id }) => Id) ?? [];
   }
 
   /**
-   * A save may take up what else the order has by now, or bring back a line that it couldn't delete; a line may also be removed in
-   * another section. After a reload there may be others: then nothing was changed.
+   * Matches the grid's lines to the known input again, since they may have changed: a save may add lines that the order has got
+   * since, or bring back one that it couldn't delete, and a line may be removed in another section. After a reload there may be
+   * new lines, which have no changes.
    */
   #linesOf(grid: Grid): LineInHand[] {
     const known = this.#lines.get(grid) ?? [];
@@ -129,7 +130,7 @@ export class PageInHand {
     return lines;
   }
 
-  /** Sections may overlap. */
+  /** Sections may overlap, so a line's input may be known from another grid. */
   #findElsewhere(grid: Grid, id?: string): LineInHand | undefined {
     return findLine(
       [...this.#lines].flatMap(([other, lines]) => (other === grid ? [] : lines)),
@@ -138,22 +139,22 @@ export class PageInHand {
   }
 }
 
-/** The org may have given it another id meanwhile. */
+/** Compares current ids, since the org may have given the line a new one. */
 function findLine(lines: LineInHand[], id?: string): LineInHand | undefined {
   return id ? lines.find((line) => line.id && currentIdOf(line.id) === currentIdOf(id)) : undefined;
 }
 
-/** Stands for what a mapping puts into a field that the page doesn't show. */
+/** Stands for a value that the test can't predict, such as one that a mapping puts into a hidden field. */
 export const SOMETHING = Symbol("something");
 
-/** One choice may change other fields, too. Answers what is new. */
+/** Notes all changes made by `put`, since one choice may change other fields too. Returns them as a text. */
 export async function change({ editors, input }: Form, put: () => unknown, field?: DPXPageField): Promise<string> {
   const held = () => new Map([...editors].map(([name, { value }]) => [name, storedValue(value)]));
   const before = held();
   await put();
   const changed = [...held()].filter(([name, value]) => value !== before.get(name));
   for (const [name, value] of changed) {
-    // nobody types there, and a formula may compute it again
+    // the value wasn't typed, and a formula may compute it again
     if (editors.get(name)!.compositionMetamodel.readOnly) input.set(name, SOMETHING);
     else input.note(name, before.get(name), value);
   }

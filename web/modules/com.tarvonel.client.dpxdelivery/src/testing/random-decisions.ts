@@ -7,7 +7,9 @@ import { withAnswers } from "./stored-records.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 
-/** What a technician does about changes that the org has refused, and what is lost with those that they give up. */
+/**
+ * Decides, for the technician, about changes that the org has rejected, and notes what is lost with those that are given up.
+ */
 export class RandomDecisions {
   constructor(
     private readonly device: BookedDevice,
@@ -15,7 +17,7 @@ export class RandomDecisions {
     private readonly chance: Chance,
   ) {}
 
-  /** Decides about changes that the org has refused, since somebody else has changed the same. */
+  /** Decides about changes that the org has rejected because somebody else has changed the same. */
   decide(isLast = false): void {
     const { device } = this.device.technician;
     const stored = this.device.read();
@@ -24,19 +26,19 @@ export class RandomDecisions {
       const { Id, operation, error_type, error_message } = conflict;
       const name = this.device.nameOf(Id);
       const values = withAnswers({ Id, ...waiting.get(name)?.values });
-      // what is gone can't be brought back, and what the org wants to keep can't be deleted
+      // a deleted record can't be restored, and a record that the org wants to keep can't be deleted
       const isLost = operation === "delete" || (operation === "update" && !stored.has(name));
       const isGivenUp = isLast || isLost || this.chance.happens(0.5);
       if (operation === "delete") {
         this.book.known.add(name);
-        this.book.typed.forgetRecord(name); // it comes back as the org has it
+        this.book.typed.forgetRecord(name); // the record comes back as it is in the org
       }
       this.device.note(
         `${isGivenUp ? "Gives up" : "Keeps"} ${name} ${operation} ${error_type} ${error_message}: ${Object.keys(values)}`,
       );
       if (isGivenUp) {
         this.book.typed.forget(name, Object.keys(values));
-        if (this.book.outOfSight.has(Id)) this.#forgetFiles(Id); // the order leaves the device with them
+        if (this.book.outOfSight.has(Id)) this.#forgetFiles(Id); // they leave the device together with the order
       } else {
         for (const [field, value] of Object.entries(values)) {
           this.book.typed.keep(name, field, this.device.textOf(value));
@@ -49,7 +51,7 @@ export class RandomDecisions {
     this.forgetGivenUp();
   }
 
-  /** What somebody has deleted at the org takes new lines along, too, when the technician lets it go. */
+  /** If the technician accepts that a record was deleted in the org, its new lines are lost as well. */
   forgetGivenUp(): void {
     const givenUp = `SELECT Id FROM ClientSyncConflict WHERE override_flag = 'CLIENT_DELETE'
       OR override_flag = 'SERVER_OVERRIDE' AND error_message LIKE 'Somebody has deleted this record%'`;
@@ -57,8 +59,8 @@ export class RandomDecisions {
   }
 
   /**
-   * A new record takes everything along that was made for it, also what a sync has already removed. So does a report's
-   * signature.
+   * With a new record, everything that was created for it is lost, even what a sync has already removed. The same applies to
+   * the signature of a report.
    */
   giveUpNew(id: string, before = this.device.read()): void {
     this.book.made.delete(this.device.nameOf(id));
@@ -69,7 +71,7 @@ export class RandomDecisions {
     }
   }
 
-  /** The files that wait for upload. */
+  /** Forgets the record's files that are waiting for upload. */
   #forgetFiles(id: string): void {
     const files = `SELECT Id, name FROM SFAttachments WHERE '${id}' IN (Id, parent_id)
       UNION SELECT Id, replace(name, '.html', '.pdf') FROM QuillsheetHTML WHERE '${id}' IN (Id, record_id)

@@ -4,7 +4,7 @@ import { type ChosenRecord, type DPXPageField, DPXPageReferenceField } from "../
 import { chosenRecordOf } from "../screens/lookup/chosen-record.ts";
 import { type FieldEditor, kindOf, MultiPicklistEditor, PicklistEditor } from "./field-editor.ts";
 
-/** What people write, and what may get lost or do harm on its way. */
+/** Typical texts, and texts that may get lost or do damage on their way. */
 const TEXTS = [
   "Pumpe für Ärzte",
   `He said "stop" & 'go'`,
@@ -17,15 +17,15 @@ const TEXTS = [
   "a;b?c:d $1 $& null",
 ];
 
-/** Thinks of things that a technician might put into fields. */
+/** Generates input that a technician might put into fields. */
 export class RandomInput {
   #count = 0;
 
   constructor(private readonly chance: Chance) {}
 
   /**
-   * Answers a function that puts something into the editor. Required fields get something, since screens don't save them
-   * empty.
+   * Returns a function that puts something into the editor. Required fields never get an empty value, since screens wouldn't
+   * save it.
    */
   async for(editor: FieldEditor): Promise<() => void> {
     const { compositionMetamodel: field } = editor;
@@ -46,12 +46,12 @@ export class RandomInput {
     };
   }
 
-  /** People come back to the same few records. */
+  /** Prefers the first and last records, since people often work on the same few. */
   oneOf<Item>(records: readonly Item[]): Item | undefined {
     return this.chance.one(this.chance.happens(0.6) ? [...records.slice(0, 2), ...records.slice(-2)] : records);
   }
 
-  /** Each text is a new one. */
+  /** Never returns the same text twice. */
   text(length: number): string {
     const text = `${++this.#count} ${this.chance.one(TEXTS)}`;
     return length ? text.slice(0, length).replace(/[\uD800-\uDBFF]$/, "") : text;
@@ -102,7 +102,7 @@ export class RandomInput {
   }
 }
 
-/** The org takes no order without a customer, whatever the page says. */
+/** The org rejects an order without a customer, even if the page doesn't require one. */
 export function isRequired({ required, fieldName }: DPXPageField): boolean {
   return required || fieldName === "ZAVAZ__Company__c";
 }

@@ -6,7 +6,7 @@ import type { Surroundings } from "./random-work.ts";
 const ORDER = "ZAVAZ__Service_Order__c";
 const LINE = "ZAVAZ__Service_Order_Line__c";
 
-/** Fields that technicians change, too. */
+/** Fields that technicians also change. */
 const SHARED: [object: string, field: string][] = [
   [ORDER, "ZAVAZ__City__c"],
   [ORDER, "ZAVAZ__Problem_Description__c"],
@@ -16,7 +16,7 @@ const SHARED: [object: string, field: string][] = [
   ["Contact", "Title"],
 ];
 
-/** Changes at the org what a technician may be working on. */
+/** Changes records in the org that a technician may be working on. */
 export class RandomOfficeWork {
   constructor(
     private readonly around: Surroundings,
@@ -33,7 +33,7 @@ export class RandomOfficeWork {
     await this.#change(object, Id, field, this.input.text(20));
   }
 
-  /** An order is split: one of its lines goes to another. */
+  /** Moves a line to another order, as if an order were split. */
   async #move(): Promise<void> {
     const line = this.input.oneOf(await this.device.technician.askOrg(`SELECT Id FROM ${LINE}`));
     const order = this.input.oneOf(await this.device.technician.askOrg(`SELECT Id FROM ${ORDER}`));
@@ -49,7 +49,7 @@ export class RandomOfficeWork {
     this.device.note(`The office changes ${Id} ${field} to "${text}"`);
   }
 
-  /** Whatever somebody has typed there, it must not come back. */
+  /** Deletes a record. It must not come back, whatever technicians have typed into it. */
   async #delete(): Promise<void> {
     const object = this.chance.one([LINE, "ZAVAZ__KLOR_Event__c"]);
     const record = this.input.oneOf(await this.device.technician.askOrg(`SELECT Id FROM ${object}`));

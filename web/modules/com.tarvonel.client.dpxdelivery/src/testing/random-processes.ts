@@ -7,11 +7,11 @@ interface Process {
   id: string;
   sfProcessId: string;
   type: string;
-  /** The object whose records the process opens or makes. */
+  /** The object whose records the process opens or creates. */
   object: string;
 }
 
-/** Read each time, since the office may take processes away and bring them back. */
+/** Read each time, since the office may remove processes and bring them back. */
 export function readProcesses(device: SyncDevice): Process[] {
   return device.read<Process>(
     `SELECT process_unique_id AS id, process_id AS sfProcessId, process_type AS type, object_name AS object
@@ -21,7 +21,7 @@ export function readProcesses(device: SyncDevice): Process[] {
   );
 }
 
-/** The record for which a process is opened. A checklist may have been begun before. */
+/** Chooses the record that a process is opened for. For a checklist, this may include one that was started before. */
 export function targetFor(
   { type, object, sfProcessId }: Process,
   device: SyncDevice,
@@ -29,7 +29,7 @@ export function targetFor(
   chance: Chance,
 ): [recordId?: string, details?: object] {
   if (type === "STANDALONE CREATE") return [];
-  // appointments that are moved far away leave the device
+  // there may be none, since appointments leave the device when they are moved far into the future
   const { Id } = input.oneOf(device.read<{ Id: string }>(`SELECT Id FROM \`${object}\``)) ?? {};
   if (type !== "CHECKLIST") return [Id];
   const begun = device.read<{ targetId: string; recordId: string }>(

@@ -26,17 +26,17 @@ const LINE = "ZAVAZ__Service_Order_Line__c";
 
 const CONFIRMED = { confirmed: true, fieldValidatioConfirmed: true };
 
-/** Checklists are saved half answered, or submitted. */
+/** Checklists are saved half finished, or submitted. */
 const CHECKLIST_SAVES: PageSave["additionalInfo"][] = [
   { eventType: "checklist quick save", toModelOnly: true },
   { eventType: "saveNoValidation", toModelOnly: true },
   { eventType: "submit" },
 ];
 
-/** Statements that a busy device may refuse: of all records, or only of the lines of an order. */
+/** Statements that a busy device may refuse, some of them for all records, others only for lines. */
 const REFUSED = ["INSERT INTO", `INSERT INTO \`${LINE}`, "UPDATE OR REPLACE", "DELETE FROM", "ClientSyncLog", "SELECT"];
 
-/** What all technicians of a day share. */
+/** What all technicians of a simulated day share. */
 export interface Surroundings {
   org: Org;
   office: Office;
@@ -49,7 +49,10 @@ export interface Person {
   device?: string;
 }
 
-/** A technician who works on everything that can be edited, while syncs run, others change the same, and the power fails. */
+/**
+ * A technician who works on everything that can be edited, while syncs run, others change the same records, and the power
+ * fails.
+ */
 export class RandomWork extends BookedDevice {
   readonly #input: RandomInput;
   readonly #decisions: RandomDecisions;
@@ -59,7 +62,7 @@ export class RandomWork extends BookedDevice {
   /** The process that was opened last. */
   #last?: string;
   #sync?: Promise<unknown>;
-  /** What the technician does besides working on pages. */
+  /** Other work that the technician does from time to time. */
   besides?: () => Promise<unknown>;
 
   private constructor(
@@ -88,7 +91,7 @@ export class RandomWork extends BookedDevice {
     return this.technician.stop();
   }
 
-  /** Does one thing. If the power goes meanwhile, it may fail. */
+  /** Does one random thing, which may only fail if the power goes. */
   async step(): Promise<void> {
     const { device } = this.technician;
     if (device.requestsLeft <= 0) return this.#restart();
@@ -104,11 +107,11 @@ export class RandomWork extends BookedDevice {
       });
     await Promise.race([work, this.#wentDark(() => isDone)]);
     if (device.requestsLeft <= 0) return;
-    // until the next sync people may still do something for what they have given up
+    // until the next sync, the technician may add records to something that was given up
     this.#decisions.forgetGivenUp();
   }
 
-  /** Ends some seconds after the power has gone: work that waited for the org at that moment never ends by itself. */
+  /** Resolves a few seconds after the power has gone, since work that was waiting for the org at that moment never ends. */
   async #wentDark(isOver: () => boolean): Promise<void> {
     for (let seconds = 0; seconds < 10 && !isOver(); await wait(1000)) {
       seconds = this.technician.device.requestsLeft > 0 ? 0 : seconds + 1;
@@ -138,7 +141,7 @@ export class RandomWork extends BookedDevice {
     await this.#sync;
   }
 
-  /** Answers whether something still waits. */
+  /** Returns whether changes are still waiting to be sent. */
   async sendAll(): Promise<boolean> {
     this.#decisions.decide(true);
     if (!(await this.technician.sync())) this.report(["The last sync fails"]);
@@ -148,7 +151,7 @@ export class RandomWork extends BookedDevice {
   }
 
   async #open(): Promise<void> {
-    // a second customer calls while the order of the first is being written
+    // the same process twice, as when a second customer calls while the first one's order is being entered
     const processes = readProcesses(this.technician.device);
     const last = this.#pages.length > 0 && this.chance.happens(0.2) && processes.find(({ id }) => id === this.#last);
     const process = last || this.chance.one(processes);
@@ -166,7 +169,7 @@ export class RandomWork extends BookedDevice {
     else page.close();
   }
 
-  /** Opens a line's own page in the place of this one. */
+  /** Opens a line's own page in place of this one. */
   async #goToLine({ page, process }: PageInHand): Promise<void> {
     const { details = {} } = page.engine.getTargetData()!.getData()!.getRawValues();
     const links = [...page.grids.values()].flatMap(({ section }) =>
@@ -189,7 +192,7 @@ export class RandomWork extends BookedDevice {
     if (editors.length > 0) await this.#putInto(this.chance.one(editors), title, form);
   }
 
-  /** Answers whether everything required is there. Without that, screens don't save. */
+  /** Returns whether all required fields are filled. Otherwise, screens don't save. */
   async #fillRequired(title: string, form: Form): Promise<boolean> {
     const missing = () =>
       [...form.editors.values()].filter(({ compositionMetamodel: field, value }) => {
@@ -212,7 +215,7 @@ export class RandomWork extends BookedDevice {
     const index = Math.floor(this.chance.next() * grid.rows.length);
     if (grid.rows.length > 0 && allowDeleteLines && this.chance.happens(0.2)) {
       const { Id } = grid.lines[index]!;
-      if (Id && !(await mayDelete(Id))) return; // screens refuse it
+      if (Id && !(await mayDelete(Id))) return; // screens don't allow it
       this.note(`${hand.process}: removes ${title} ${index} ${Id}`);
       return hand.removeLine(grid, index);
     }
@@ -243,7 +246,7 @@ export class RandomWork extends BookedDevice {
     if (latest) await this.#saveSince(before, latest, latest === hand);
   }
 
-  /** `isAlone` is false where something else may have changed records since. */
+  /** `isAlone` is false if anything other than the save may have changed records since `before`. */
   async #saveSince(before: StoredRecords, hand: PageInHand, isAlone: boolean): Promise<void> {
     const { device } = this.technician;
     this.note(`${hand.process} saves with ${device.requestsLeft} requests left`);
@@ -269,8 +272,8 @@ export class RandomWork extends BookedDevice {
     const after = this.read();
     before.rename();
     if (hasSnippet) {
-      isAlone = false; // it may change anything
-      // what the org has got meanwhile may only have left the device, as far appointments do
+      isAlone = false; // the snippet may change anything
+      // a record that the org already has may only have left the device, for example an appointment far in the future
       const isRemoved = (name: string) =>
         isLocalId(currentIdOf(name)) || (isLocalId(name) && after.waiting.get(name)?.operation === "delete");
       wanted.removed.push(...after.since(before).gone.filter(isRemoved));
@@ -298,7 +301,10 @@ export class RandomWork extends BookedDevice {
     else if (!isSaved || isDone || this.chance.happens(0.7)) await this.#leave(hand);
   }
 
-  /** The technician tries again later, perhaps after a power cut: then nothing may be missing or doubled. Answers on which page. */
+  /**
+   * Saves on a device that refuses a statement. The technician then tries again, perhaps after a power cut, and nothing may be
+   * missing or duplicated. Returns the page for the second try.
+   */
   async #saveOnBusyDevice(hand: PageInHand): Promise<PageInHand | undefined> {
     const { device } = this.technician;
     device.refused = this.chance.one(REFUSED);
@@ -330,7 +336,7 @@ export class RandomWork extends BookedDevice {
     if (!hand.page.isClosed) this.#takeInHand(hand.page, `${hand.process} back`);
   }
 
-  /** The power goes when typing has paused: what was typed is on the page again that is opened then. Answers that page. */
+  /** The power goes after typing has paused. When the page is opened again, it must have the same input. Returns that page. */
   async #loseAndResume(hand: PageInHand): Promise<PageInHand | undefined> {
     const { engine } = hand.page;
     const page = engine.getPageMetaData()!;
@@ -342,13 +348,13 @@ export class RandomWork extends BookedDevice {
     const wasStored = isStored();
     engine.saveToModel(false);
     engine.draft.writeAtOnce(unsavedInputOf(page));
-    if (this.technician.device.requestsLeft <= 0) return void (await this.#restart()); // it went before
+    if (this.technician.device.requestsLeft <= 0) return void (await this.#restart()); // it had already gone
     this.note(`${hand.process}: the power goes`);
     await this.#restart();
     if (this.chance.happens(0.3)) this.note(`A sync ${(await this.technician.sync()) ? "is completed" : "fails"}`);
-    if (wasStored && !isStored()) return undefined; // appointments that lie far ahead leave the device
+    if (wasStored && !isStored()) return undefined; // appointments far in the future leave the device
     const again = await this.technician.open(processId, currentIdOf(recordId));
-    again.engine.draft.forget(); // whoever opens the page next time begins anew
+    again.engine.draft.forget(); // the next time the page is opened, it starts without this input
     this.note(...this.technician.messages.splice(0).map(({ text }) => `${hand.process}: ${text}`));
     if (!again.isShown || again.engine.getPageMetaData()!.isDisplayOnly) return void again.close();
     const lost = [...hand.header.input].flatMap(([field, typed]) => {
@@ -363,7 +369,7 @@ export class RandomWork extends BookedDevice {
     return resumed;
   }
 
-  /** From now on what is saved goes up at once. */
+  /** Makes the device send every save at once from here on. */
   async #sendAtOnce(): Promise<void> {
     const { device } = this.technician;
     device.run("UPDATE MobileDeviceSettings SET value = 'true' WHERE setting_id = 'IPAD018_SET019'");
@@ -379,7 +385,7 @@ export class RandomWork extends BookedDevice {
     this.#pages = [];
   }
 
-  /** The sync runs beside the work, and much may go wrong in it. */
+  /** Starts a sync in the background, in which many things may go wrong. */
   #beginSync(): void {
     if (this.#sync) return;
     const { switches } = this.around.org;

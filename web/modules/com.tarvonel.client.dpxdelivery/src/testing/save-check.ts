@@ -2,7 +2,7 @@ import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { SOMETHING, type Wanted } from "./page-in-hand.ts";
 import { type StoredRecords, textOf } from "./stored-records.ts";
 
-/** Fields that rules, formulas, snippets and processes change besides. */
+/** Fields that rules, formulas, snippets and processes may change in addition to the technician's changes. */
 const FOLLOWING = [
   "ZAVAZ__Estimated_Line_Total__c",
   "ZAVAZ__Estimated_Total__c",
@@ -21,8 +21,8 @@ const FOLLOWING = [
 ];
 
 /**
- * What the technician has changed, and the device does not hold. An appointment far from today leaves the device once the org
- * has it: then a save that changes nothing more doesn't bring it back.
+ * The technician's changes that aren't on the device. An appointment far from today leaves the device once the org has it, and
+ * a save without changes doesn't bring it back.
  */
 export function lostOf({ kept, removed }: Wanted, after: StoredRecords, isNew: (id: string) => boolean): string[] {
   const lost = [...kept].flatMap(([id, input]) => {
@@ -37,14 +37,14 @@ export function lostOf({ kept, removed }: Wanted, after: StoredRecords, isNew: (
   return [...lost, ...removed.filter((id) => after.has(id)).map((id) => `${id} is still stored`)];
 }
 
-/** The part of the wanted changes that the device holds. */
+/** The wanted changes that are on the device. */
 export function storedOf({ kept, removed }: Wanted, after: StoredRecords, isNew: (id: string) => boolean): Wanted {
   const isHeld = (record: [string, ReadonlyMap<string, unknown>]) =>
     lostOf({ kept: new Map([record]), removed: [] }, after, isNew).length === 0;
   return { kept: new Map([...kept].filter(isHeld)), removed: removed.filter((id) => !after.has(id)) };
 }
 
-/** What a save has changed though nobody wanted it, or has changed without telling the next upload. */
+/** Unwanted changes by a save, and changes that aren't logged for the next upload. */
 export function surplusOf({ kept, removed }: Wanted, before: StoredRecords, after: StoredRecords): string[] {
   const { changed, added, gone } = after.since(before);
   const touched = new Set([...added, ...gone, ...changed.map(([id]) => id)]);
@@ -78,7 +78,7 @@ export function surplusOf({ kept, removed }: Wanted, before: StoredRecords, afte
   ];
 }
 
-/** If an event of whole days gets a time at one end, the other end is stored as the page has shown it. */
+/** If a whole-day event gets a time at one end, the other end is stored as the page shows it. */
 function isEndOfDays(field: string, row: Record<string, unknown>): boolean {
   const isWholeDay = field.replace(/(Start|End)DateTime/, "IsAllDayEvent");
   return isWholeDay !== field && row[isWholeDay] === "true";

@@ -4,14 +4,14 @@ import { storedValue } from "../engine/values.ts";
 
 export type StoredRecord = Record<string, unknown> & { Id: string };
 
-/** What waits for upload of a record. */
+/** A record's changes that are waiting for upload. */
 interface Waiting {
   operation: "insert" | "update" | "delete";
-  /** The record on whose page it was made. */
+  /** The record on whose page the change was made. */
   parentId: string;
-  /** Missing when the whole record waits. */
+  /** Missing if the whole record is waiting. */
   values?: Record<string, unknown>;
-  /** What the org has in the same fields. */
+  /** The org's values in the same fields. */
   former: Record<string, unknown>;
 }
 
@@ -22,15 +22,13 @@ interface Logged extends Pick<Waiting, "operation" | "parentId"> {
 }
 
 interface Difference {
-  /** The fields by record. */
+  /** The changed fields by record. */
   changed: [id: string, fields: string[]][];
   added: string[];
   gone: string[];
 }
 
-/**
- * Everything that a save could change, and what the logs say of it, by names that stay the same when the org gives new ids.
- */
+/** All records that a save could change, and their log entries, by names that stay the same when the org assigns new ids. */
 export class StoredRecords extends Map<string, StoredRecord> {
   readonly waiting = new Map<string, Waiting>();
 
@@ -48,7 +46,7 @@ export class StoredRecords extends Map<string, StoredRecord> {
        UNION ALL SELECT Id, operation, '', NULL, NULL FROM ClientWriteIntent`, // what the logs could not take
     );
     for (const { Id, operation, parentId, old_values, new_values } of logged) {
-      // a change of a new record still says "insert" when the org has given it an id
+      // changes to a new record are still logged as "insert" after the org has given it an id
       const isChange = operation === "update" || (operation === "insert" && !isLocalId(Id));
       const values = isChange && new_values ? JSON.parse(new_values) : undefined;
       const earlier = this.waiting.get(nameOf(Id));
@@ -62,7 +60,7 @@ export class StoredRecords extends Map<string, StoredRecord> {
     }
   }
 
-  /** Called when another device has told which ids its new records had before. */
+  /** Called after another device has reported the earlier ids of its new records. */
   rename(): void {
     for (const records of [this, this.waiting] as Map<string, unknown>[]) {
       for (const [name, record] of [...records]) {
@@ -72,7 +70,7 @@ export class StoredRecords extends Map<string, StoredRecord> {
     }
   }
 
-  /** Also true where one of the two is a record's earlier id. */
+  /** Also true if one of the values is an earlier id of the same record. */
   isSame(value: unknown, other: unknown): boolean {
     return this.nameOf(textOf(value)) === this.nameOf(textOf(other));
   }
@@ -88,13 +86,13 @@ export class StoredRecords extends Map<string, StoredRecord> {
   }
 }
 
-/** A checklist holds its answers in one text. */
+/** Adds a checklist's separate answers, which it stores as one text. */
 export function withAnswers(row: StoredRecord): StoredRecord {
   const answers = Object.entries(JSON.parse(String(row["ZAVAZ__ChecklistJSON__c"] || "{}")));
   return { ...row, ...Object.fromEntries(answers.map(([question, answer]) => [question, storedValue(answer)])) };
 }
 
-/** The same text for a value of an editor, of the device and of the org, which each write it in their own way. */
+/** Editors, the device and the org write the same value in different ways. This gives the same text for all of them. */
 export function textOf(value: unknown): string {
   if (value === null || value === undefined || value === false || value === "false") return "";
   const [, day, time] = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d:\d\d)/.exec(String(value)) ?? [];

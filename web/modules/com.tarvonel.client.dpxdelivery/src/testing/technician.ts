@@ -8,9 +8,9 @@ import { DeliveryEngineImpl } from "../engine.ts";
 import { loadModules } from "./modules.ts";
 import { OpenPage } from "./open-page.ts";
 
-/** Works by configured transactions on a device with the org's own configuration, but without a screen. */
+/** Works with the org's configured transactions on a device without a screen. */
 export class Technician {
-  /** What the device has told since it was last asked. */
+  /** The messages that the device has shown since the test last removed them. */
   messages: MessageOptions[] = [];
 
   private constructor(readonly device: SyncDevice) {}
@@ -25,7 +25,7 @@ export class Technician {
     return technician;
   }
 
-  /** The power goes and comes back, and the application opens anew. */
+  /** The power goes and comes back, and the application starts again. */
   async restart(): Promise<void> {
     await this.#losePower();
     this.device.restart();
@@ -44,7 +44,7 @@ export class Technician {
     for (const engine of [...DeliveryEngineImpl.engines]) engine.destroy();
   }
 
-  /** Answers whether everything has reached the org. Syncs that saves have set off end first. */
+  /** Waits for syncs started by saves, then syncs. Returns whether everything has reached the org. */
   async sync(type: SyncType = "ONECALLSYNC"): Promise<boolean> {
     const { application, manager } = this.device;
     while (manager.getIsRunning()) await this.device.hears("SYNC_STOPPED");
@@ -56,13 +56,12 @@ export class Technician {
     return isCompleted;
   }
 
-  /** What the org holds now. */
+  /** Queries the org's current data. */
   async askOrg(q: string): Promise<Record<string, unknown>[]> {
     const records = await this.device.technician.query<Record<string, unknown>>(q);
     return records.map(({ attributes: _, ...values }) => values);
   }
 
-  /** Opens a record in a process. */
   open(processId: string, recordId?: string, additionalInfo?: object): Promise<OpenPage> {
     return new OpenPage().open(processId, recordId, additionalInfo);
   }

@@ -1,6 +1,6 @@
 import { KLORModel } from "#toolkit/touch/data";
 
-/** A row in lists of files that other modules make. Its yes or no is the text "true" or "false". */
+/** A row for other modules' own lists of files. Booleans are the texts "true" and "false". */
 export class AttachmentModel extends KLORModel {
   static override readonly fields = [
     ...["Id", "author", "connected", "file", "last_modified", "name", "size", "type"].map((name) => ({ name })),

@@ -3,21 +3,24 @@ import type { AttachmentEntry } from "#modules/com.tarvonel.client.offline.sal.m
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 
-/** A file of a record, with what the device knows of it. */
+/** A file of a record, with its state on the device. */
 export interface FoundFile extends AttachmentEntry {
   isHere: boolean;
-  /** Where the page can load the file from, as far as the device has told. */
+  /** Where the page can load the file from, if the device has said so. */
   realPath?: string;
-  /** It is a finished report. These can't be selected with others: some of their PDFs may not be here yet. */
+  /**
+   * Whether the file is a finished report. Reports can't be selected with other files, since some of their PDFs may not be on
+   * the device yet.
+   */
   isDocument: boolean;
 }
 
 export interface Attachment extends FoundFile {
-  /** The state of the download that the technician has asked for. */
+  /** The state of a download started by the technician. */
   status: "" | "waiting" | "downloading" | "error";
 }
 
-/** Looks at one file after the other, whether it is where the list says. */
+/** Checks the files one by one: are they where the list says? */
 export async function findOnDevice(entries: AttachmentEntry[], isDocument: boolean): Promise<FoundFile[]> {
   const files: FoundFile[] = [];
   for (const entry of entries) files.push({ ...entry, isDocument, ...(await placeOf(entry)) });
@@ -39,7 +42,7 @@ export async function placeOf({
     () => undefined,
   );
   if (info?.FilePath) return { isHere: true, realPath: info.FilePath, size: info.FileSizeInBytes || size };
-  // the server has no copy of what was made here: such a file can't be fetched again
+  // the server has no copy of a file that was created here, so it can't be downloaded again
   const isHere = !Id || isLocalId(Id);
   if (isHere) logger().warning(`SFAttachments table mismatch, record exists without matching file: ${Id}`);
   return { isHere, size };

@@ -8,7 +8,7 @@ export interface FileCounts {
   images: number;
 }
 
-/** How many files a record has, of either kind. One that is being created has none; what can't be listed isn't counted. */
+/** Counts a record's documents and images. A new record has none yet, and a kind that can't be listed counts as 0. */
 export async function countFiles(engine: DeliveryEngineImpl, recordId?: string): Promise<FileCounts> {
   if (!recordId) return { documents: 0, images: 0 };
   const [files = [], finished = []] = await Promise.all([

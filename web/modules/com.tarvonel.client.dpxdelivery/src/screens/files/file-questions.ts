@@ -1,9 +1,9 @@
-/** What is asked before a file is deleted, and after one couldn't be fetched. */
+/** The questions before a file is deleted, and after a download has failed. */
 import { escapeMarkup, KLOR, type Outcome } from "#lib/utils";
 import { translate, translatePage } from "#toolkit/core/texts";
 import type { BoxButton } from "#toolkit/toolkit";
 
-/** Answers "DELETE" or something else. */
+/** Resolves with "DELETE" if the technician agrees. */
 export function confirmDeletion(recordName: string, isSelection: boolean): Outcome {
   const [title, files] = isSelection
     ? ["Delete Attachments?", "The attachments"]
@@ -17,7 +17,7 @@ export function confirmDeletion(recordName: string, isSelection: boolean): Outco
   });
 }
 
-/** Answers "retry" or something else. */
+/** Resolves with "retry" if the technician wants to try again. */
 export function askForRetry(): Outcome {
   return KLOR.Msg.alert({
     title: translatePage("TAG0093", "Warning"),

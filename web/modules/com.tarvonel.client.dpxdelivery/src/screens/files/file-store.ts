@@ -4,19 +4,19 @@ import { type Model, Store } from "#toolkit/toolkit";
 import type { Attachment, FoundFile } from "./attachment.ts";
 
 /**
- * The files that a list shows, whether they can be fetched now, and which of them somebody has chosen. Fires
- * "choicechange" (store) whenever the chosen files may have changed.
+ * The files in a list, whether there is a connection to download them, and which of them the technician has selected. Fires
+ * "choicechange" (store) whenever the selection may have changed.
  */
 export class FileStore extends Store {
   #isConnected = true;
-  /** The ids of the chosen files, while somebody chooses. */
+  /** The ids of the selected files. Missing while no files are being selected. */
   #chosen?: Set<string>;
 
   get files(): Attachment[] {
     return this.getRange().map(attachmentOf);
   }
 
-  /** Shows these files, and how their downloads stand at this moment. */
+  /** Shows these files with the current states of their downloads. */
   showFiles(files: FoundFile[]): void {
     const statusOf = (id: string) => syncManager().downloadAttachmentOnDemandStatus(id);
     this.setData(files.map((file) => ({ ...file, status: statusOf(file.Id) })));
@@ -44,7 +44,7 @@ export class FileStore extends Store {
     return this.#chosen !== undefined;
   }
 
-  /** Begins with nothing chosen, or ends the choice. */
+  /** Starts a selection with no files, or ends it. */
   set isChoosing(isChoosing: boolean) {
     this.#chosen = isChoosing ? new Set() : undefined;
     this.#tellChoice();
@@ -54,12 +54,12 @@ export class FileStore extends Store {
     return this.files.filter((file) => this.isChosen(file));
   }
 
-  /** A sync may have given the file another id since. */
+  /** Compares all ids of the file, since a sync may have given it a new one. */
   isChosen({ Id }: Attachment): boolean {
     return allIdsOf(Id).some((id) => this.#chosen?.has(id));
   }
 
-  /** Chooses a file, or leaves it again. */
+  /** Selects a file, or deselects it. */
   choose(file: Attachment): void {
     if (!isSelectable(file)) return;
     if (this.isChosen(file)) for (const id of allIdsOf(file.Id)) this.#chosen?.delete(id);

@@ -6,13 +6,13 @@ import type { Model } from "#toolkit/toolkit";
 import { placeOf } from "./attachment.ts";
 import { isImage, isImageOrVideo, isVideo } from "./file-names.ts";
 
-/** An entry of the list of a record's files, with what can be found out about it. */
+/** An entry in the list of a record's files, with its state on the device. */
 export interface CompletedEntry extends AttachmentEntry {
   /** "true" if there was a connection. */
   connected?: string;
   /** The state of its download. */
   status?: string;
-  /** Where the page can load the file from; null as long as the device hasn't told. */
+  /** Where the page can load the file from, or null if the device hasn't said so yet. */
   realPath?: string | null;
 }
 
@@ -27,12 +27,12 @@ export class FileUtils extends BaseObject {
     return succeeds(syncManager().checkConnectivity());
   }
 
-  /** Looks whether the file is on the device, and answers the same entry with what was found. */
+  /** Checks whether the file is on the device, and resolves with the same entry, updated. */
   getFileInfo<Entry extends Partial<CompletedEntry>>(entry: Entry): Outcome<Entry> {
     return Deferred.of(complete(entry)).promise();
   }
 
-  /** Answers two values: where the file is, and whether the device has it. */
+  /** Resolves with two values: where the file is, and whether the device has it. */
   getRealPath(row?: Model): Outcome<string | null | undefined> {
     const outcome = new Deferred<string | null | undefined>();
     const { Id, file, downloaded } = (row?.data ?? {}) as Partial<CompletedEntry>;
@@ -42,7 +42,7 @@ export class FileUtils extends BaseObject {
     return outcome.promise();
   }
 
-  /** Completes the entries one after the other, and answers the same list. */
+  /** Updates the entries one after another, and resolves with the same list. */
   populateExtraFields(entries: CompletedEntry[]): Outcome<CompletedEntry[]> {
     return Deferred.of(this.#completeAll(entries)).promise();
   }
@@ -59,7 +59,7 @@ export class FileUtils extends BaseObject {
 }
 
 async function complete<Entry extends Partial<CompletedEntry>>(entry: Entry): Promise<Entry> {
-  if (!entry?.file?.getPath()) return entry; // there may be no entry at all
+  if (!entry?.file?.getPath()) return entry; // the entry itself may be missing
   const { Id = "", file, size = 0 } = entry;
   const { isHere, realPath, size: found } = await placeOf({ Id, file, size, downloaded: "true" });
   entry.realPath = realPath ?? (entry.realPath || null);

@@ -20,23 +20,23 @@ import { openFile } from "./open-file.ts";
 
 export interface AttachmentOptions {
   showImages?: boolean;
-  /** Everything else, with the documents that were finished for the record. */
+  /** Shows all other files, including the record's finished reports. */
   showDocuments?: boolean;
   /** Whether files can be added and deleted here. */
   allowAttachmentDelete?: boolean;
 }
 
-/** Where the files are shown. */
+/** The screen that shows the files. */
 export interface FilesScreen extends Listener {
   readonly deliveryEngine: DeliveryEngineImpl;
-  /** The record whose files are shown. One that is just being created has none. */
+  /** The record whose files are shown. Missing while a record is being created. */
   readonly recordId: string | undefined;
 }
 
-/** The files of a record, of one kind: here they are fetched, opened, shared, added and deleted. */
+/** A record's images, or its other files: downloads, opens, shares, adds and deletes them. */
 export class RecordFiles {
   readonly store = FileStore.create({});
-  /** Counted, so that only the latest one shows what it has found. */
+  /** A counter, so that only the latest refresh shows its results. */
   #refreshes = 0;
 
   constructor(
@@ -44,7 +44,7 @@ export class RecordFiles {
     readonly options: AttachmentOptions,
   ) {}
 
-  /** Shows the files, and follows their downloads and changes from now on. */
+  /** Shows the files, and starts following their downloads and changes. */
   open(): Promise<void> {
     this.#follow("ATTACHMENT_ON_DEMAND.STARTING", (id) => this.store.showStatus(id, "waiting"));
     this.#follow("ATTACHMENT_ON_DEMAND.DOWNLOADING", (id) => this.store.showStatus(id, "downloading"));
@@ -69,7 +69,7 @@ export class RecordFiles {
     );
   }
 
-  /** Files that can't be listed now stay on screen as they are. */
+  /** If the files can't be listed, those on screen stay as they are. */
   async refresh(): Promise<void> {
     const refresh = ++this.#refreshes;
     const { showImages, showDocuments } = this.options;
@@ -91,7 +91,10 @@ export class RecordFiles {
     return withFallback(request(deliveryEngine, name, { recordId: recordId! }), () => undefined);
   }
 
-  /** While files are being chosen, a tap chooses one. Else it opens what is here, and fetches what isn't. */
+  /**
+   * While files are being selected, a tap selects the file. Otherwise it opens the file, or downloads it if it isn't on the
+   * device.
+   */
   tap(file: Attachment): void {
     if (this.store.isChoosing) this.store.choose(file);
     else if (file.isHere) void openFile(this.screen.deliveryEngine, file.file);
@@ -122,7 +125,7 @@ export class RecordFiles {
   }
 
   async share(files: Attachment[]): Promise<void> {
-    // a sync may have given a file another id and another place while its menu was open
+    // a sync may have changed a file's id and location while its menu was open
     const ids = files.map(({ Id }) => currentIdOf(Id));
     const paths = this.store.files.flatMap(({ Id, realPath }) => (ids.includes(currentIdOf(Id)) && realPath) || []);
     const { deliveryEngine } = this.screen;
@@ -146,7 +149,7 @@ export class RecordFiles {
     this.letChoose(false);
   }
 
-  /** The list hears of the new file by itself. */
+  /** No need to update the list: it is notified of the new file. */
   async add(): Promise<void> {
     const { deliveryEngine, recordId } = this.screen;
     if (!recordId) return;

@@ -3,7 +3,7 @@ import { type Button, define, type Item } from "#toolkit/toolkit";
 import { KLORToolbar } from "#toolkit/touch/controls";
 import type { RecordFiles } from "./record-files.ts";
 
-/** What can be done with chosen files. It is there while somebody chooses. */
+/** The toolbar for selected files, visible while files are being selected. */
 export class SelectionBar extends KLORToolbar {
   readonly files!: RecordFiles;
 
@@ -27,7 +27,7 @@ export class SelectionBar extends KLORToolbar {
     this.#showChoice();
   }
 
-  /** Without a file there is nothing to share or to delete. */
+  /** Without a selected file, there is nothing to share or delete. */
   #showChoice(): void {
     const { store } = this.files;
     const isEmpty = store.chosen.length === 0;

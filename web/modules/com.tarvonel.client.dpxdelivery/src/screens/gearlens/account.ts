@@ -4,13 +4,13 @@ import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 
 type Values = Record<string, unknown>;
 
-/** The customer in whose tree a record stands; empty when it stands in none. */
+/** The customer whose tree the record belongs to, or an empty text. */
 export async function accountOf(objectName: string, record: Values): Promise<string> {
   if (objectName === packageName("Site__c")) return idIn(record, "Account__c");
   return objectName === packageName("Installed_Product__c") ? accountOfMachine(record) : accountOfOrder(record);
 }
 
-/** An order stands where its machine does, whoever pays for it. */
+/** An order belongs to the tree of its machine, even if another customer pays for it. */
 async function accountOfOrder(order: Values): Promise<string> {
   const machine = idIn(order, "Component__c");
   return machine ? accountOfMachine(await read(machine)) : accountOfSite(order);

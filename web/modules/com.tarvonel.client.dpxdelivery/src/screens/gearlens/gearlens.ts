@@ -14,24 +14,24 @@ import { holdLandscape } from "#toolkit/touch/orientation";
 import type { RecordHome } from "../home/record-home.ts";
 import { type LaunchMessage, launchMessage } from "./launch-message.ts";
 
-/** The entry of a record's menu that opens the explorer, and what it passes on. */
+/** The entry in a record's menu that opens the explorer, and the message that the explorer gets. */
 export interface TreeAction {
   action_name: string;
   actionType: "OPEN_TREE_VIEW";
   gearlensObject: Gearlens;
   message: Promise<LaunchMessage>;
-  /** Shows what was changed in the explorer. */
+  /** The page to reload after the explorer closes, since records may have changed there. */
   view: Pick<RecordHome, "reload" | "takeKeyboard" | "isDestroyed">;
 }
 
 let isOpen = false;
 
-/** Whether the explorer covers the page from which it was opened. */
+/** Whether the explorer is open over the page. */
 export function isTreeOpen(): boolean {
   return isOpen;
 }
 
-/** Opens the explorer: the tree of a customer's places and machines, at the record that is shown. */
+/** Opens the explorer, the tree of a customer's sites and machines, at the page's record. */
 export class Gearlens extends BaseObject {
   readonly execQuery = execQuery;
 
@@ -39,12 +39,12 @@ export class Gearlens extends BaseObject {
     return syncManager().isGearlensEnabled();
   }
 
-  /** The machines that an order is about: its own, and those of its lines. */
+  /** The machines that an order covers: its own, and those of its lines. */
   getProductsServicedSerials(order: OfflineRecord): Promise<string[]> {
     return machinesOf(order);
   }
 
-  /** Null for a record that stands in no tree. */
+  /** Null for a record that isn't in any tree. */
   getGearlensActionWizardData(record: OfflineRecord, view: TreeAction["view"]): TreeAction | null {
     const table = record.getTableName()!;
     const isInTree = [packageName("Installed_Product__c"), packageName("Site__c")].includes(table);
@@ -58,14 +58,14 @@ export class Gearlens extends BaseObject {
     };
   }
 
-  /** Opens one window only: a second tap may come while the first still waits for the device to turn. */
+  /** Opens only one window, even if the technician taps again while the device is still switching to landscape. */
   async launchGearlens({ message, view }: TreeAction): Promise<void> {
     if (isOpen) return;
     isOpen = true;
     const [told] = await Promise.all([message, holdLandscape()]);
     const page = KLOR.getClient().isLaptop() ? "asterwell-index.html" : "asterwell-embedded-index.html";
     const sheet = KLOR.create("klor.gearlenswindow", {
-      itemId: "gearlensSheetAsWindow", // by which the explorer finds its message
+      itemId: "gearlensSheetAsWindow", // the explorer finds its message by this id
       src: page,
       message: told,
       tags: { back: translate("IPAD007_TAG001", "Back") },
@@ -85,8 +85,8 @@ export class Gearlens extends BaseObject {
 }
 
 /**
- * An org that wants every change at once gets those of the explorer when the technician leaves it: until then, new machines
- * can still be deleted.
+ * If the org wants every change at once, the explorer's changes are sent when the technician leaves it. Until then, new
+ * machines can still be deleted.
  */
 async function sendChanges(): Promise<void> {
   const query = `SELECT Id FROM ${BOTH_LOGS} LIMIT 1`;

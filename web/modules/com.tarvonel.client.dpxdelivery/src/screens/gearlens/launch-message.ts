@@ -3,20 +3,20 @@ import { machinesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/d
 import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { accountOf } from "./account.ts";
 
-/** What the explorer learns of the record from which it is opened. */
+/** What the explorer is told about the record that it is opened from. */
 export interface LaunchMessage {
   action: "VIEW";
-  /** The records that it shows first: for a work order, its machines. */
+  /** The records to show first. For a work order, these are its machines. */
   recordIds: string[];
   object: string;
   /** The work order's number; the tree can be narrowed to its machines. */
   sourceRecordName?: string;
-  /** The customer whose tree it shows. Without one, the explorer tells the technician. */
+  /** The customer whose tree to show. If it is missing, the explorer tells the technician. */
   accountId: string | null;
   recordID: string;
 }
 
-/** Always answers: the explorer opens also where something can't be read. */
+/** Never fails: the explorer opens even if some of the data can't be read. */
 export async function launchMessage(record: OfflineRecord): Promise<LaunchMessage> {
   const object = record.getTableName()!;
   const recordID = String(record["Id"]);

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import type { RecordHome } from "../home/record-home.ts";
 import type { Gearlens, TreeAction } from "./gearlens.ts";
 
-/** What opens the explorer at the record that a page shows; nothing for a record that stands in no tree. */
+/** The action that opens the explorer at a page's record; nothing for a record that isn't in any tree. */
 export function treeAction(view: RecordHome): TreeAction | undefined {
   const [definition] = KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxdelivery.gearlens") ?? [];
   const { "class-name": className } = (definition?.config ?? {}) as { "class-name"?: string };

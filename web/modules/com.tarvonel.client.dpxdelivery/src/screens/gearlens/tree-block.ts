@@ -3,7 +3,7 @@ import type { RecordHome } from "../home/record-home.ts";
 import { type MenuBlock, menuBlock } from "../home/wizard-steps.ts";
 import { openTree, treeAction } from "./tree-action.ts";
 
-/** The entry of a record's menu that opens the explorer, if it has one. */
+/** The entry that opens the explorer from a record's menu, if there is one. */
 export function treeBlock(view: RecordHome): MenuBlock[] {
   const action = treeAction(view);
   if (!action) return [];

@@ -16,7 +16,7 @@ export abstract class LineDetails extends TransactionView {
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.#onDataUpdated, this);
   }
 
-  /** Makes the editors, which then get the values of the line. */
+  /** Creates the editors, which are then filled with the line's values. */
   protected abstract showFields(section: DPXPageDetail): void;
 
   protected showLine(line?: FlatLine): void {

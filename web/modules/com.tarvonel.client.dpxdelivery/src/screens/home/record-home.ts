@@ -19,19 +19,19 @@ export type ShownRecord = OfflineRecord & { Id: string };
 /** Lets the sync show its own notice first. */
 const NOTICE_DELAY = 2000;
 
-/** Where a technician reads a record, and finds what can be done with it. It follows the record as long as it is open. */
+/** The page that shows a record, and a menu with everything that can be done with it. While it is open, it stays up to date. */
 export abstract class RecordHome extends TransactionView {
   pageModel?: DPXPageMetaModel;
   dataModel?: DPXPageModel;
   readonly dpw = new WizardEngine();
-  /** What the entries of the menu do. */
+  /** The actions of the menu. */
   abstract readonly steps: WizardSteps;
   /** The cards that other modules add to the page. */
   protected cards?: SummaryCards;
   #isOutdated = false;
-  /** Covered until its data are there. */
+  /** The page is covered until its data are there. */
   #isAwaited = false;
-  /** Title and menu as they were drawn last. */
+  /** The title and menu that are on screen. */
   readonly #shown: Navigation = {};
 
   protected override updateOptions(_options: ViewOptions): void {
@@ -67,7 +67,7 @@ export abstract class RecordHome extends TransactionView {
     void this.#findWizards();
   }
 
-  /** The record that the page shows, as it was read last. */
+  /** The page's record, as it was last read. */
   getRecord(): ShownRecord | undefined {
     return this.dataModel?.getData()?.getRawValues() as ShownRecord | undefined;
   }
@@ -88,7 +88,9 @@ export abstract class RecordHome extends TransactionView {
     this.#catchUp();
   }
 
-  /** A record that nobody sees is read anew when the technician comes back to its page, or to a view that belongs to it. */
+  /**
+   * A record that isn't on screen is only reloaded when the technician returns to its page, or to a view that belongs to it.
+   */
   #catchUp(): void {
     const isInFront = () => this.application.getCurrentConsoleApp() === this.console;
     if (!this.#isOutdated || !isInFront()) return;
@@ -127,8 +129,8 @@ export abstract class RecordHome extends TransactionView {
   }
 
   /**
-   * Changes title and menu, but nothing under the technician's finger: an open menu changes once it is closed, and what is the
-   * same isn't drawn again.
+   * Changes the title and menu, but nothing under the technician's finger: an open menu is only updated after it closes, and if
+   * nothing has changed, nothing is redrawn.
    */
   showInfo(info: Navigation): void {
     const menu = viewport().getMenu("right");

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import type { Component } from "#toolkit/toolkit";
 import type { DeliveryEngineImpl, DPXPageModel, ExtensionDefinition } from "../../engine.ts";
 
-/** What a card's definition says of it. */
+/** The options in a card's definition. */
 interface CardOptions {
   /** Its place among the cards: the lowest comes first. */
   "button-sequence"?: number;
@@ -18,10 +18,10 @@ const LAST = 10000;
 
 /** The cards that other modules add to the page of a record. One that fails is left out. */
 export class SummaryCards {
-  /** In their order. */
+  /** In the order in which the page shows them. */
   readonly shown: { card: Card; options: CardOptions }[];
 
-  /** Each card is made with the settings, and with its own definition. */
+  /** Each card is created with the settings, and with its own definition. */
   constructor(engine: DeliveryEngineImpl, settings: object) {
     const place = (extension: ExtensionDefinition) => Number(optionsOf(extension)["button-sequence"] ?? LAST);
     const extensions = engine.getExtensions("MOBILEVIEWSUMMARY").reverse();

@@ -22,10 +22,13 @@ export type MenuAction = DPWActionModel | TreeAction | { actionType: OwnAction }
 
 export type OwnAction = "NONDPX_NEW_EVENT" | "TROUBLE_SHOOTING" | "REFRESH_PROM_SERVER";
 
-/** The records for which a step waits for the server. Their pages may have been closed and opened again in the meantime. */
+/**
+ * The records with a step that is waiting for the server. Kept here, since their pages may be closed and opened again in the
+ * meantime.
+ */
 const atServer = new Set<string>();
 
-/** The steps that the office has laid out for a record: their entries in its menu, and what these do. */
+/** The steps that the office has configured for a record: their menu entries and their actions. */
 export class WizardSteps<Home extends RecordHome = RecordHome> {
   constructor(protected readonly view: Home) {}
 
@@ -81,8 +84,8 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
   }
 
   /**
-   * Finds the process of a step, which knows it by the server's id. If it isn't on the device, the technician is told, and the
-   * answer is nothing.
+   * Finds the process of a step, which has only the server's id for it. If the process isn't on the device, tells the
+   * technician and returns nothing.
    */
   async #findProcess(step: DPWActionModel) {
     const request = { salesforceProcessId: sfProcessIdOf(step) };
@@ -93,17 +96,17 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
     return undefined;
   }
 
-  /** Steps of the org's own: an address that opens, or a web service. */
+  /** Runs a step that the org has defined itself: opens an address, or calls a web service. */
   async #runCustomStep(step: DPWActionModel): Promise<void> {
     const runner = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpw.platformspecifics")!;
     const recordId = this.view.getRecord()!.Id;
-    // the menu can still be opened, and nobody wants to send a bill twice
+    // the menu still works, and nobody wants to send a bill twice
     if (allIdsOf(recordId).some((id) => atServer.has(id))) {
       KLOR.Msg.toast({ text: translatePageWords("The step before is still at work. Please wait.") });
       return;
     }
     atServer.add(recordId);
-    const front = this.view.application.getCurrentView()!; // views that belong to the record offer its steps too
+    const front = this.view.application.getCurrentView()!; // other views of the record have its steps too
     front.blockApplication();
     try {
       await runner.performAction(step);
@@ -123,7 +126,7 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
 
 export type MenuBlock = ItemSettings & { items: ItemSettings[] };
 
-/** Entries under a heading, which is markup. */
+/** Menu entries under a heading, which is markup. */
 export function menuBlock(heading: string, entries: MenuEntry[]): MenuBlock {
   const buttons = entries.map((entry) => ({ xtype: "klor.button", ui: "klor-menu-button", ...entry }));
   const items: ItemSettings[] = [...(heading ? [menuLabel("klor-wizard-label", heading)] : []), ...buttons];

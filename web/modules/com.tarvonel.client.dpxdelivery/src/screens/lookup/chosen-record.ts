@@ -5,10 +5,10 @@ import type { ChosenRecord, DPXPageReferenceField, Pair } from "../../engine.ts"
 
 const REFERENCE = "__key";
 
-/** A chosen record in the form that mappings take. `Id__key` is what a field holds that refers to it. */
+/** A chosen record in the form that mappings take. `Id__key` is the value for a field that refers to it. */
 export type LookupChoice = ChosenRecord & { Id__key: Pair };
 
-/** Makes a record out of a row, in which each reference has its id and its name. */
+/** Turns a row into a chosen record, in which each reference has its id and its name. */
 export function chosenRecordOf(row: Model, field: DPXPageReferenceField): LookupChoice {
   const record: ChosenRecord = structuredClone(row.raw);
   for (const [name, id] of Object.entries(record)) {
@@ -18,7 +18,7 @@ export function chosenRecordOf(row: Model, field: DPXPageReferenceField): Lookup
   return { ...record, Id__key: referenceTo(record, field) };
 }
 
-/** A field may show another column than the name, which can be empty. */
+/** The field may show another column than the name, and that column can be empty. */
 function referenceTo(record: ChosenRecord, field: DPXPageReferenceField): Pair {
   const id = String(record["Id"]);
   const columns = [

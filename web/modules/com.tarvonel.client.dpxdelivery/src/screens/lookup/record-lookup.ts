@@ -9,7 +9,7 @@ import { chosenRecordOf, type LookupChoice } from "./chosen-record.ts";
 
 export type Outcome = Parameters<SearchCallback["handler"]>[0];
 
-/** Finds the record that a field is to refer to. The view below gets the one that is chosen. */
+/** Lets the technician search for the record that a field should refer to. The chosen one is passed to the view below. */
 export abstract class RecordLookup extends TransactionView {
   protected field!: DPXPageReferenceField;
   protected lookup?: DPXPageLookupModel;
@@ -27,7 +27,7 @@ export abstract class RecordLookup extends TransactionView {
   }
 
   override ready(): void {
-    // the page below has loaded another process
+    // the view was built before, so the page below has loaded another process
     if (this.lookup) return void this.done();
     this.lookup = this.field.getLookupModel();
     this.build();
@@ -40,7 +40,7 @@ export abstract class RecordLookup extends TransactionView {
   }
 
   protected search(search: Search): void {
-    endReadNotice(); // which may say that the last search failed
+    endReadNotice(); // it may say that the last search failed
     const userTrunk = this.deliveryEngine.getUserTrunk();
     void this.lookup!.invoke({ ...search, userTrunk }, { handler: this.renderData, context: this });
   }
@@ -58,7 +58,7 @@ export abstract class RecordLookup extends TransactionView {
 
   protected abstract showRows(rows: Record<string, unknown>[]): void;
 
-  /** Leaves on screen what was found before. */
+  /** The results of the previous search stay on screen. */
   protected tellFailure(): void {
     KLOR.Msg.toast({ text: translatePageWords("The search failed. Please try again.") });
   }
@@ -67,7 +67,7 @@ export abstract class RecordLookup extends TransactionView {
     this.done(this.getFormFillSafeRawData(row));
   }
 
-  /** What the page below gets of a row. */
+  /** The chosen record, as the page below gets it. */
   getFormFillSafeRawData(row: Model): LookupChoice {
     return chosenRecordOf(row, this.field);
   }

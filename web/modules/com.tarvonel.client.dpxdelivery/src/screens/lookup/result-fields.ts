@@ -1,6 +1,6 @@
 import type { DPXPageField, DPXPageLookupModel } from "../../engine.ts";
 
-/** What the lookup is configured to show of a record, as far as there is room; else its name. */
+/** The configured fields of a search result, as many as there is room for; without any, its name. */
 export function resultFieldsOf(
   lookup: DPXPageLookupModel,
   most: number,

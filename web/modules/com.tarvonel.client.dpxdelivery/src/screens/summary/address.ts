@@ -2,7 +2,7 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import { translatePage } from "#toolkit/core/texts";
 import type { Place } from "./requests.ts";
 
-/** The address as markup, in the order of the technician's language. What is missing leaves no gap. */
+/** The address as markup, in the usual order for the technician's language. Missing parts leave no gaps. */
 export function addressOf({ street = "", city = "", state = "", zipcode = "" }: Place): string {
   const parts = Object.entries({ street, city, state, zipcode }).map(([name, text]) => [name, escapeMarkup(text)]);
   const template = translatePage("TAG0026", "{{street}}<br/>{{city}}, {{state}} {{zipcode}}");

@@ -20,7 +20,10 @@ export interface ContactBoxOptions extends TextFieldOptions {
   telHandler?: PhoneHandler;
 }
 
-/** Whom to ask, and how to reach them. The box stays empty until that is known. A tap fires "onreadonlytap" (box). */
+/**
+ * The contact person, and how to reach them. The box stays empty until the contact is loaded. A tap fires "onreadonlytap"
+ * (box).
+ */
 export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
   static override readonly options: TextFieldOptions & Record<string, unknown> = {
     cls: "dpx-summary-contact",

@@ -8,7 +8,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** When the technician is expected. The box stays empty until that is known. */
+/** When the technician is expected. The box stays empty until the time is loaded. */
 export class DeliveryDateBox extends KLORVertPanel {
   static override readonly options: BoxPanelOptions & Record<string, unknown> = { cls: "dpx-summary-date" };
 

@@ -1,4 +1,4 @@
-/** What the card hands over to the device: numbers and places. */
+/** Requests that the card passes on to the device: phone numbers and places to open. */
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 

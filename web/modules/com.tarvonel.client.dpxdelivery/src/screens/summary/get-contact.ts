@@ -4,7 +4,7 @@ import type { Contact } from "./requests.ts";
 
 type Question = Ask<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_CONTACT">;
 
-/** Answers the whole contact, with every number under which somebody may answer. */
+/** Returns the whole contact, with all phone numbers. */
 export class GetContact extends Operation<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_CONTACT"> {
   protected override async perform({ contactId, contactName }: Question): Promise<Contact> {
     if (!contactId) return { Name: contactName };

@@ -10,17 +10,17 @@ type Question = Ask<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_EVENT">;
 
 type Appointment = StoredEvent & Record<"ActivityDateTime" | "StartDateTime" | "ActivityDate", string | null>;
 
-/** Answers when the first appointment for the order begins, whether that is still to come or over. */
+/** Returns when the order's first appointment starts, even if it is over. */
 export class GetEvent extends Operation<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_EVENT"> {
   protected override async perform({ workOrderId = "" }: Question): Promise<VisitTime | false> {
     const events = (await readEvents(workOrderId)) as Appointment[];
     const startOf = (event: Appointment) => event.StartDateTime ?? "";
     const [event] = events.toSorted((one, other) => startOf(one).localeCompare(startOf(other)));
-    const begin = event?.ActivityDateTime || event?.StartDateTime; // the server fills the first one
+    const begin = event?.ActivityDateTime || event?.StartDateTime; // only the server fills `ActivityDateTime`
     return event ? this.convertDisplayDate(begin, event) : false;
   }
 
-  /** How a moment reads. A whole day is the same day in every zone, and begins at no hour. */
+  /** Formats a start time. A whole-day event has the same date in every time zone, and no time of day. */
   convertDisplayDate(
     begin?: string | null,
     { IsAllDayEvent, ActivityDate }: Partial<Appointment> = {},

@@ -10,11 +10,11 @@ declare module "#lib/utils" {
 }
 
 export interface LocationBoxOptions extends BoxPanelOptions {
-  /** Shows the way to a place. */
+  /** Shows directions to a place. */
   geoHandler?: (place: Place) => void;
 }
 
-/** An address, and the way to it. */
+/** An address, with a button for directions. */
 export class DeliveryLocationBox extends KLORHorizPanel<LocationBoxOptions> {
   static override readonly options: BoxPanelOptions & Record<string, unknown> = { cls: "dpx-summary-address" };
 

@@ -10,7 +10,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** When to be where, and with whom. */
+/** The time, the place and the customer of the visit. */
 export class DeliveryLocationEventBox extends KLORVertPanel<LocationBoxOptions> {
   static override readonly options: BoxPanelOptions & Record<string, unknown> = { cls: "dpx-summary-place" };
 

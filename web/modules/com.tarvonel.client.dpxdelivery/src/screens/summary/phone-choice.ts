@@ -9,9 +9,9 @@ declare module "#lib/utils" {
   }
 }
 
-/** Lets the technician choose a number. */
+/** Lets the technician choose a phone number. */
 export class PhonePopup extends Configurable {
-  /** Fails if there is no number, or the technician chooses none. */
+  /** Rejects if there is no number, or the technician chooses none. */
   show({ data = [] }: { data?: PhoneNumber[] } = {}): Outcome<string> {
     const outcome = new Deferred<string>();
     const answer = (phone?: string) => (phone ? outcome.resolve(phone) : outcome.reject("No number has been chosen"));
@@ -21,7 +21,7 @@ export class PhonePopup extends Configurable {
   }
 }
 
-/** Answers nothing if the technician chooses none. */
+/** Returns nothing if the technician chooses none. */
 export async function choosePhone(numbers: PhoneNumber[]): Promise<string | undefined> {
   const offered = numbers.map(({ label, value }) => ({
     itemId: value,

@@ -2,17 +2,17 @@
 import "#modules/com.tarvonel.client.mvc/src/api";
 
 export interface PhoneNumber {
-  /** What the contact's field is called. */
+  /** The label of the contact's field. */
   label: string;
   value: string;
 }
 
-/** Whom to ask. Of somebody who isn't on the device, only the name is known. */
+/** The contact person. If the contact isn't on the device, only the name is known. */
 export interface Contact {
   Id?: string;
   Name?: string;
   phoneContacts?: PhoneNumber[];
-  /** What else its record holds. */
+  /** The other fields of the contact's record. */
   [field: string]: unknown;
 }
 

@@ -22,7 +22,7 @@ export interface SummaryCardOptions extends PanelOptions {
   extension?: ExtensionDefinition;
 }
 
-/** What a technician at the customer's door wants to know of a work order: when, where, whom to ask and why. */
+/** What a technician at the customer's door needs to know about a work order: time, place, contact and problem. */
 export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
   static override readonly options: PanelOptions & Record<string, unknown> = { cls: "dpx-summary" };
 
@@ -31,7 +31,7 @@ export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
   #contact!: DeliveryContactBox;
   #purpose!: KLORTextField;
   #problem!: KLORTextAreaField;
-  /** Counted, so that only the answers of the latest load are shown. */
+  /** A counter, so that only the results of the latest load are shown. */
   #loads = 0;
 
   /** Only work orders have the card. */
@@ -67,12 +67,12 @@ export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
     this.add([this.#place, this.#contact, this.#purpose, this.#problem]);
   }
 
-  /** The field of the problem, which may be a long story. */
+  /** The field for the problem description, which may be long. */
   protected createProblem(settings: TextFieldOptions): KLORTextAreaField {
     return KLORTextAreaField.create(settings);
   }
 
-  /** Shows the order as the page has just read it. */
+  /** Shows the order after the page has loaded or reloaded it. */
   async onDataUpdate(page: DPXPageModel): Promise<void> {
     const order = page.getData()!;
     const texts = order.getRawValues({ referenceValue: "value" });
@@ -96,7 +96,7 @@ export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
     const contactId = String(stored[packageName("Contact__c")] ?? "");
     const question = { contactId, contactName: text("Contact__c") };
     const isLatest = () => load === this.#loads && !this.isDestroyed;
-    // the answer is there at once, unless an office has an operation of its own for it
+    // not awaited with the others: if the office has replaced this operation, the answer may take a while
     const place = request(engine, "DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET_LOCATION", stated);
     void withFallback(place, () => stated).then((known) => isLatest() && this.#place.setLocation(known));
     const [visit, contact] = await Promise.all([
