@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
+import type { Progressbar } from "#toolkit/shared/controls/progress-bar";
 import { prepareWidgets } from "#toolkit/testing/page";
 import { addStyles } from "#toolkit/theme/styles";
 import { type Container, type Item, type ItemSettings, isKnown, type Row, Tree, viewport } from "#toolkit/toolkit";
-import type { Progressbar } from "#toolkit/touch/controls/progress-bar";
 
 const LONG =
   "Replace the circulation pump of the second heating circuit, bleed all radiators on floors three to five, and show the caretaker how to top up the water";

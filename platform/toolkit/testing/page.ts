@@ -2,9 +2,9 @@ import "#lib/framework";
 import { Service } from "#lib/core";
 import { type Classes, KLOR } from "#lib/utils";
 import { TranslationService } from "../core/texts.ts";
+import { UIElementsCreationHelper } from "../shared/start.ts";
 import { applyLook } from "../theme/look.ts";
 import { type Component, create, viewport } from "../toolkit.ts";
-import { UIElementsCreationHelper } from "../touch/start.ts";
 
 /** Makes a bare page ready for widgets: what the modules of the product do at their start. */
 export function prepareWidgets(): void {

@@ -1,5 +1,5 @@
+import { KLORModel } from "#toolkit/shared/data";
 import type { ModelField } from "#toolkit/toolkit";
-import { KLORModel } from "#toolkit/touch/data";
 import type { CalendarEventRecord } from "./event-record.ts";
 
 /** Where an event stands on a calendar. */

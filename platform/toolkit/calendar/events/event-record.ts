@@ -1,7 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { readStatedTime } from "#lib/datetimeutils/formats";
+import { KLORModel } from "#toolkit/shared/data";
 import type { ModelField } from "#toolkit/toolkit";
-import { KLORModel } from "#toolkit/touch/data";
 
 /** An appointment, as the screens hand it to a calendar. Its times carry the user's clock. */
 export interface CalendarEvent {

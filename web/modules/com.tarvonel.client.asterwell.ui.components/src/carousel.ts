@@ -1,5 +1,5 @@
+import { Carousel, type CarouselOptions } from "#toolkit/shared/controls";
 import { Component } from "#toolkit/toolkit";
-import { Carousel, type CarouselOptions } from "#toolkit/touch/controls";
 
 /** Shows pictures one after the other. */
 export class KLORCarousel extends Carousel {

@@ -1,4 +1,4 @@
-import { UIElementsCreationHelper as CreationHelper } from "#toolkit/touch/start";
+import { UIElementsCreationHelper as CreationHelper } from "#toolkit/shared/start";
 
 interface FieldSettings {
   fieldLabel?: string;

@@ -1,5 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLORDateTimeField } from "#toolkit/touch/form";
+import { KLORDateTimeField } from "#toolkit/shared/form";
 
 const FORMAT = "YYYY-MM-DDTHH:mm:ss";
 

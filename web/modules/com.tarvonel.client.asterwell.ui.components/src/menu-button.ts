@@ -1,5 +1,5 @@
+import { createMenu, DropDownButton, type DropDownOptions, type KLORPanel } from "#toolkit/shared/controls";
 import { Button } from "#toolkit/toolkit";
-import { createMenu, DropDownButton, type DropDownOptions, type KLORPanel } from "#toolkit/touch/controls";
 
 /** One thing that a menu offers. Whatever else it says becomes a member of its button, for the handler. */
 export interface MenuEntry {

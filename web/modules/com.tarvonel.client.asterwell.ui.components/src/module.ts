@@ -1,10 +1,10 @@
 /** The widgets of the explorer's screens, and how they look. */
 import { KLOR } from "#lib/utils";
 import { TranslationService } from "#toolkit/core/texts";
+import { followLanguage } from "#toolkit/shared/start";
 import { applyLook } from "#toolkit/theme/look";
 import { addStyles } from "#toolkit/theme/styles";
 import { takeCaptionsAsText, viewport } from "#toolkit/toolkit";
-import { followLanguage } from "#toolkit/touch/start";
 import { UIElementsCreationHelper } from "./creation.ts";
 import "./get-lookup-data.ts";
 import { OnlineRequests } from "./online-requests.ts";

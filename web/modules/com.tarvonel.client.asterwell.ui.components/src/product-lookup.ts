@@ -2,7 +2,7 @@ import { packageName } from "#lib/utils";
 import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { KLORLookupField, type LookupOptions } from "#toolkit/touch/form/lookup-field";
+import { KLORLookupField, type LookupOptions } from "#toolkit/shared/form/lookup-field";
 import { lookUp } from "./look-up.ts";
 
 interface ProductLookupOptions extends LookupOptions {

@@ -1,4 +1,4 @@
-import { Progressbar } from "#toolkit/touch/controls";
+import { Progressbar } from "#toolkit/shared/controls";
 
 /** How much is done, from 0 to 1, and what is being done. */
 export class KLORProgressBar extends Progressbar {

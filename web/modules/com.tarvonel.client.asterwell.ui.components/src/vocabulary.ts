@@ -1,4 +1,8 @@
 /** The names by which others find the explorer's widgets. Most are the toolkit's own. */
+
+import { KLORDateField, KLORSearchField, KLORTimeOfDayField } from "#toolkit/shared/form";
+import { KLORDateTimePicker } from "#toolkit/shared/form/calendar-picker";
+import { KLORMessageBox } from "#toolkit/shared/popups/messages";
 import {
   Button,
   CheckField,
@@ -13,9 +17,6 @@ import {
   type TextFieldOptions,
   Toolbar,
 } from "#toolkit/toolkit";
-import { KLORDateField, KLORSearchField, KLORTimeOfDayField } from "#toolkit/touch/form";
-import { KLORDateTimePicker } from "#toolkit/touch/form/calendar-picker";
-import { KLORMessageBox } from "#toolkit/touch/popups/messages";
 import { KLORCarousel } from "./carousel.ts";
 import { KLORDatetime } from "./dates.ts";
 import { KLORWindow } from "./dialog.ts";

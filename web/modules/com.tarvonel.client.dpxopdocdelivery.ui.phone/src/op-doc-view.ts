@@ -1,8 +1,8 @@
 import type { ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { barButton, DocumentView, replaceBar } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
 import { translate, translateWords } from "#toolkit/core/texts";
+import { holdPortrait } from "#toolkit/shared/orientation";
 import { define } from "#toolkit/toolkit";
-import { holdPortrait } from "#toolkit/touch/orientation";
 
 /** The document's screen on phones. A place to sign is the engine's own button, and the signature appears above it. */
 export class OPDocView extends DocumentView {

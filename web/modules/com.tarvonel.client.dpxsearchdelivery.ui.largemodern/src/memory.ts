@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { Criteria } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import type { CacheService } from "#toolkit/shared/data/cache-service";
 import type { Sorter, Store } from "#toolkit/toolkit";
-import type { CacheService } from "#toolkit/touch/data/cache-service";
 
 /** A search as it was left. */
 export interface LeftSearch extends Criteria {

@@ -3,10 +3,10 @@ import type { DPXSearchProcessMetaModel } from "#modules/com.tarvonel.client.dpx
 import { drawNamed, Finder, openRecord, SearchView } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type { SearchResultSet } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import { translateSearch } from "#toolkit/core/texts";
+import type { KLORLabel } from "#toolkit/shared/controls";
+import type { KLORList } from "#toolkit/shared/data";
+import type { KLORTextField } from "#toolkit/shared/form";
 import { define, type Model } from "#toolkit/toolkit";
-import type { KLORLabel } from "#toolkit/touch/controls";
-import type { KLORList } from "#toolkit/touch/data";
-import type { KLORTextField } from "#toolkit/touch/form";
 import { foundRows } from "./found-rows.ts";
 
 /** Milliseconds after the last key. Nobody wants an answer to half a word. */

@@ -1,6 +1,6 @@
 /** How the technician has left the tables. */
 import { KLOR } from "#lib/utils";
-import type { CacheService } from "#toolkit/touch/data/cache-service";
+import type { CacheService } from "#toolkit/shared/data/cache-service";
 
 export type TabName = "all" | "created";
 

@@ -1,4 +1,4 @@
-export * from "#toolkit/touch/controls";
+export * from "#toolkit/shared/controls";
 export * from "./controls/collapsible.ts";
 export * from "./controls/deletion-offer.ts";
 export * from "./controls/grid.ts";

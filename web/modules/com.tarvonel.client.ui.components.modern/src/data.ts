@@ -1,1 +1,1 @@
-export * from "#toolkit/touch/data";
+export * from "#toolkit/shared/data";

@@ -1,8 +1,8 @@
+import { KLORCalendarPanel } from "#toolkit/shared/form/calendar";
+import { KLORDateTimePicker } from "#toolkit/shared/form/calendar-picker";
 import { define } from "#toolkit/toolkit";
-import { KLORCalendarPanel } from "#toolkit/touch/form/calendar";
-import { KLORDateTimePicker } from "#toolkit/touch/form/calendar-picker";
 
-export * from "#toolkit/touch/form";
+export * from "#toolkit/shared/form";
 export * from "./form/autocomplete-field.ts";
 export { KLORCalendarPanel, KLORDateTimePicker };
 

@@ -1,13 +1,13 @@
 /** The widgets of tablet screens. Importing a unit registers its widgets under their class names and type names. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { defineShared } from "#toolkit/shared/vocabulary";
 import { viewport } from "#toolkit/toolkit";
-import { defineShared } from "#toolkit/touch/vocabulary";
 import "./data.ts";
 import "./controls.ts";
 import "./form.ts";
 import "./navigation.ts";
-import "#toolkit/touch/popups";
+import "#toolkit/shared/popups";
 
 class Module extends ModuleActivator {
   static instance: Module;

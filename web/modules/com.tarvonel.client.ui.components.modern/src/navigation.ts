@@ -1,3 +1,3 @@
-export * from "#toolkit/touch/navigation";
+export * from "#toolkit/shared/navigation";
 export * from "./navigation/header-bar.ts";
 export * from "./navigation/nav-container.ts";

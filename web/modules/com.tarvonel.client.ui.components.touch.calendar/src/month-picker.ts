@@ -2,8 +2,8 @@ import { html, type TemplateResult } from "lit-html";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { CalendarGridView, type GridViewOptions } from "#toolkit/calendar/view";
 import type { Cell } from "#toolkit/calendar/view/cell";
+import { MonthChoice, monthsBy } from "#toolkit/shared/form/month-choice";
 import { define } from "#toolkit/toolkit";
-import { MonthChoice, monthsBy } from "#toolkit/touch/form/month-choice";
 
 declare module "#lib/utils" {
   interface Classes {

@@ -2,12 +2,12 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { viewport } from "#toolkit/toolkit";
-import "#toolkit/touch/controls";
-import "#toolkit/touch/data";
-import "#toolkit/touch/form";
-import "#toolkit/touch/navigation";
-import { followLanguage, UIElementsCreationHelper } from "#toolkit/touch/start";
-import { defineShared } from "#toolkit/touch/vocabulary";
+import "#toolkit/shared/controls";
+import "#toolkit/shared/data";
+import "#toolkit/shared/form";
+import "#toolkit/shared/navigation";
+import { followLanguage, UIElementsCreationHelper } from "#toolkit/shared/start";
+import { defineShared } from "#toolkit/shared/vocabulary";
 import "./controls/buttons.ts";
 import "./form/date-time-picker.ts";
 import "./popups.ts";

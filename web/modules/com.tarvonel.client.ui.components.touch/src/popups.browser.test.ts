@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, expect, it } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { KLOR } from "#lib/utils";
-import { NotificationManager } from "#toolkit/touch/notifications";
+import { NotificationManager } from "#toolkit/shared/notifications";
 import { clearScreen, prepareWidgets } from "./testing/page.ts";
 
 beforeAll(prepareWidgets);

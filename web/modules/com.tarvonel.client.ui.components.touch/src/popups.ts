@@ -1,4 +1,4 @@
 import { KLOR } from "#lib/utils";
-import "#toolkit/touch/popups";
+import "#toolkit/shared/popups";
 
 KLOR.Msg.confirmButtons = ["YES", "NO"]; // Yes stands where the eye begins to read

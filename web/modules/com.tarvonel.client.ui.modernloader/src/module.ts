@@ -1,6 +1,6 @@
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { followLanguage, UIElementsCreationHelper } from "#toolkit/touch/start";
+import { followLanguage, UIElementsCreationHelper } from "#toolkit/shared/start";
 
 class Module extends ModuleActivator {
   static instance: Module;

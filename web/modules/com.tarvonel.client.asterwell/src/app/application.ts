@@ -9,8 +9,8 @@ import type { Controller, Model } from "#modules/com.tarvonel.client.mvc/src/imp
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { SentRecords } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/external-records";
+import type { GuestApplication } from "#toolkit/shared/popups";
 import { viewport } from "#toolkit/toolkit";
-import type { GuestApplication } from "#toolkit/touch/popups";
 import type { LaunchMessage } from "../launch-message.ts";
 import { Root as Metamodel } from "../metamodel/root.ts";
 import type { Record as RecordPage } from "../ui/record/record.ts";

@@ -9,9 +9,9 @@ import {
 import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { KLORButtonSet } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { KLORHeaderBar } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
+import type { ToastOptions } from "#toolkit/shared/popups/messages";
+import { replaceNotice } from "#toolkit/shared/popups/notices";
 import { type Component, define, type Item, joinTabStops, SIDEWAYS, stopTabAt } from "#toolkit/toolkit";
-import type { ToastOptions } from "#toolkit/touch/popups/messages";
-import { replaceNotice } from "#toolkit/touch/popups/notices";
 import { TabletSyncFeedback } from "./sync-feedback.ts";
 import { TitleBar } from "./title-bar.ts";
 

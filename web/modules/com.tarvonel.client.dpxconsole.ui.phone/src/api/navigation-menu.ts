@@ -1,8 +1,8 @@
 import { escapeMarkup } from "#lib/utils";
 import type { OfferedApp } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate, translateWords } from "#toolkit/core/texts";
+import type { KLORMenuButton } from "#toolkit/shared/controls";
 import type { Button, Component, Item } from "#toolkit/toolkit";
-import type { KLORMenuButton } from "#toolkit/touch/controls";
 
 type Entry = Button & { consoleAppId?: string; showConflictBadge?: boolean; label?: string };
 

@@ -3,8 +3,8 @@ import { captionText } from "#modules/com.tarvonel.client.dpxconsole/src/impl/co
 import { type ConcreteConsoleApp, ConsoleRoot, type View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { translateWords } from "#toolkit/core/texts";
+import type { KLORContextMenuButton, KLORLabel, KLORMenuButton } from "#toolkit/shared/controls";
 import { type Button, define, type Item, viewport } from "#toolkit/toolkit";
-import type { KLORContextMenuButton, KLORLabel, KLORMenuButton } from "#toolkit/touch/controls";
 import { MENU_BUTTON, NavigationMenu } from "./navigation-menu.ts";
 import { PhoneSyncFeedback } from "./sync-feedback.ts";
 

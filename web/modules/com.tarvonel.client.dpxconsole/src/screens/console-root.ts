@@ -5,10 +5,10 @@ import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import type { SyncService } from "#modules/com.tarvonel.client.sync/src/sync-manager/sync-service";
 import type { TransientState } from "#toolkit/core/floating";
 import { translate } from "#toolkit/core/texts";
+import type { KLORContextMenuButton } from "#toolkit/shared/controls";
+import { type CardPanelOptions, KLORCardPanel } from "#toolkit/shared/navigation";
+import { endReadNotice } from "#toolkit/shared/popups/notices";
 import { type Accessors, type Component, type Item, viewport } from "#toolkit/toolkit";
-import type { KLORContextMenuButton } from "#toolkit/touch/controls";
-import { type CardPanelOptions, KLORCardPanel } from "#toolkit/touch/navigation";
-import { endReadNotice } from "#toolkit/touch/popups/notices";
 import type { AbstractConsoleApp } from "../api.ts";
 import type { Synchronizer } from "../impl/application.ts";
 import type { NavigationState } from "../utils.ts";

@@ -2,7 +2,7 @@ import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
 import { translate } from "#toolkit/core/texts";
-import type { Progressbar } from "#toolkit/touch/controls";
+import type { Progressbar } from "#toolkit/shared/controls";
 import type { NavigationState } from "../utils.ts";
 import type { ConsoleRoot } from "./console-root.ts";
 import { syncManager } from "./sync-manager.ts";

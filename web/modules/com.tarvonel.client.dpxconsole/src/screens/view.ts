@@ -1,9 +1,9 @@
 import type { EventDispatcher, EventHandler } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import type { BoxPanelOptions } from "#toolkit/shared/controls";
+import { KLORCard } from "#toolkit/shared/navigation";
+import type { DialogConfig } from "#toolkit/shared/popups";
 import type { Accessors, Component, ItemSettings } from "#toolkit/toolkit";
-import type { BoxPanelOptions } from "#toolkit/touch/controls";
-import { KLORCard } from "#toolkit/touch/navigation";
-import type { DialogConfig } from "#toolkit/touch/popups";
 import type { AbstractDeliveryEngine } from "../api.ts";
 import type { NavigationState } from "../utils.ts";
 import type { ConcreteConsoleApp } from "./concrete-console-app.ts";

@@ -4,8 +4,8 @@ import type { LineGrid } from "#modules/com.tarvonel.client.dpxdelivery/src/engi
 import { type IssueIndicator, LinePage, tellNotAdded } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { confirm } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/api";
 import { translatePageWords, WITHOUT_TAG } from "#toolkit/core/texts";
+import type { DialogConfig } from "#toolkit/shared/popups";
 import { beginningOf, type Component, define, type Item, TextField } from "#toolkit/toolkit";
-import type { DialogConfig } from "#toolkit/touch/popups";
 
 type Way = "Previous" | "Next" | "AddNew";
 

@@ -1,8 +1,8 @@
 import { escapeMarkup } from "#lib/utils";
 import { LongTextPage } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { translatePage } from "#toolkit/core/texts";
+import type { DialogConfig } from "#toolkit/shared/popups";
 import { define, type Item } from "#toolkit/toolkit";
-import type { DialogConfig } from "#toolkit/touch/popups";
 
 /** A long text has a whole dialog. */
 export class TextView extends LongTextPage {

@@ -3,8 +3,8 @@ import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src
 import { LineDetails } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
 import { openRecord } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/open-record";
 import { translatePage } from "#toolkit/core/texts";
+import type { DialogConfig } from "#toolkit/shared/popups";
 import { define } from "#toolkit/toolkit";
-import type { DialogConfig } from "#toolkit/touch/popups";
 import { closeButton } from "./close-button.ts";
 
 /** All that a line of a record holds, with the way to the line's own page. */

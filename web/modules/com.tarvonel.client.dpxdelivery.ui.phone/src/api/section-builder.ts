@@ -1,7 +1,7 @@
 import type { DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { type FieldEditor, SectionBuilderPlugin } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields";
+import { KLORAccordionPanel } from "#toolkit/shared/controls";
 import { define } from "#toolkit/toolkit";
-import { KLORAccordionPanel } from "#toolkit/touch/controls";
 
 /** Makes editors for a narrow screen, where the style sheet places them. */
 class PhoneSectionBuilder extends SectionBuilderPlugin {

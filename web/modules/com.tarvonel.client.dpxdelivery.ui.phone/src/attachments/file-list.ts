@@ -1,7 +1,7 @@
 import type { TemplateResult } from "lit-html";
 import { attachmentOf, type FileStore } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
+import { KLORList, type KLORListOptions } from "#toolkit/shared/data";
 import type { Model } from "#toolkit/toolkit";
-import { KLORList, type KLORListOptions } from "#toolkit/touch/data";
 import { drawFile } from "./file-row.ts";
 
 /** The files of a store. Which of them are selected is what the technician has chosen there. */

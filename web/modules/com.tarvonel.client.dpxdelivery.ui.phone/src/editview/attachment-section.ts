@@ -3,8 +3,8 @@ import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens";
 import { countFiles } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
+import { type AccordionOptions, KLORAccordionPanel, type KLORButton } from "#toolkit/shared/controls";
 import { define, type Item } from "#toolkit/toolkit";
-import { type AccordionOptions, KLORAccordionPanel, type KLORButton } from "#toolkit/touch/controls";
 
 interface Settings extends AccordionOptions {
   view: TransactionView;

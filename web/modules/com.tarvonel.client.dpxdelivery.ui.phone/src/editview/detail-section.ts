@@ -5,9 +5,9 @@ import { SectionLines, type WrongLine } from "#modules/com.tarvonel.client.dpxde
 import type { LineEditingView, LineSection } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { translatePage } from "#toolkit/core/texts";
+import { type AccordionOptions, KLORAccordionPanel } from "#toolkit/shared/controls";
+import type { KLORStore } from "#toolkit/shared/data";
 import { define, type Item, type Model } from "#toolkit/toolkit";
-import { type AccordionOptions, KLORAccordionPanel } from "#toolkit/touch/controls";
-import type { KLORStore } from "#toolkit/touch/data";
 
 interface Settings extends AccordionOptions {
   sectionModel: DPXPageDetail;

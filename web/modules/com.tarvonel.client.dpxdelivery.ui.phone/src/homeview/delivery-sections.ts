@@ -6,10 +6,10 @@ import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/s
 import { whenBack } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/tap-guards";
 import { countFiles } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
+import type { BoxPanelOptions } from "#toolkit/shared/controls";
+import { KLORModel, type KLORStore } from "#toolkit/shared/data";
+import { KLORCard } from "#toolkit/shared/navigation";
 import { type Accessors, define, type Model, type Row } from "#toolkit/toolkit";
-import type { BoxPanelOptions } from "#toolkit/touch/controls";
-import { KLORModel, type KLORStore } from "#toolkit/touch/data";
-import { KLORCard } from "#toolkit/touch/navigation";
 
 /** A way on from the record: to the lines of a section, or to its files. */
 export class DeliverySectionsModel extends KLORModel {

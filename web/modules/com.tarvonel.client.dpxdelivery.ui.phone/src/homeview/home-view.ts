@@ -4,9 +4,9 @@ import type { DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/
 import { treeBlock } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/gearlens";
 import { RecordHome, SummaryCards, WizardSteps } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
 import { translatePage } from "#toolkit/core/texts";
+import type { KLORButtonSet } from "#toolkit/shared/controls";
+import type { KLORCardPanel } from "#toolkit/shared/navigation";
 import { create, define, type Item, type ItemSettings } from "#toolkit/toolkit";
-import type { KLORButtonSet } from "#toolkit/touch/controls";
-import type { KLORCardPanel } from "#toolkit/touch/navigation";
 import type { DeliveryDetails } from "../api.ts";
 import { DeliverySections } from "./delivery-sections.ts";
 

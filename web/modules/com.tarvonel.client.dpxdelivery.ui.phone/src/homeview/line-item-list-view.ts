@@ -4,8 +4,8 @@ import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src
 import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens";
 import { cellText } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
 import { translatePage } from "#toolkit/core/texts";
+import { KLORModel, type KLORStore } from "#toolkit/shared/data";
 import { define, type Model, type Row } from "#toolkit/toolkit";
-import { KLORModel, type KLORStore } from "#toolkit/touch/data";
 
 export class LineItemsModel extends KLORModel {
   static override readonly fields = ["name", "description", "descriptionHeader", "Id", "data"];

@@ -3,8 +3,8 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import { cellText } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
 import { RecordLookup, resultFieldsOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
+import type { KLORList } from "#toolkit/shared/data";
 import { define, type Model, type Row } from "#toolkit/toolkit";
-import type { KLORList } from "#toolkit/touch/data";
 
 /** A name, and what tells it from others of that name. */
 const MOST_LINES = 3;

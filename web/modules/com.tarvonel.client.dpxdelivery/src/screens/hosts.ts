@@ -1,7 +1,7 @@
 /** The interfaces between pages, their editors, their lines and the views around them. */
 
+import type { KLORStore } from "#toolkit/shared/data";
 import type { Component, ItemSettings } from "#toolkit/toolkit";
-import type { KLORStore } from "#toolkit/touch/data";
 import type { DPXPageDetail, DPXPageHeader, DPXPageSection, LineGrid } from "../engine.ts";
 import type { WrongLine } from "./edit/issue-indicator.ts";
 import type { TransactionView } from "./transaction-view.ts";

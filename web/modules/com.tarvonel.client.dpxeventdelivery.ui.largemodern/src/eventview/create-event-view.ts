@@ -11,8 +11,8 @@ import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
+import type { KLORDateTimeField } from "#toolkit/shared/form";
 import { define, type Field, type Item } from "#toolkit/toolkit";
-import type { KLORDateTimeField } from "#toolkit/touch/form";
 import { type EventTimes, findErrors, findWarnings, mayBeStored, presentMinute } from "./event-checks.ts";
 import { type EventObject, findEventObject } from "./event-object.ts";
 import { moveEndWith } from "./moving-end.ts";

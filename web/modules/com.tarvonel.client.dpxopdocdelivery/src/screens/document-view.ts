@@ -5,7 +5,7 @@ import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery/src/scre
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { DocumentKey } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { translate, translateWords } from "#toolkit/core/texts";
-import { holdLandscape, releaseOrientation } from "#toolkit/touch/orientation";
+import { holdLandscape, releaseOrientation } from "#toolkit/shared/orientation";
 import type { DeliveryEngineImpl, DocumentLaunch, DocumentOptions } from "../engine.ts";
 import { DocumentDraft } from "./document-draft.ts";
 import { confineStyle } from "./template-style.ts";

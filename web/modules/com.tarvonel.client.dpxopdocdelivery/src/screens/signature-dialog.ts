@@ -1,6 +1,6 @@
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { KLORPanel, type Signature } from "#toolkit/shared/controls";
 import type { Component, Item, PanelOptions } from "#toolkit/toolkit";
-import { KLORPanel, type Signature } from "#toolkit/touch/controls";
 
 export interface SignatureDialogOptions extends PanelOptions {
   /** Stands behind the drawing. */

@@ -1,8 +1,8 @@
 import { html, type TemplateResult } from "lit-html";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translateSearch } from "#toolkit/core/texts";
+import type { KLORList } from "#toolkit/shared/data";
 import type { Model, Row } from "#toolkit/toolkit";
-import type { KLORList } from "#toolkit/touch/data";
 import type { DeliveryEngineImpl } from "../engine.ts";
 
 /** What can be searched. A tap opens the search. */

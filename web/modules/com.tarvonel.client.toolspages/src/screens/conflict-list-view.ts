@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#toolkit/core/texts";
+import type { KLORList, KLORListOptions } from "#toolkit/shared/data";
 import type { Model, StoreOptions } from "#toolkit/toolkit";
-import type { KLORList, KLORListOptions } from "#toolkit/touch/data";
 import { convertErrorMessageTimezone, formatErrorTime } from "./conflict-times.ts";
 import { Conflicts, type DetailedConflict } from "./conflicts-model.ts";
 

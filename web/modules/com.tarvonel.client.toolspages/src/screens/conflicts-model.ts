@@ -1,7 +1,7 @@
 import type { DetailedConflict } from "#modules/com.tarvonel.client.sync/src/utils/conflicts";
 import { translate } from "#toolkit/core/texts";
+import { KLORModel } from "#toolkit/shared/data";
 import type { Row } from "#toolkit/toolkit";
-import { KLORModel } from "#toolkit/touch/data";
 
 export type { DetailedConflict };
 

@@ -1,5 +1,5 @@
 import { translate, WITHOUT_TAG } from "#toolkit/core/texts";
-import { type BoxPanelOptions, KLORVertPanel } from "#toolkit/touch/controls";
+import { type BoxPanelOptions, KLORVertPanel } from "#toolkit/shared/controls";
 import type { Outcome } from "./last-run.ts";
 
 export interface StatusCardOptions extends BoxPanelOptions {

@@ -1,6 +1,6 @@
 import { translate } from "#toolkit/core/texts";
+import { type BoxPanelOptions, KLORVertPanel, type Progressbar } from "#toolkit/shared/controls";
 import type { Item } from "#toolkit/toolkit";
-import { type BoxPanelOptions, KLORVertPanel, type Progressbar } from "#toolkit/touch/controls";
 
 export interface SyncProgressOptions extends BoxPanelOptions {
   message?: string;

@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from "lit-html";
+import { KLORButton } from "#toolkit/shared/controls/buttons";
 import { type Model, type RecordView, texts } from "#toolkit/toolkit";
-import { KLORButton } from "#toolkit/touch/controls/buttons";
 
 /** Milliseconds. The touch that taps the button also removes it, but only after the tap. */
 const STAYS = 250;

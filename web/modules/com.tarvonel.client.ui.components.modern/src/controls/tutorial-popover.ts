@@ -1,5 +1,5 @@
+import { KLORPanel } from "#toolkit/shared/controls/panels";
 import { Component, define, type PanelOptions } from "#toolkit/toolkit";
-import { KLORPanel } from "#toolkit/touch/controls/panels";
 
 declare module "#lib/utils" {
   interface Classes {

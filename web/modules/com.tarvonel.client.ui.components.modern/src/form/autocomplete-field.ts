@@ -1,6 +1,6 @@
+import { KLORList } from "#toolkit/shared/data/lists";
+import { KLORTextField } from "#toolkit/shared/form/text-fields";
 import { type Accessors, define, type List, type Model, type Row, type TextFieldOptions } from "#toolkit/toolkit";
-import { KLORList } from "#toolkit/touch/data/lists";
-import { KLORTextField } from "#toolkit/touch/form/text-fields";
 
 declare module "#lib/utils" {
   interface Classes {

@@ -1,8 +1,8 @@
 import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import { DatetimeUtil } from "#lib/datetimeutils";
+import type { KLORDateTimePicker } from "#toolkit/shared/form/calendar-picker";
 import { openPicker } from "#toolkit/testing/pointers";
-import type { KLORDateTimePicker } from "#toolkit/touch/form/calendar-picker";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
 beforeAll(prepareWidgets);

@@ -3,8 +3,8 @@ import { cdp, page, userEvent } from "vitest/browser";
 import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { numberFormat } from "#toolkit/fields/number-format";
+import { KLORModel } from "#toolkit/shared/data/lists";
 import type { Field, Model, TextField } from "#toolkit/toolkit";
-import { KLORModel } from "#toolkit/touch/data/lists";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
 beforeAll(prepareWidgets);

@@ -1,5 +1,5 @@
+import { type BoxPanelOptions, KLORHorizPanel } from "#toolkit/shared/controls/panels";
 import { type Container, define, type Item } from "#toolkit/toolkit";
-import { type BoxPanelOptions, KLORHorizPanel } from "#toolkit/touch/controls/panels";
 
 declare module "#lib/utils" {
   interface Classes {

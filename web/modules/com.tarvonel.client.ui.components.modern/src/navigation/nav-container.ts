@@ -1,3 +1,4 @@
+import { KLORContainer } from "#toolkit/shared/controls/panels";
 import {
   beginningOf,
   Component,
@@ -9,7 +10,6 @@ import {
   measureSoon,
   stopTabAt,
 } from "#toolkit/toolkit";
-import { KLORContainer } from "#toolkit/touch/controls/panels";
 
 declare module "#lib/utils" {
   interface Classes {

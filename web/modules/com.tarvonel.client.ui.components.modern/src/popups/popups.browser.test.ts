@@ -2,9 +2,9 @@ import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vite
 import { cdp, userEvent } from "vitest/browser";
 import { KLOR } from "#lib/utils";
 import type { TransientState } from "#toolkit/core/floating";
+import { NotificationManager } from "#toolkit/shared/notifications";
 import { openPicker } from "#toolkit/testing/pointers";
 import { byId, byItemId, type PickerField, type TextField, viewport } from "#toolkit/toolkit";
-import { NotificationManager } from "#toolkit/touch/notifications";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
 /** What the console does: it keeps what is open, and the back key closes the last of it. */

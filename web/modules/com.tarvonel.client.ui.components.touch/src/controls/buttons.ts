@@ -1,7 +1,7 @@
 import { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { KLORButton } from "#toolkit/shared/controls/buttons";
 import { type ButtonOptions, define } from "#toolkit/toolkit";
-import { KLORButton } from "#toolkit/touch/controls/buttons";
 
 declare module "#lib/utils" {
   interface Classes {

@@ -1,8 +1,8 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { translate } from "#toolkit/core/texts";
+import { MomentPicker, type MomentPickerOptions } from "#toolkit/shared/form/moment-picker";
+import { MonthChoice } from "#toolkit/shared/form/month-choice";
 import { define } from "#toolkit/toolkit";
-import { MomentPicker, type MomentPickerOptions } from "#toolkit/touch/form/moment-picker";
-import { MonthChoice } from "#toolkit/touch/form/month-choice";
 import { PickerSlot } from "./picker-slot.ts";
 
 /** One of the rolling slots: a day, an hour, the minutes. */

@@ -6,8 +6,8 @@ import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.mode
 import { type Lookup, lookUp } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { KLORLookupField, type LookupOptions } from "#toolkit/shared/form/lookup-field";
 import { define } from "#toolkit/toolkit";
-import { KLORLookupField, type LookupOptions } from "#toolkit/touch/form/lookup-field";
 import { savesEnd } from "../record/edited-record.ts";
 import type { RecordField, RecordFieldOptions } from "../record/record-field.ts";
 

@@ -6,7 +6,6 @@ import type {
   Choice,
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describes/transaction-describe";
-import { CheckField, define, type FieldOptions } from "#toolkit/toolkit";
 import {
   KLORDateField,
   KLORDateTimeField,
@@ -18,7 +17,8 @@ import {
   KLORTimeOfDayField,
   type MultiPicklistOptions,
   type PicklistOptions,
-} from "#toolkit/touch/form";
+} from "#toolkit/shared/form";
+import { CheckField, define, type FieldOptions } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { ReferenceField } from "../lookup/reference-field.ts";
 import type { PageField } from "./page-fields.ts";

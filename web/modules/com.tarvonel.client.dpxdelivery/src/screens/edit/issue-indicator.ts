@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { translatePageWords } from "#toolkit/core/texts";
+import { KLORLabel, type KLORPanel } from "#toolkit/shared/controls";
 import type { ItemSettings, LabelOptions } from "#toolkit/toolkit";
-import { KLORLabel, type KLORPanel } from "#toolkit/touch/controls";
 
 /**
  * A line that breaks a rule: the key of its section, and its position there, since copied lines have no id before they are

@@ -7,8 +7,8 @@ import type {
   SaveState,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
+import { endReadNotice } from "#toolkit/shared/popups/notices";
 import { offerAsOptions } from "#toolkit/toolkit";
-import { endReadNotice } from "#toolkit/touch/popups/notices";
 import type { PageSave } from "../../commands/save-target-record.ts";
 import { platform } from "../../engine/platform.ts";
 import { type DPXPageMetaModel, type DPXPageModel, isSameLine, type ShownLine } from "../../engine.ts";

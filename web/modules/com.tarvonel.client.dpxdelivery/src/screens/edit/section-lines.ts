@@ -2,8 +2,8 @@ import { isEmpty, KLOR } from "#lib/utils";
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
+import { KLORStore } from "#toolkit/shared/data";
 import type { Model } from "#toolkit/toolkit";
-import { KLORStore } from "#toolkit/touch/data";
 import type {
   ChangedLine,
   DPXPageDetail,

@@ -1,7 +1,7 @@
 import { Event } from "#lib/api";
 import { translatePageWords } from "#toolkit/core/texts";
+import { KLORCheckboxField } from "#toolkit/shared/form";
 import type { CheckFieldOptions } from "#toolkit/toolkit";
-import { KLORCheckboxField } from "#toolkit/touch/form";
 import type { DPXPageField } from "../../engine.ts";
 
 declare module "#lib/utils" {

@@ -2,7 +2,6 @@
 
 import { KLOR } from "#lib/utils";
 import { translatePage } from "#toolkit/core/texts";
-import type { Validity } from "#toolkit/toolkit";
 import {
   KLORCurrencyField,
   KLORDateField,
@@ -17,7 +16,8 @@ import {
   KLORTextField,
   KLORTimeOfDayField,
   KLORUrlField,
-} from "#toolkit/touch/form";
+} from "#toolkit/shared/form";
+import type { Validity } from "#toolkit/toolkit";
 import type { DPXPageField } from "../../engine.ts";
 
 declare module "#lib/utils" {

@@ -1,6 +1,6 @@
 import { escapeMarkup } from "#lib/utils";
+import { KLORLookupField } from "#toolkit/shared/form";
 import { isWriting } from "#toolkit/toolkit";
-import { KLORLookupField } from "#toolkit/touch/form";
 import type { DPXPageField, Pair } from "../../engine.ts";
 
 declare module "#lib/utils" {

@@ -1,7 +1,7 @@
 import { Event } from "#lib/api";
 import { translatePage } from "#toolkit/core/texts";
+import { KLORMultiPicklistField, KLORPicklistField, type MultiPicklistOptions } from "#toolkit/shared/form";
 import { Model, type Validity } from "#toolkit/toolkit";
-import { KLORMultiPicklistField, KLORPicklistField, type MultiPicklistOptions } from "#toolkit/touch/form";
 import { Constants } from "../../constants.ts";
 import type { DPXPagePicklistField, DPXPageRecordTypeField, FieldChange, Pair } from "../../engine.ts";
 

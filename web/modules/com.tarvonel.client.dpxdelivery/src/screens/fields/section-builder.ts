@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
+import { KLORPicklistModel } from "#toolkit/shared/form";
 import type { Component, ItemSettings, Plugin } from "#toolkit/toolkit";
-import { KLORPicklistModel } from "#toolkit/touch/form";
 import { Constants } from "../../constants.ts";
 import type {
   DPXPageField,

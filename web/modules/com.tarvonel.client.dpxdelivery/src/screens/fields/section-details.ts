@@ -1,5 +1,5 @@
+import { KLORContainer } from "#toolkit/shared/controls";
 import type { Accessors, ContainerOptions, ItemSettings } from "#toolkit/toolkit";
-import { KLORContainer } from "#toolkit/touch/controls";
 import type { DPXPageSection } from "../../engine.ts";
 import type { EditorHost, FieldGroup } from "../hosts.ts";
 import type { TransactionView } from "../transaction-view.ts";

@@ -1,4 +1,4 @@
-import { KLORModel } from "#toolkit/touch/data";
+import { KLORModel } from "#toolkit/shared/data";
 
 /** A row for other modules' own lists of files. Booleans are the texts "true" and "false". */
 export class AttachmentModel extends KLORModel {

@@ -1,6 +1,6 @@
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
+import { KLORToolbar } from "#toolkit/shared/controls";
 import { type Button, define, type Item } from "#toolkit/toolkit";
-import { KLORToolbar } from "#toolkit/touch/controls";
 import type { RecordFiles } from "./record-files.ts";
 
 /** The toolbar for selected files, visible while files are being selected. */

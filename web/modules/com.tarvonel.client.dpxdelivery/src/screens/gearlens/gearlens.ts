@@ -9,8 +9,8 @@ import { execQuery, type OfflineRecord } from "#modules/com.tarvonel.client.offl
 import { getConsole } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { translate } from "#toolkit/core/texts";
+import { holdLandscape } from "#toolkit/shared/orientation";
 import { viewport } from "#toolkit/toolkit";
-import { holdLandscape } from "#toolkit/touch/orientation";
 import type { RecordHome } from "../home/record-home.ts";
 import { type LaunchMessage, launchMessage } from "./launch-message.ts";
 

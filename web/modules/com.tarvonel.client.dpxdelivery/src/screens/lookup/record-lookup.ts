@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translatePageWords } from "#toolkit/core/texts";
+import { endReadNotice } from "#toolkit/shared/popups/notices";
 import type { Model, Store } from "#toolkit/toolkit";
-import { endReadNotice } from "#toolkit/touch/popups/notices";
 import type { DPXPageLookupModel, DPXPageReferenceField, Search, SearchCallback } from "../../engine.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { chosenRecordOf, type LookupChoice } from "./chosen-record.ts";

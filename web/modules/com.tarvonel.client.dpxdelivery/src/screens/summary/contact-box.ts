@@ -1,8 +1,8 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
+import { KLORIconButton } from "#toolkit/shared/controls";
+import { KLORTextField, linkTo } from "#toolkit/shared/form";
 import type { TextFieldOptions } from "#toolkit/toolkit";
-import { KLORIconButton } from "#toolkit/touch/controls";
-import { KLORTextField, linkTo } from "#toolkit/touch/form";
 import { choosePhone } from "./phone-choice.ts";
 import type { Contact } from "./requests.ts";
 

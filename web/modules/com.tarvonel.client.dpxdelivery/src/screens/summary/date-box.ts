@@ -1,5 +1,5 @@
 import { translatePage } from "#toolkit/core/texts";
-import { type BoxPanelOptions, KLORLabel, KLORVertPanel } from "#toolkit/touch/controls";
+import { type BoxPanelOptions, KLORLabel, KLORVertPanel } from "#toolkit/shared/controls";
 import type { VisitTime } from "./requests.ts";
 
 declare module "#lib/utils" {

@@ -1,5 +1,5 @@
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
-import { type BoxPanelOptions, KLORHorizPanel, KLORIconButton, KLORLabel } from "#toolkit/touch/controls";
+import { type BoxPanelOptions, KLORHorizPanel, KLORIconButton, KLORLabel } from "#toolkit/shared/controls";
 import { addressOf } from "./address.ts";
 import type { Place } from "./requests.ts";
 

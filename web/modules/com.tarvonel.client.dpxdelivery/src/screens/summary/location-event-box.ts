@@ -1,5 +1,5 @@
 import { escapeMarkup } from "#lib/utils";
-import { type BoxPanelOptions, KLORLabel, KLORVertPanel } from "#toolkit/touch/controls";
+import { type BoxPanelOptions, KLORLabel, KLORVertPanel } from "#toolkit/shared/controls";
 import { DeliveryDateBox } from "./date-box.ts";
 import { DeliveryLocationBox, type LocationBoxOptions } from "./location-box.ts";
 import type { Place, VisitTime } from "./requests.ts";

@@ -1,9 +1,9 @@
 import { KLOR, packageName, withFallback } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { translatePage } from "#toolkit/core/texts";
+import { KLORPanel } from "#toolkit/shared/controls";
+import { KLORTextAreaField, KLORTextField } from "#toolkit/shared/form";
 import type { PanelOptions, TextFieldOptions } from "#toolkit/toolkit";
-import { KLORPanel } from "#toolkit/touch/controls";
-import { KLORTextAreaField, KLORTextField } from "#toolkit/touch/form";
 import type { DeliveryEngineImpl, DPXPageMetaModel, DPXPageModel, ExtensionDefinition } from "../../engine.ts";
 import { openRecord } from "../open-record.ts";
 import { TransactionView } from "../transaction-view.ts";
