@@ -1,4 +1,4 @@
-/** The steps that a record offers. */
+/** The steps that a technician can run for a record. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { relay } from "#modules/com.tarvonel.client.mvc/src/api";

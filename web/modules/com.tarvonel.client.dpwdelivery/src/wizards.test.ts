@@ -20,7 +20,7 @@ const ORDER_WITHOUT_CUSTOMER = "a0W000000000005EAA";
 let org: Org;
 let technician: Technician;
 
-/** What the console opens in place of a menu. */
+/** Called when a step opens another app of the console. */
 const launchConsoleApp = vi.fn();
 
 beforeAll(async () => {
@@ -41,7 +41,7 @@ afterAll(async () => {
   await org.stop();
 });
 
-/** As a page does: it prepares its engine, and asks when that is ready. */
+/** Loads the menu as a page does: prepares an engine, and asks it once it is ready. */
 async function menuOf(recordId: string): Promise<WizardInfoModel> {
   const engine = new DeliveryEngineImpl();
   const loaded = new Promise<WizardInfoModel>((resolve) =>
@@ -52,7 +52,7 @@ async function menuOf(recordId: string): Promise<WizardInfoModel> {
   return loaded;
 }
 
-/** Disabled steps stand in brackets. */
+/** The menu as text, with disabled steps in brackets. */
 function textOf(menu: WizardInfoModel): Record<string, string> {
   return Object.fromEntries(
     menu.getWizards().map((wizard) => {
@@ -69,7 +69,7 @@ async function tap(recordId: string, name: string): Promise<unknown> {
   return runner.performAction(steps.find((step) => step.getName() === name)!);
 }
 
-/** What the device is asked to do from now on. */
+/** Records the commands that the device gets from here on. */
 function hearCommands(): (type: string, detail: string) => string[] {
   const client = KLOR.Package("com.tarvonel.client.nativeservice")["Client"] as typeof AbstractClient;
   const execute = vi.spyOn(client, "execute");
@@ -313,7 +313,7 @@ describe("a step of the technician's own work", () => {
     Object.assign(technician.device.application, { getApplicationErrorHandler: () => ({ notifyApplicationError }) });
   });
 
-  /** Steps of this kind are done before their page opens. */
+  /** Taps a step, and returns the app that it has opened with its options, or the error message. */
   async function opens(recordId: string, name: string): Promise<unknown[]> {
     shown.length = 0;
     await tap(recordId, name);
@@ -336,7 +336,7 @@ describe("a step of the technician's own work", () => {
     vi.spyOn(Facade, "createReportRequest").mockReturnValue(report as never);
     KLOR.getClient().addApplicationParameter("client-type", "laptop");
     const stored = "SELECT name, parent_id, content_length, file_path FROM SFAttachments WHERE Id LIKE 'local_%'";
-    // while a sync is running, changes wait for the one after it
+    // during a sync, changes are logged for the next one
     const waiting = `SELECT Id FROM (SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSuccSyncLog)
       WHERE Id LIKE 'local_%'`;
 

@@ -14,14 +14,14 @@ import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.mod
 import { WizardInfoModel } from "./wizard-models.ts";
 
 export interface InitOptions extends Callback {
-  /** Spares the engine from reading a record that its caller has already. */
+  /** Returns the record if the caller already has it, so that it needn't be read again. */
   getRecord?(): OfflineRecord | null | undefined;
 }
 
 export interface RunOptions extends EngineOptions {
   recordId?: string;
   objectName?: string;
-  /** What the engine's own screen says before the first answer, and if there are no wizards. */
+  /** The engine's own screen shows these before the first answer, and if there are no wizards. */
   msgInit?: string;
   msgEmpty?: string;
 }
@@ -55,13 +55,13 @@ export class DeliveryEngineImpl extends FeatureEngine {
   #asked = 0;
   #answered = 0;
 
-  /** May be called again with each load of the record. Each request is answered once all the same. */
+  /** May be called again with each load of the record. Requests are still answered only once. */
   override initAsync({ getRecord, ...callback }: InitOptions): Promise<void> {
     if (getRecord) this.#getRecord = getRecord.bind(callback.context);
     return super.initAsync(callback);
   }
 
-  /** Without `onReady` the engine fills the page by itself. */
+  /** Without `onReady`, the engine has the page to itself and draws its own screen. */
   override run(options: RunOptions = {}): void {
     this.#logger.debug("Wizard is running!!!");
     const { onReady, msgInit, msgEmpty } = options;
@@ -77,7 +77,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
     followWindow(this);
   }
 
-  /** Loads the wizards of the record. "DATA_LOADED" says that they are there; after a failure the earlier ones stay. */
+  /** Loads the wizards of the record. Fires "DATA_LOADED" when they are there. After a failure, the earlier ones stay. */
   async update(recordId?: string, objectName?: string): Promise<void> {
     if (!recordId) return;
     Object.assign(this.options, { recordId, objectName });
@@ -91,7 +91,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
       ActionTypes: runner?.getSupportedActionTypes(),
     });
     const reply = await withFallback(asking, () => undefined);
-    if (question < this.#answered) return; // a later answer has overtaken this one
+    if (question < this.#answered) return; // a later question was answered first
     if (!reply) return void this.root?.setEmptyMsg();
     this.#answered = question;
     this.#show(reply);

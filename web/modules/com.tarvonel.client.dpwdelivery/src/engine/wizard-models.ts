@@ -1,4 +1,4 @@
-/** The wizards of a record, in the form that menus and the runner of steps read. */
+/** The wizards of a record, in the form for menus and for the runner of steps. */
 import { BaseObject } from "#lib/api";
 import { escapeMarkup, KLOR, type PackageFields, packageField, setPackageField } from "#lib/utils";
 import type {
@@ -11,7 +11,7 @@ import type {
 import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 
-/** All wizards of one record. An engine keeps one of these, and fills it anew with each answer. */
+/** All wizards of one record. An engine keeps one of these, and refills it with each answer. */
 export class WizardInfoModel extends BaseObject {
   recordId = "";
   record?: OfflineRecord;
@@ -39,7 +39,7 @@ export class WizardInfoModel extends BaseObject {
   }
 }
 
-/** A group of steps. Its name is markup already, as are the names of its steps. */
+/** A group of steps. Its name and those of its steps are already escaped. */
 export class DPWDetailModel extends BaseObject {
   readonly #actions: DPWActionModel[];
 
@@ -70,7 +70,7 @@ export class DPWDetailModel extends BaseObject {
 }
 
 export class DPWActionModel extends BaseObject implements TappedStep {
-  /** False for what the record doesn't qualify for. */
+  /** False if the record doesn't qualify for the step. */
   readonly enabled: boolean;
   readonly actionType: StepType;
   readonly customActionType?: string;
@@ -103,7 +103,7 @@ export class DPWActionModel extends BaseObject implements TappedStep {
     return packageField(this.entry.actionDef, "Name__c") ?? "";
   }
 
-  /** Where the runner finds the step's process. */
+  /** The runner reads the step's process from this. */
   getData(): StepEntry {
     return this.entry;
   }
@@ -117,7 +117,7 @@ type TextField = {
   [Name in keyof PackageFields]: PackageFields[Name] extends string | null ? Name : never;
 }[keyof PackageFields];
 
-/** Escapes the texts in the answer itself, so that everybody who reads it gets the same ones. */
+/** Escapes the texts in the answer itself, so that all its readers get the same ones. */
 function escapeFields(definition: object, names: TextField[]): void {
   for (const name of names) {
     const text = packageField(definition, name);

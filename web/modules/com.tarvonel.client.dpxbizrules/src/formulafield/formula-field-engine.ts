@@ -13,7 +13,7 @@ declare module "#lib/utils" {
 
 type Members = Record<string, unknown>;
 
-/** Formulas find records under this name, by their alias. */
+/** The root of all records in formulas, followed by the record's alias. */
 export const DATA = "$D";
 
 export const FORMULA_ERROR = { error: "Warning: Error found in configured formula." };
@@ -24,7 +24,7 @@ export class FormulaFieldEngine extends BaseObject {
   readonly #properties = new Map<string, unknown>();
   readonly #failed = new Set<string>();
 
-  /** Forgets all records. Formulas can begin with the given names from now on. */
+  /** Forgets all records, and sets the names that paths in formulas can start with. */
   initialize({ contextRoots }: { contextRoots: string[] }): void {
     this.#roots = Object.fromEntries(contextRoots.map((name) => [name, {}]));
   }
@@ -44,7 +44,7 @@ export class FormulaFieldEngine extends BaseObject {
     if (record && Object.hasOwn(record, field)) record[field] = value;
   }
 
-  /** For callers only: formulas don't read it. */
+  /** For callers' own use: formulas don't read properties. */
   setProperty(key: string, value: unknown): void {
     this.#properties.set(key, value);
   }
@@ -64,7 +64,9 @@ export class FormulaFieldEngine extends BaseObject {
     }
   }
 
-  /** Whether a formula reads a field that is hidden from the technician. It can't be computed then, and 0 would be wrong. */
+  /**
+   * Whether a formula reads a field that is hidden from the technician. Such a formula can't be computed, and 0 would be wrong.
+   */
   readsHidden(formula: string, fields: FieldTypes): boolean {
     const isHidden = (record: unknown, field: string) => {
       const types = fields[(record as TransactionRecord | undefined)?.attributes?.type ?? ""];
@@ -115,7 +117,7 @@ export class FormulaFieldEngine extends BaseObject {
     );
   }
 
-  /** Reports a formula once, however many lines it fails for. */
+  /** Reports a formula only once, even if it fails for many lines. */
   #log(formula: string, error: unknown): void {
     if (this.#failed.has(formula)) return;
     this.#failed.add(formula);
@@ -123,7 +125,7 @@ export class FormulaFieldEngine extends BaseObject {
   }
 }
 
-/** Answers nothing if the record lacks the member. Fails if there is no record. */
+/** Returns nothing if the record doesn't have the member. Fails if there is no record. */
 function memberOf(holder: unknown, name: string): unknown {
   return Object.hasOwn(holder as object, name) ? (holder as Members)[name] : undefined;
 }

@@ -55,7 +55,7 @@ const TABLE: Record<string, FormulaFunction> = {
 export const functions = new Map<string, FormulaFunction>([["$FLOAT", numberIn]]);
 for (const [name, run] of Object.entries(TABLE)) functions.set(`$${name}`, run).set(`$F.${name}`, run);
 
-/** The number with which a text begins, else 0. */
+/** The number at the start of a text, or 0. */
 function numberIn(value: unknown): number {
   const number = Number.parseFloat(String(value));
   return Number.isFinite(number) ? withoutRoundingErrors(number) : 0;
@@ -64,13 +64,13 @@ function numberIn(value: unknown): number {
 const DATE_LIKE = /[12]\d{3}[-:/.](0?[1-9]|1[0-2])[-:/.](0?\d|[12]\d|3[01])(?!\d)/;
 const NUMBER_LIKE = /^(-?\d+(\.\d+)?|\.\d+)$/;
 
-/** Whether both are compared as numbers. 0 isn't: it compares like any other value. */
+/** Whether the values are compared as numbers. The number 0 isn't, but is compared like any other value. */
 function areNumbers(...values: unknown[]): boolean {
   return values.every((value) => value && NUMBER_LIKE.test(String(value)) && !DATE_LIKE.test(String(value)));
 }
 
 function isEqual(a: unknown, b: unknown): boolean {
-  if (isEmpty(a) && isEmpty(b)) return true; // formulas compare with null and with an empty text
+  if (isEmpty(a) && isEmpty(b)) return true; // formulas may test for null or for an empty text
   if (areNumbers(a, b)) return numberIn(a) === numberIn(b);
   if (typeof a === typeof b) return a === b;
   return (typeof a === "boolean" || typeof b === "boolean") && Boolean(a) === Boolean(b);
@@ -100,8 +100,8 @@ function partOf(date: unknown, index: number): number | "" {
 }
 
 /**
- * A duration below a day is the time that has really passed, also in a night in which the clocks change. Longer ones are
- * counted in days of equal length.
+ * For less than a day, the time that has really passed, even in a night when the clocks change. Longer durations are counted in
+ * days of equal length.
  */
 function durationBetween(start: DateValue, end: DateValue) {
   const duration = DatetimeUtil.getDurationBetween(start, end);
@@ -111,7 +111,7 @@ function durationBetween(start: DateValue, end: DateValue) {
   return DatetimeUtil.getDurationBetween(from!, to!);
 }
 
-/** Sums up one field of all lines; 0 without lines. */
+/** Combines one field of all lines into a number; 0 without lines. */
 function overLines(sumUp: (numbers: number[]) => number): FormulaFunction {
   return (lines, field) => {
     const numbers = ((lines || []) as Record<string, unknown>[]).map((line) => numberIn(line[String(field)]));

@@ -106,7 +106,7 @@ describe("a condition", () => {
     ["Europe/Berlin", "so it has here", { Day: "2026-12-23", Start: "2026-12-22 23:15:00" }, "Day le Start", true],
     ["Asia/Tokyo", "a minute ago is over", { Start: "2026-12-22 23:29:00" }, "Start lt Now", true],
     ["Asia/Tokyo", "in a minute is to come", { Start: "2026-12-22 23:31:00" }, "Start lt Now", false],
-    // 02:50 and, twenty minutes later, 02:10
+    // on the clock, 02:50 and, twenty minutes later, 02:10
     [
       "Europe/Berlin",
       "clocks go back",

@@ -12,12 +12,9 @@ declare module "#lib/utils" {
 
 type BrokenRule = RuleEntry & Pick<Issue, "line">;
 
-/** Checks a record and its lines against rules. A rule describes what must not be: it is broken when its conditions hold. */
+/** Checks a record and its lines against rules. A rule describes a mistake, so it is broken when its conditions are met. */
 export class BusinessRuleValidator extends BaseObject {
-  /**
-   * Answers each message once, in the order of the rules. The first line with an error is the last that is checked in its
-   * section.
-   */
+  /** Returns each message once, in the order of the rules. In each section, the check stops at the first line with an error. */
   evaluateBusinessRules({ rules, data, fields, recordTypeMaps, isLocked }: RulesRequest): Verdicts {
     const errors = new Map<string, BrokenRule>();
     const warnings = new Map<string, BrokenRule>();
@@ -45,7 +42,7 @@ export class BusinessRuleValidator extends BaseObject {
   }
 }
 
-/** Of rules with the same message the last one counts. */
+/** If several rules have the same message, the last one counts. */
 function report(issues: Map<string, BrokenRule>, message: string, rule: BrokenRule): void {
   issues.delete(message);
   issues.set(message, rule);

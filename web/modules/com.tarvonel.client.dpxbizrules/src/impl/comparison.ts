@@ -13,7 +13,7 @@ const ORDERED = ["eq", "ne", "gt", "ge", "lt", "le"];
 const PLAIN_NUMBER = /^-?\d+(\.\d+)?$/;
 const LENGTH_OF_DAY = "2026-12-22".length;
 
-/** Writes a rule's condition as a comparison. It depends on the types of the fields what that looks like. */
+/** Turns a rule's condition into a comparison that suits the types of its fields. */
 export function comparisonFor(condition: object, types: Readonly<Record<string, string>>): Comparison {
   const field = packageField(condition, "Field_Name__c") ?? "";
   const operator = packageField(condition, "Operator__c") ?? "";
@@ -21,7 +21,7 @@ export function comparisonFor(condition: object, types: Readonly<Record<string, 
   const kind = packageField(condition, "Parameter_Type__c");
   const isLiteral = kind === "Value" || kind === "Constant";
 
-  // a field that was hidden since has no type, but the device may still hold its values: it is read like the other one
+  // a field that was hidden later has no type, but the device may still have its values, so it is read like the other field
   const type = types[field] ?? (isLiteral ? undefined : types[operand ?? ""]) ?? "";
   const otherType = isLiteral ? typeOfLiteral(operand, type, kind) : (types[operand ?? ""] ?? type);
   const compared = [type, otherType];
@@ -34,7 +34,7 @@ export function comparisonFor(condition: object, types: Readonly<Record<string, 
   return { text: `${name}(${left},${fieldSide(operand, otherType)})`, fields: [field, operand ?? ""] };
 }
 
-/** The type of a literal. Compared with a day or a time, it may itself be either. */
+/** The type of a literal. If it is compared with a date or a date-time, it may itself be either. */
 function typeOfLiteral(operand: string | null, type: string, kind: "Value" | "Constant"): string {
   if (kind === "Constant") return namedDay(operand) ? "date" : operand === "Now" ? "datetime" : type;
   if (!operand || !DATES.includes(type)) return type;
@@ -48,7 +48,7 @@ function fieldSide(field: string | null, type: string): string {
   return DATES.includes(type) ? `$DATE(${name})` : name;
 }
 
-/** Writes a literal as a value of the type that the condition's field has. */
+/** Writes a literal as a value of the field's type. */
 function literalSide(operand: string | null, type: string): string {
   if (NUMBER_TYPES.includes(type)) return `$NUMBER(${PLAIN_NUMBER.test(operand ?? "") ? operand : quoted(operand)})`;
   if (type === "boolean") return `$BOOLEAN(${quoted(operand, "'")})`;

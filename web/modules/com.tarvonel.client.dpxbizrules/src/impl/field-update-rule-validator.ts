@@ -21,34 +21,34 @@ declare module "#lib/utils" {
 }
 
 export interface FormulasRequest extends RulesRequest {
-  /** The number of decimals that the server keeps. */
+  /** The number of decimals that the server stores. */
   decimalsOf?: (objectName: string, field: string) => number | undefined;
-  /** Whether a field stays as it is, whatever its formula finds. */
+  /** Whether a field keeps its value, whatever its formula gives. */
   isKept?: (record: TransactionRecord, field: string) => boolean;
   /**
-   * The formulas have filled these records before. Those that would find something else now, though nothing has changed, don't
-   * run again: they read the clock, or go on from their own result, as counters do.
+   * Whether the formulas have already filled these records. Then formulas that would give a different result without any change
+   * don't run again, since they read the clock, or continue from their own result like a counter.
    */
   isRepeated?: boolean;
 }
 
 export interface ComputedFields extends Verdicts {
-  /** The records with their new values, in the form that formulas use. `parseResult` turns them into what is stored. */
+  /** The records with their new values, in the form that formulas use. `parseResult` converts them for storage. */
   response: TransactionRecord;
 }
 
-/** The fields that formulas fill: those of the header, and under `details` those of the lines, by section. */
+/** The fields that formulas fill: the header's, and under `details` those of the lines by section. */
 export type UpdatableFields = Record<string, unknown> & { details: Record<string, Record<string, true>> };
 
-/** Computes the fields of a transaction that follow from others. */
+/** Computes the fields of a transaction that have formulas. */
 export class FieldUpdateRuleValidator extends BaseObject {
   #updatableFields: UpdatableFields = { details: {} };
   #types: { fields: FieldTypes; recordTypes: RecordTypeNames } = { fields: {}, recordTypes: {} };
 
   /**
    * Computes the lines first. Their formulas see only their own line, while those of the header see all lines. A field stays as
-   * it is if its formula fails, or if the result doesn't fit, such as a text for a number. The same goes, without a warning,
-   * for formulas that read a hidden field.
+   * it is if its formula fails, or if the result doesn't fit, such as a text for a number. The same applies, without a warning,
+   * if the formula reads a hidden field.
    */
   evaluateFieldUpdateRules(request: FormulasRequest): ComputedFields {
     const { rules, data, fields, pageModel, recordTypeMaps, decimalsOf, isKept, isRepeated } = request;
@@ -65,7 +65,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
       for (const { field, text } of formulas) {
         if (isKept?.(record, field) || engine.readsHidden(text, fields)) continue;
         const value = engine.resolveFormula(text);
-        if (value === record[field]) continue; // also a reference, which formulas see by its name
+        if (value === record[field]) continue; // even for a reference, which formulas see by its name
         const type = field === "RecordTypeId" ? undefined : types?.[field]; // formulas know record types by name, not by id
         if ((typeof value === "object" && value) || !isStorable(value, type)) {
           hasFailed = true;
@@ -103,20 +103,20 @@ export class FieldUpdateRuleValidator extends BaseObject {
     return this.#updatableFields;
   }
 
-  /** Copies a page's data with plain values, with `convert` in the form for formulas. Other data are answered as they are. */
+  /** Copies a page's data with plain values, or with `convert` in the form for formulas. Returns other data as they are. */
   getRawData(data: TransactionRecord, pageModel?: object | null, convert = false): TransactionRecord {
     if (!pageModel) return data;
     const { fields, recordTypes } = this.#types;
     return copyOf(data, convert ? fields : undefined, recordTypes);
   }
 
-  /** The same for a record without its lines, which stay as they are. */
+  /** Copies a record in the same way, but leaves its lines as they are. */
   getRawValues({ details, ...record }: TransactionRecord, fieldTypes: FieldTypes, convert = false): TransactionRecord {
     const copy = copyOf(record, convert ? fieldTypes : undefined, this.#types.recordTypes);
     return details ? { ...copy, details } : copy;
   }
 
-  /** A record of the result, with the values of its updatable fields in the form in which they are stored. */
+  /** Converts the updatable fields of a computed record for storage. */
   parseResult(record: TransactionRecord, updatableFields: object, fieldTypes: FieldTypes): TransactionRecord {
     const types = fieldTypes[record.attributes?.type ?? ""] ?? {};
     const copy = { ...record };
@@ -127,7 +127,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
   }
 }
 
-/** Copies a record and its lines with plain values; if the fields' types are given, in the form for formulas. */
+/** Copies a record and its lines with plain values, or if the fields' types are given, in the form for formulas. */
 function copyOf(
   record: TransactionRecord,
   fieldTypes: FieldTypes | undefined,
@@ -144,7 +144,7 @@ function copyOf(
     copy[field] = fieldTypes ? converted : plain;
   }
   if (details) {
-    // a line that stands in several sections is copied once, so that all formulas work on the same copy
+    // a line that appears in several sections is copied only once, so that all formulas work on the same copy
     const copies = new Map<unknown, TransactionRecord>();
     const copyOnce = (line: TransactionRecord) => {
       const key = currentIdOf(line.Id) || line;

@@ -5,20 +5,20 @@ import { isTicked, wantedBy } from "#modules/com.tarvonel.client.offline.sal.mod
 const DATE = DatetimeUtil.getSaveFormat("date");
 const LENGTH_TO_MINUTES = "2026-12-22 23:30".length;
 
-/** A stored value as formulas see it: times on the user's clock, without seconds, and check boxes as truth values. */
+/** A stored value as formulas see it: times in the user's time zone, without seconds, and check boxes as booleans. */
 export function forFormulas(value: unknown, type: string | undefined): unknown {
   if (type === "boolean") return isTrue(value);
-  if (NUMBER_TYPES.includes(type!) && !isEmpty(value)) return Number(value); // a mapping may have left a text
+  if (NUMBER_TYPES.includes(type!) && !isEmpty(value)) return Number(value); // a mapping may have stored it as text
   if (!isTime(value, type)) return textOrDay(value, type);
   return DatetimeUtil.convertToTimezone(String(value)).slice(0, LENGTH_TO_MINUTES);
 }
 
-/** Whether a field of this type can hold what a formula has found. */
+/** Whether a field of this type can hold a formula's result. */
 export function isStorable(value: unknown, type = ""): boolean {
   return !wantedBy(type, value);
 }
 
-/** What a formula has found, as others read it once it is stored. Otherwise a total would differ from its rounded lines. */
+/** A formula's result as other formulas read it after it is stored. Otherwise a total would differ from its rounded lines. */
 export function asReadAgain(value: unknown, type: string | undefined, decimals?: number): unknown {
   const read = forFormulas(forStorage(value, type), type);
   return typeof read === "number" && decimals !== undefined ? rounded(read, decimals) : read;
@@ -31,7 +31,7 @@ function rounded(value: number, decimals: number): number {
   return Math.sign(value) * Number(`${shifted}e${-decimals}`);
 }
 
-/** What a formula has found, in the form in which records store it: an unchanged result must not look like a change. */
+/** A formula's result in the form that records store, so that an unchanged result doesn't look like a change. */
 export function forStorage(value: unknown, type: string | undefined): unknown {
   if (type === "boolean" && !isEmpty(value)) return isTicked(value);
   if (isTime(value, type)) return DatetimeUtil.convertToTimezone(String(value), null, true).replace(/\d\d$/, "00");

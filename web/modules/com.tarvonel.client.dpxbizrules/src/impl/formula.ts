@@ -11,12 +11,12 @@ export class Formula {
     readonly text: string,
   ) {}
 
-  /** Whether it completes what stands in its field already, as when it rounds a typed number. */
+  /** Whether it only completes its field's present value, for example by rounding a typed number. */
   get readsItself(): boolean {
     return this.#has((part) => "path" in part && part.path.at(-1) === this.field);
   }
 
-  /** Whether it tells when something was done: run again, it would tell of another moment. */
+  /** Whether it reads the clock, so that a second run would give a different time. */
   get readsClock(): boolean {
     return this.#has((part) => "name" in part && CLOCK.test(part.name));
   }
@@ -26,7 +26,7 @@ export class Formula {
     try {
       return isIn(parseExpression(this.text));
     } catch {
-      return false; // it never finds anything
+      return false; // an invalid formula never has a result
     }
   }
 }

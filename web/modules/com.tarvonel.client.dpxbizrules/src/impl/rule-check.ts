@@ -7,7 +7,7 @@ import { type FieldTypes, fixedNameOf, type RecordTypeNames, type RuleEntry } fr
 
 /** A rule of one section, prepared once for all its records. */
 export class RuleCheck {
-  /** "Error" or a kind of warning. A rule without it reports nothing. */
+  /** "Error" or a kind of warning. If it is empty, the rule reports nothing. */
   readonly messageType: string;
   readonly #types?: Readonly<Record<string, string>>;
   readonly #recordTypes: RecordTypeNames[string];
@@ -32,8 +32,8 @@ export class RuleCheck {
   }
 
   /**
-   * Whether a record breaks the rule. If that can't be found out, it counts as broken, so that nothing wrong slips through. But
-   * where it depends on a hidden field, it isn't broken: nobody here could correct that.
+   * Whether a record breaks the rule. If the check fails, the rule counts as broken, so that no mistake gets through. But if
+   * the result depends on a hidden field, it counts as kept, since the technician couldn't correct that field.
    */
   isBrokenBy(record: TransactionRecord): boolean {
     const texts = this.#comparisons.map(({ text }) => text);
@@ -71,7 +71,7 @@ export class RuleCheck {
     return this.#types !== undefined && !(field in this.#types) && !Object.hasOwn(record, field);
   }
 
-  /** Every empty value is null, however it is stored. */
+  /** Returns null for every empty value, however it is stored. */
   #valueIn(record: TransactionRecord, field: string): unknown {
     const value = unwrapByName(record[field]);
     if (value === "" || value === undefined) return null;

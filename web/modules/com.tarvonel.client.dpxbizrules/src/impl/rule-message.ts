@@ -2,17 +2,17 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { formatNumber } from "#toolkit/fields/number-format";
 
-/** Everything that a browser takes for a tag, also one that is cut off. */
+/** Everything that a browser takes for a tag, even if it is cut off. */
 const TAG = /<(?=[a-z/!?])(?:(\/?)([a-z][a-z\d]*)?[^>]*>)?/gi;
 const FORBIDDEN = /^(object|script|style|link|embed)/i;
-/** The styles of the screens remove the marks of lists: these bring them back. */
+/** The style sheets remove the bullets and numbers of lists. These styles restore them. */
 const LIST_STYLES = new Map([
   ["li", "list-style: inherit; margin: 0.25em 0"],
   ["ol", "list-style: decimal; margin: 0.5em 0 0.5em 2em"],
   ["ul", "list-style: disc; margin: 0.5em 0 0.5em 2em"],
 ]);
 
-/** Keeps bold words and lists in a message, and removes everything that could run. */
+/** Keeps bold words and lists in a message, and removes everything that could run a script. */
 export function withSafeMarkup(message: string): string {
   return message.replace(TAG, (found, slash: string | undefined, name: string | undefined) => {
     if (found === "<") return "&lt;";
@@ -22,7 +22,7 @@ export function withSafeMarkup(message: string): string {
   });
 }
 
-/** A value as screens show it. Without screens there are no formats: the value stays as it is stored. */
+/** A value as screens show it. Where there are no screens, there are no formats either, and the value stays as it is stored. */
 export function shown(value: unknown, type: string | undefined): string {
   const text = String(value ?? "");
   if (!text || !KLOR.getCreateHelper("klor.store")) return text;

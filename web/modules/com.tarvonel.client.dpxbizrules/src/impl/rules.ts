@@ -3,11 +3,11 @@ import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal
 
 declare module "#lib/utils" {
   interface PackageFields {
-    /** The object whose records a rule is about. */
+    /** The object whose records the rule checks. */
     Source_Object_Name__c: string;
-    /** "1 AND (2 OR NOT 3)"; empty for all conditions. */
+    /** Such as "1 AND (2 OR NOT 3)". If it is empty, all conditions must be met. */
     Advance_Expression__c: string | null;
-    /** "Error" stops a save, another text warns, an empty one says nothing. */
+    /** "Error" stops a save, any other text warns, and with an empty one nothing is reported. */
     Message_Type__c: string | null;
     /** "Field Update Rule", or something else for a business rule. */
     Rule_Type__c: string | null;
@@ -23,7 +23,7 @@ declare module "#lib/utils" {
 
 /** A rule as a process uses it. */
 export interface RuleEntry {
-  /** The name that rules have for the line section; null for the header. */
+  /** The rules' name for the line section; null for the header. */
   aliasName: string | null;
   /** A whole number: messages are shown in this order. */
   sequence: string | number;
@@ -39,24 +39,24 @@ export interface RuleEntry {
 
 /** The rules of the header or of one line section. */
 export interface RuleSet {
-  /** The name under which the page's data hold the lines; empty for the header. */
+  /** The key of the lines in the page's data; empty for the header. */
   key?: string;
-  /** The name by which formulas find the records. */
+  /** The formulas' name for the records. */
   id?: string;
   /** The section's title. */
   name?: string;
-  /** The technician may not see such lines, so the page may not have all of them. */
+  /** Whether such lines are hidden from the technician, so that the page may not have all of them. */
   isHidden?: boolean;
   rules: RuleEntry[];
 }
 
-/** The sets for "header", and for each line section by the name that rules have for it. */
+/** The rules for "header", and for each line section by the rules' name for it. */
 export type RuleSets = Record<string, RuleSet>;
 
-/** By object and field: "string", "double", "datetime" and so on. */
+/** Types such as "string", "double" or "datetime", by object and field. */
 export type FieldTypes = Record<string, Record<string, string>>;
 
-/** By object: what record types are called, in the technician's language and in the configuration. */
+/** The names of record types by object, in the technician's language and in the configuration. */
 export type RecordTypeNames = Record<string, { recordTypeId: string; name?: string; fixedName?: string }[] | undefined>;
 
 /** Rules use the configuration's name for a record type. Records may hold its id, or its name in the technician's language. */
@@ -67,23 +67,23 @@ export function fixedNameOf(recordType: unknown, types: RecordTypeNames[string])
   return known?.fixedName ?? recordType;
 }
 
-/** A transaction, or any record, and the rules that it has to keep. */
+/** A transaction, or any record, with the rules for it. */
 export interface RulesRequest {
   rules: RuleSets;
   /** The header's values, plain or wrapped, with its lines in `details`. */
   data: TransactionRecord;
   fields: FieldTypes;
-  /** The transaction that the data belong to, if they belong to one. */
+  /** The transaction that the data belong to, if any. */
   pageModel?: object | null;
   recordTypeMaps?: RecordTypeNames | null;
-  /** Whether the technician can't correct a line. An error in it must not stop the save. */
+  /** Whether the technician can't change a line. An error in it must then not stop the save. */
   isLocked?: (line: TransactionRecord) => boolean;
 }
 
 /** A rule that was broken, with the finished message. */
 export interface Issue {
   message: string;
-  /** The line that breaks it, by its section's key. Copied lines have no id before they are saved. */
+  /** The line that breaks the rule, with its section's key. Copied lines have no id before they are saved. */
   line?: { section: string; id?: string; place: number };
   [member: string]: unknown;
 }
