@@ -5,7 +5,7 @@ import { KLORTextAreaFieldExtended } from "#modules/com.tarvonel.client.ui.compo
 import { translatePageWords } from "#toolkit/core/texts";
 import type { Field, TextFieldOptions } from "#toolkit/toolkit";
 
-/** Heads the page of a work order, and shows only the beginning of a long story. */
+/** The card at the top of a work order's page. It shows only the beginning of a long problem description. */
 export class WOSummaryCard extends SummaryCard {
   readonly delivery!: DeliveryEngineImpl;
 

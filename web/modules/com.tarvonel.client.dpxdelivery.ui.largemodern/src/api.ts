@@ -1,4 +1,4 @@
-/** What the screens of transactions share: package "com.tarvonel.client.dpxdelivery.ui.largemodern.api". */
+/** The parts that transaction screens share, as the package "com.tarvonel.client.dpxdelivery.ui.largemodern.api". */
 import {
   defineEditors,
   SectionBuilderPlugin,

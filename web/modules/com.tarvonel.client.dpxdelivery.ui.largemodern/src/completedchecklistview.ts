@@ -1,2 +1,2 @@
-/** The checklists of a record that are finished. */
+/** The completed checklists of a record. */
 import "./completedchecklistview/completed-checklist-view.ts";

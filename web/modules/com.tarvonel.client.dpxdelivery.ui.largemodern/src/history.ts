@@ -1,2 +1,2 @@
-/** Earlier work orders beside the one that is shown. */
+/** The sections with earlier work orders on a work order's page. */
 export * from "./history/history-section.ts";

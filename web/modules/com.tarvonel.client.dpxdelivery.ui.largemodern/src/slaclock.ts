@@ -1,2 +1,2 @@
-/** The clock that counts down to what a customer was promised. */
+/** The clock that counts down to the deadlines promised to a customer. */
 import "./slaclock/sla-clock.ts";

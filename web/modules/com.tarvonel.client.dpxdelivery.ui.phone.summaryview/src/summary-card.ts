@@ -3,7 +3,7 @@ import type { RecordHome } from "#modules/com.tarvonel.client.dpxdelivery/src/sc
 import { SummaryCard } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/summary";
 import type { PanelOptions } from "#toolkit/toolkit";
 
-/** The visit at a glance, beside the other cards of a work order. */
+/** The most important facts about the visit, on a card of a work order's page. */
 export class WOSummaryCard extends SummaryCard {
   static override readonly options: PanelOptions & Record<string, unknown> = {
     cls: "dpx-summary",
@@ -17,7 +17,7 @@ export class WOSummaryCard extends SummaryCard {
     return this.controller;
   }
 
-  /** Also puts the order's number into the title, where it says more than the word for orders. */
+  /** Also puts the order's number into the title, which would otherwise only say "Work Order". */
   override onDataUpdate(page: DPXPageModel): Promise<void> {
     const windowTitle = String(page.getReferenceValueFromPath("Name") ?? "");
     if (windowTitle) this.view.showInfo({ windowTitle });

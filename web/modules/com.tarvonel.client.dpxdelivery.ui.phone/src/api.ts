@@ -1,4 +1,4 @@
-/** What the phone's screens of transactions share: package "com.tarvonel.client.dpxdelivery.ui.phone.api". */
+/** The parts that transaction screens on phones share, as the package "com.tarvonel.client.dpxdelivery.ui.phone.api". */
 import { defineEditors } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields";
 import "./api/section-builder.ts";
 

@@ -31,7 +31,7 @@ declare module "#lib/utils" {
 }
 
 interface Contents {
-  /** The page to show; it needs the other settings. */
+  /** The page to show. Set last, since it needs the other settings. */
   model?: DPXPageMetaModel;
   readOnly?: boolean;
   deliveryEngine?: DeliveryEngineImpl;
@@ -40,12 +40,12 @@ interface Contents {
 
 export interface DeliveryDetailsOptions extends NavContainerOptions, Contents {}
 
-/** A section that reads its own data. */
+/** A section that loads its own data. */
 type LoadedSection = Component & { updateOptions(options: object): void; ready(): unknown };
 
 export interface DeliveryDetails extends Accessors<Required<Contents>> {}
 
-/** A whole page: the fields of its record in sections, its lines, its files, and what was done before. */
+/** A whole page: the record's fields in sections, its lines, its files, and earlier work orders. */
 export class DeliveryDetails extends KLORNavContainer implements EditorHost {
   static override readonly options: DeliveryDetailsOptions & Record<string, unknown> = {
     flex: 1,
@@ -74,7 +74,7 @@ export class DeliveryDetails extends KLORNavContainer implements EditorHost {
     this.__applyDetailModel(model);
     this.__buildAttachmentSection(model);
     this.__buildHistorySection(model);
-    // the last section's buttons can be scrolled up from the edge of the tablet
+    // lets the technician scroll the last section's buttons away from the edge of the tablet
     if (!KLOR.getClient().isLaptop()) this.addPanel({ xtype: "dpx.delivery.spacesection" });
   }
 
@@ -89,7 +89,7 @@ export class DeliveryDetails extends KLORNavContainer implements EditorHost {
     });
   }
 
-  /** Adds a section with its fields. A section for a clock has none, and is left out on devices that show no clocks. */
+  /** Adds a section with its fields. A section for a clock has no fields, and is left out on devices that show no clocks. */
   addSectionContent(fieldSet: Item, section: FieldGroup, index: number): void {
     const isClock = isClockSection(section);
     if (isClock && !KLOR.getClient().getApplicationParameter("enable-sla-clock")) return;
@@ -102,7 +102,7 @@ export class DeliveryDetails extends KLORNavContainer implements EditorHost {
     });
   }
 
-  /** Puts a new clock into each section for a clock, in the place of the old one. */
+  /** Replaces the clock in each section for one. */
   addSLAClocks(builder: { createSLAClockView(): Component | undefined }): void {
     const sections = this.getModel()?.getHeaderMetaModel()?.getChildNode("sections") as DPXPageSection[] | undefined;
     for (const [index, section] of sections?.entries() ?? []) {
@@ -141,7 +141,7 @@ export class DeliveryDetails extends KLORNavContainer implements EditorHost {
     this.#addLoaded("dpx.delivery.attachmentdocumentsection", { ...options, showDocuments: false, showImages: true });
   }
 
-  /** Adds earlier orders for the same machine and for the same customer, below a work order that is being read. */
+  /** Below a read-only work order, adds earlier ones for the same machine and for the same customer. */
   protected __buildHistorySection(model: DPXPageMetaModel): void {
     const record = this.getView().getOption("KLOR_record") as { attributes?: { type?: string } } | undefined;
     const isWorkOrder = record?.attributes?.type === packageName("Service_Order__c");

@@ -239,7 +239,7 @@ it.each([
     menu,
   );
   const { scrollHeight, clientHeight } = document.querySelector(".dpx-menu:not([hidden]) > .x-inner")!;
-  expect(scrollHeight).toBe(clientHeight); // else scroll bars cover it
+  expect(scrollHeight).toBe(clientHeight); // otherwise scroll bars would cover it
 });
 
 it("tells that another process saves the page, and starts it once the technician agrees", async () => {

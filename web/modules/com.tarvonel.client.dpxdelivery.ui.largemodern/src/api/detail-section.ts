@@ -26,10 +26,10 @@ declare module "#lib/utils" {
 
 interface Arrangement {
   readOnly?: boolean;
-  /** Laptops have room for all columns, and no finger that swipes. */
+  /** True for laptops, which have room for all columns, but no swipes. */
   isDesktop?: boolean;
   maxCols?: number;
-  /** False leaves out the last of the `maxCols` columns. */
+  /** If false, the last of the `maxCols` columns is left out. */
   showLastColumn?: boolean;
 }
 
@@ -41,7 +41,7 @@ export interface DetailSectionOptions extends PanelOptions, Arrangement {
 
 export interface DetailSection extends Accessors<Required<Arrangement>> {}
 
-/** The lines of a page that belong together, such as its parts: how many, what they are, and what can be done with them. */
+/** A line section of a page, such as its parts: the number of lines, a grid with them, and what can be done with each. */
 export class DetailSection extends KLORPanel<DetailSectionOptions> implements LineSection {
   static override readonly options: Partial<DetailSectionOptions> & Record<string, unknown> = {
     cls: "dpx-lines",
@@ -52,13 +52,13 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     showLastColumn: true,
   };
 
-  /** Lines that were chosen in a lookup don't open to be filled in. */
+  /** New lines open to be filled in, unless they were chosen in a lookup. */
   readonly #lines = new SectionLines(this, !this.getSectionModel().multiAddSearchField);
   #grid!: KLORGrid;
 
   protected override initialize(): void {
     super.initialize();
-    this.innerElement.tabIndex = -1; // the tab key passes over the scrolling area: headings and rows in it can be reached
+    this.innerElement.tabIndex = -1; // the tab key skips the scrolling area, but reaches its headings and rows
     this.#grid = this.add<KLORGrid>(
       KLORGrid.create({
         store: this.getStore(),
@@ -82,7 +82,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     return this.settings.sectionModel;
   }
 
-  /** What the layout says of the section. */
+  /** The section's description in the layout. */
   getData(): unknown {
     return this.getSectionModel().getData();
   }
@@ -141,12 +141,12 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
       : factory.createActionColumnWithNavigationBtnDefinition({ isDesktop }, this);
     const inFront = actions && isDesktop ? [{ ...actions, heldAt: 0 }] : [];
     const fields = this.#lines.fields.slice(0, maxCols - inFront.length - (this.getShowLastColumn() ? 0 : 1));
-    const name = { heldAt: inFront[0]?.width ?? 0 }; // the first column tells the lines apart, so it stays in view
+    const name = { heldAt: inFront[0]?.width ?? 0 }; // the first column identifies the lines, so it stays visible
     const columns = fields.map((field, index) => this.createColumnDefinition(field, index === 0 ? name : {}, factory));
     return [...inFront, ...columns, ...(actions && !isDesktop ? [actions] : [])];
   }
 
-  /** For sections that show a field in another way. */
+  /** Sections that show a field differently override this. */
   protected createColumnDefinition(field: DPXPageField, column: Column, factory: ColumnDefFactory): Column {
     return factory.createColumnDefinition(field, column);
   }
@@ -178,7 +178,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     });
   }
 
-  /** The view asks the technician first. */
+  /** The view asks the technician for confirmation. */
   doDeleteRow(_grid: KLORGrid | null, rowIndex: number): void {
     const line = this.getStore().getAt(rowIndex);
     const place = line ? this.#lines.placeOf(line) : -1;

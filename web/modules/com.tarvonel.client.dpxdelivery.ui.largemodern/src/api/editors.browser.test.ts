@@ -200,7 +200,7 @@ it("takes no value for changed that it only writes in another way", async () => 
   await choose(editor(page, "Skills"), "B.");
   await userEvent.click(document.querySelector(".klor-multipick-apply-button")!);
   await expect.poll(() => data.hasUnsavedInput()).toBe(true);
-  data.executeBinding(true); // a code snippet has come to its end
+  data.executeBinding(true); // as after a code snippet
   data.getBindingHash()["RecordTypeId"]!.setValue(""); // a lookup has brought the one that the record has
   data.readBindings(true);
   const stored = ["Skills", "Phone", "Price", "Due", "Start", "Status"].map((name) =>

@@ -8,10 +8,10 @@ declare module "#lib/utils" {
   }
 }
 
-/** Opens a small menu beside itself. */
+/** A button that opens a small menu beside it. */
 export class DPXMenuButton<Options extends DropDownOptions = DropDownOptions> extends DropDownButton<Options> {}
 
-/** Has the icon of a list. */
+/** The same with a list icon. */
 export class DPXPropertyMenuButton extends DPXMenuButton {
   static override readonly options: DropDownOptions & Record<string, unknown> = { iconCls: "icon-list" };
 }

@@ -4,11 +4,11 @@ import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src
 import type { PanelOptions } from "#toolkit/toolkit";
 
 export interface RecordSectionOptions extends PanelOptions {
-  /** Has the record that the section belongs to. */
+  /** The engine with the section's record. */
   deliveryEngine: DeliveryEngineImpl;
 }
 
-/** A section of a record's page that follows what happens elsewhere: to its files, on the server, with the connection. */
+/** A section of a record's page that listens to events from outside the page, such as those about files or the connection. */
 export class RecordSection extends KLORPanel<RecordSectionOptions> {
   readonly deliveryEngine!: DeliveryEngineImpl;
   readonly #sources = new Set<EventDispatcher>();
@@ -17,7 +17,7 @@ export class RecordSection extends KLORPanel<RecordSectionOptions> {
     return this.deliveryEngine;
   }
 
-  /** Listens until the section is gone. */
+  /** Listens until the section is destroyed. */
   bind<Data>(source: EventDispatcher | null | undefined, name: string, handler: (event: Event<Data>) => void): void {
     if (!source) return;
     source.bind(name, handler, this);

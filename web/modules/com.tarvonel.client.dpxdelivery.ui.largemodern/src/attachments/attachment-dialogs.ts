@@ -1,11 +1,11 @@
-/** The menu of a file, and its description. */
+/** The dialogs for a file: its menu, and its description. */
 import { KLOR } from "#lib/utils";
 import type { Attachment } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
 import { createMenu, openMenu } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import type { Component, Item } from "#toolkit/toolkit";
 
-/** A menu over the top right corner of the row. */
+/** Opens a menu at the top right corner of the row. */
 export function showOptions(row: HTMLElement, options: Record<string, () => void>): void {
   const items = Object.entries(options).map(([text, choose]) => ({
     xtype: "klor.button",

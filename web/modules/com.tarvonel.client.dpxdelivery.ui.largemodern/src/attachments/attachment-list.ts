@@ -7,10 +7,10 @@ import {
 import { define, Grid, type GridOptions, type Model } from "#toolkit/toolkit";
 import { drawAttachment } from "./attachment-row.ts";
 
-/** A tap on what a swipe offers has to land before the same touch takes the offer away. */
+/** How long the "Delete" button stays after the next touch, in milliseconds: that touch may be the tap on the button. */
 const OFFER_STAYS = 250;
 
-/** Files below each other. Some can be chosen, and a swipe to the left over one offers to delete it. */
+/** A list of files. Files can be selected, and a swipe to the left on one offers to delete it. */
 export class AttachmentList extends Grid {
   static override readonly options: GridOptions & Record<string, unknown> = {
     hideHeaders: true,

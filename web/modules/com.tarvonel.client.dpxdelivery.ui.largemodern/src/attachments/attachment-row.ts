@@ -9,16 +9,16 @@ import {
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { bytesToSize } from "#toolkit/toolkit";
 
-/** What a row shows beside the file itself. */
+/** The state of a row, apart from the file itself. */
 export interface RowState {
   isConnected: boolean;
-  /** Whether the row is chosen; nothing while nobody chooses. */
+  /** Whether the file is selected. Missing while no files are being selected. */
   isChosen?: boolean;
-  /** The row was swiped and offers to delete its file. */
+  /** Whether the row was swiped, and offers to delete its file. */
   isSwiped: boolean;
 }
 
-/** One file: what kind it is and how large, its name, and what can be done with it. */
+/** Draws a file: its type and size, its name, and what can be done with it. */
 export function drawAttachment(attachment: Attachment, state: RowState): TemplateResult {
   const { name, description, size, status } = attachment;
   const mayFetch = state.isConnected && state.isChosen === undefined;
@@ -35,7 +35,7 @@ export function drawAttachment(attachment: Attachment, state: RowState): Templat
   </div>`;
 }
 
-/** The device can't say how much of a file is there. */
+/** A progress bar without a percentage, since the device can't say how much of a file has arrived. */
 function drawProgress(): TemplateResult {
   return html`<div class="dpx-attachment-progress klor-progress-busy"><div class="klor-progressbar"></div></div>`;
 }

@@ -18,7 +18,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** The files of a record, of one kind, as a section of its page. */
+/** A section of a record's page with its images, or with its other files. */
 export class AttachmentDocumentSection extends RecordSection {
   #files!: RecordFiles;
 

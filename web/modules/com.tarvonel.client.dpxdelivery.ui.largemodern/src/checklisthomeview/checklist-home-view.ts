@@ -17,7 +17,7 @@ import {
 /** Lets the sync show its own notice first. */
 const NOTICE_DELAY = 2000;
 
-/** The checklists for a record, a row for each kind: what is to be answered, and what was. */
+/** The open and completed checklists of a record, with a row for each kind. */
 export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
   protected readonly logName = "CheckList Home View";
 
@@ -38,7 +38,7 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
     this.#tellOthers(checklists);
   }
 
-  /** Tells other modules which checklists are finished, by the ids of their processes. */
+  /** Tells other modules which checklists are completed, by the ids of their processes. */
   #tellOthers(checklists: ListedChecklist[]): void {
     const completed = completedAmong(checklists).map((each) => ({ ...each, completionDate: completionText(each) }));
     const processesOf = (listed: ListedChecklist[]) => [...new Set(listed.map(({ sfProcessId }) => sfProcessId))];
@@ -114,14 +114,14 @@ function mark(text: string, look = "", icon = ""): TemplateResult {
   return html`<span class="x-state ${look}">${picture}${text}</span>`;
 }
 
-/** Answers nothing if the technician chooses none. */
+/** Returns nothing if the technician chooses none. */
 async function chooseCopy(copies: ListedChecklist[]): Promise<ListedChecklist | undefined> {
   const question = translatePageWords("There are {{completedCount}} copies of {{processName}}. Select one to view.");
   const processName = escapeMarkup(copies[0]!.processName ?? "");
   const dates = copies.map((copy, place) => ({
     itemId: copy.targetId,
     cls: "x-choice",
-    text: escapeMarkup(completionText(copy) || String(place + 1)), // the office may hide when they were finished
+    text: escapeMarkup(completionText(copy) || String(place + 1)), // the office may hide the completion date
   }));
   const answer = await KLOR.Msg.alert({
     text: KLOR.string.substitute(question, { completedCount: copies.length, processName }),

@@ -6,14 +6,14 @@ import { translatePageWords } from "#toolkit/core/texts";
 import type { Model, Row } from "#toolkit/toolkit";
 import type { ListedChecklist } from "./listed-checklists.ts";
 
-/** A list of a record's checklists. It follows what is read anew after each save and each sync. */
+/** A list of a record's checklists, updated after each save and each sync. */
 export abstract class ChecklistListView<Entry extends object> extends TransactionView {
   /** The view's name in the log. */
   protected abstract readonly logName: string;
   readonly #logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.checklisthomeview");
   #list!: KLORList;
 
-  /** The rows, now that the engine has read the checklists. */
+  /** The rows to show, from the checklists that the engine has read. */
   protected abstract entries(): Entry[];
   protected abstract drawEntry(entry: Entry): TemplateResult;
   protected abstract openEntry(entry: Entry, event: Event): void;
@@ -26,7 +26,7 @@ export abstract class ChecklistListView<Entry extends object> extends Transactio
       cls: "klor-list",
       itemCls: "checklist-list-view-item",
       itemHeight: null,
-      scrollToTopOnRefresh: false, // each sync fills it anew
+      scrollToTopOnRefresh: false, // each sync refills it
       itemTpl: (row: Row) => this.drawEntry(row as Entry),
       emptyText: translatePageWords("No Checklist Process available."),
     });
@@ -39,7 +39,7 @@ export abstract class ChecklistListView<Entry extends object> extends Transactio
     this.#list.setStore(KLOR.create("klor.store", { data: this.entries() }));
   }
 
-  /** Opens a checklist to be read or answered. Without `targetId`, a new one begins. */
+  /** Opens a checklist for reading or answering. Without `targetId`, starts a new one. */
   protected openChecklist(
     { recordId, processId, sfProcessId }: ListedChecklist,
     targetId?: string,
@@ -62,7 +62,7 @@ export abstract class ChecklistListView<Entry extends object> extends Transactio
     });
   }
 
-  /** Without a menu, the console would offer to leave the application. */
+  /** The view has no menu, so by default the console would offer to leave the application. */
   override handleHardwareBack(): boolean {
     this.cancel();
     return true;

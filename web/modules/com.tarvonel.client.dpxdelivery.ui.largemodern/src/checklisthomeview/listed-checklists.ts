@@ -2,7 +2,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import type { DeliveryEngineImpl, ShownChecklist } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 
-/** A checklist of a record, or a process by which one can be started. */
+/** A checklist of a record, or a process with which one can be started. */
 export interface ListedChecklist extends ShownChecklist {
   recordId: string;
   sfProcessId: string;
@@ -11,11 +11,11 @@ export interface ListedChecklist extends ShownChecklist {
   targetId?: string;
 }
 
-/** A row for one kind of checklist; where several are open, one for each. */
+/** A row for one kind of checklist. If several of a kind are open, each has its own. */
 export interface ChecklistKind {
-  /** The one to go on with or to start, or else the one that was finished last. */
+  /** The checklist to continue or start, or otherwise the one completed last. */
   latest: ListedChecklist;
-  /** The last one first. */
+  /** The latest one first. */
   completed: ListedChecklist[];
 }
 
@@ -35,13 +35,13 @@ export function kindsAmong(checklists: ListedChecklist[]): ChecklistKind[] {
   return processes.flatMap((process) => {
     const ofProcess = checklists.filter(({ sfProcessId }) => sfProcessId === process);
     const completed = completedAmong(ofProcess);
-    // two technicians may have begun one each, and nobody's answers may get out of reach
+    // two technicians may have started one each, and the answers in both must stay accessible
     const open = ofProcess.filter(({ status }) => status !== "Completed");
     return (open.length > 0 ? open : completed.slice(0, 1)).map((latest) => ({ latest, completed }));
   });
 }
 
-/** When a checklist was finished, as the technician writes it. */
+/** The completion date in the technician's own format. */
 export function completionText({ completionDate }: ListedChecklist): string {
   return completionDate ? DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(completionDate)) : "";
 }

@@ -7,7 +7,7 @@ const { device } = await startDevice();
 
 beforeAll(() => device.open());
 
-/** The page of a checklist for an order; without an id, of a new one. */
+/** Opens a checklist for an order, or a new one if there is no id. */
 function open(targetId?: string) {
   const additionalInfo: { targetId?: string; savedId?: string } = { targetId };
   const engine = { additionalInfo, processId: "safety", getSourceRecordId: () => "order" };
@@ -18,7 +18,7 @@ it("keeps what was answered with its own checklist, also where two technicians h
   const { additionalInfo, draft } = open();
   draft.write(() => ({ Q1: "Yes" }));
   await expect.poll(() => open().draft.read()).toEqual({ Q1: "Yes" });
-  draft.forget(); // it is saved
+  draft.forget(); // as after a save
   additionalInfo.savedId = "mine";
   draft.write(() => ({ Q2: "Gloves" }));
   await expect.poll(() => open("mine").draft.read()).toEqual({ Q2: "Gloves" });

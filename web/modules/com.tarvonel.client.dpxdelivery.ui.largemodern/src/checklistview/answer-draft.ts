@@ -6,9 +6,12 @@ import {
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 
-/** What was answered in a checklist since its last save. */
+/** The answers in a checklist since its last save. */
 export class AnswerDraft extends Draft<Answers> {
-  /** Whose answers were written down last: the first save gives a checklist its id, and still has to find them. */
+  /**
+   * The owner at the last write. Kept, since the first save gives the checklist an id, but still has to find the draft under
+   * the old owner.
+   */
   #owner?: string;
 
   constructor(private readonly engine: DeliveryEngineImpl) {
@@ -16,7 +19,7 @@ export class AnswerDraft extends Draft<Answers> {
     this.#owner = this.#findOwner();
   }
 
-  /** The checklist. One that was never saved has no id yet, and goes by the record that it is for. */
+  /** The checklist's id. One that was never saved has none yet, so its draft belongs to the record that it is for. */
   #findOwner(): string | undefined {
     const { savedId, targetId } = this.engine.additionalInfo;
     return savedId ?? targetId ?? this.engine.getSourceRecordId();

@@ -25,13 +25,16 @@ import { SectionBar } from "./section-bar.ts";
 
 type SaveInfo = PageSave["additionalInfo"];
 
-/** Answers a checklist, section by section. Each step is saved, so that it can be left and taken up again at any time. */
+/**
+ * The page for answering a checklist, section by section. Each step is saved, so that the technician can stop and continue at
+ * any time.
+ */
 export class CheckListEditView extends EditView {
   protected override readonly logName = "CheckList Edit View";
   #bar!: SectionBar;
   #sections!: CheckListSections;
   #draft?: AnswerDraft;
-  /** From before the device went off, until the checklist is there to take them. */
+  /** Answers from before the device shut down, kept until the checklist is loaded. */
   #earlierAnswers?: Answers | null;
 
   get #checklist(): DPXChecklistPageMetaModel {
@@ -56,7 +59,7 @@ export class CheckListEditView extends EditView {
 
   protected override createSectionContainer(page: DPXPageMetaModel): void {
     this.#sections = this.add<CheckListSections>(CheckListSections.create({ model: page, view: this }));
-    // stands above the questions, but the tab key reaches it after the last one
+    // shown above the questions, but added after them, so that the tab key reaches it last
     this.#bar = this.add<SectionBar>(SectionBar.create({ view: this }));
     this.#sections.on("activeitemchange", () => {
       this.updateSectionNavBar();
@@ -73,7 +76,7 @@ export class CheckListEditView extends EditView {
     return (this.pageModel.getHeaderMetaModel().getChildNode("sections") ?? []) as DPXPageSection[];
   }
 
-  /** Where the checklist was left. */
+  /** The section in which the checklist was left. */
   getActiveSectionIndex(): number {
     return this.pageModel.getRawPageMetaData().page.header.activeSectionIndex ?? 0;
   }
@@ -107,7 +110,7 @@ export class CheckListEditView extends EditView {
     this.#sections.showPreviousItem();
   }
 
-  /** Saves once the other section has the keyboard: a save takes the keyboard away, and gives it back to where it was. */
+  /** Saves only once the other section has the focus, since a save takes the focus away and returns it to the same place. */
   #saveOnTheWay(): void {
     if (this.pageModel.isDisplayOnly) return;
     this.#sections.on("activeitemchange", () => this.quickSave(), undefined, { single: true });
@@ -125,12 +128,12 @@ export class CheckListEditView extends EditView {
     return this.#draft;
   }
 
-  /** Each step is saved: nobody has to hear of the little that isn't. */
+  /** Empty, so that the page can close without a message: each step is saved, and the rest is in the draft. */
   override get titleOfWork(): string {
     return "";
   }
 
-  /** Only what has changed: a colleague may answer the rest before it is shown again. */
+  /** Takes only the changed answers: a colleague may answer the rest before the draft is restored. */
   override takeInput(): Answers | undefined {
     const record = this.dataModel!.getData()!.getRawValues();
     const answers = JSON.stringify(this.#checklist.getQuestionData(record));
@@ -173,7 +176,7 @@ export class CheckListEditView extends EditView {
     return false;
   }
 
-  /** Checks the answers, and finishes the checklist. */
+  /** Checks the answers, and completes the checklist. */
   doSubmitCheckList(): void {
     this.logger.info("Performing Submit action");
     this.issueIndicator.hide();

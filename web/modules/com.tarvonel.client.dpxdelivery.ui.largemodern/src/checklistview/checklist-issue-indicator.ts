@@ -1,11 +1,11 @@
-/** What is wrong with a checklist: each issue has the number of its question beside it. */
+/** The issues of a checklist, each with the number of its question. */
 import type { Issue, IssueType } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/issue-indicator";
 import { KLORButton } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { type ButtonOptions, define, type ItemSettings, type LabelOptions } from "#toolkit/toolkit";
 import { IssueIndicator, IssueIndicatorItem, type IssueItemConfig } from "../editview.ts";
 
 interface QuestionNumber {
-  /** Issues that are about no question have none. */
+  /** Missing if the issue doesn't concern a question. */
   questionNumber?: number;
 }
 

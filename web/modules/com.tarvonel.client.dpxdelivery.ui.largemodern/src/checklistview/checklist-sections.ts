@@ -31,7 +31,7 @@ export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> i
     const builder = this.getPlugin<SectionBuilderPlugin>("sectionBuilder")!;
     for (const [index, section] of view.getSectionModels().entries()) builder.buildSection(section, index);
     if (!model.isDisplayOnly) this.addSubmitSection();
-    // the checklist may have been left on the last card, which is missing when it can only be read
+    // the checklist may have been left on the submit card, which a read-only one doesn't have
     this.setActiveItem(Math.min(view.getActiveSectionIndex(), this.count - 1));
   }
 
@@ -39,7 +39,7 @@ export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> i
     return this.settings.view;
   }
 
-  /** Answers that can't be changed any more are greyed, and keep their editors. */
+  /** Always false: answers that can no longer be changed are greyed out, but keep their editors. */
   getReadOnly(): boolean {
     return false;
   }
@@ -58,7 +58,7 @@ export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> i
 
   #addCard(itemId: string, items: Item | Item[]): void {
     const card = this.add({ xtype: "klor.container", itemId, cls: "dpx-questions", scrollable: "vertical", items });
-    card.element.tabIndex = -1; // the keyboard begins there where nothing is to be filled in
+    card.element.tabIndex = -1; // the card itself gets the focus if there is nothing to fill in
   }
 
   get count(): number {

@@ -16,13 +16,13 @@ import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { define, type ItemSettings } from "#toolkit/toolkit";
 import { DPXQuestion } from "./question.ts";
 
-/** Longer answers get several lines. */
+/** Text editors for longer answers have several lines. */
 const LINE_LENGTH = 255;
 
-/** The editors of these have a frame and a title of their own. */
+/** Question types whose editors have their own frame and title. */
 const GROUPS = ["checkbox", "radio button"];
 
-/** Makes questions, each with an editor for its kind of answer, out of the sections of a checklist. */
+/** Creates the questions for a checklist's sections, each with an editor for its kind of answer. */
 export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
   protected override readonly __fieldToEditorMap: Record<string, EditorRow> = {
     checkbox: ["createChoices", "dpx.field.checkboxgroup", ""],
@@ -39,10 +39,10 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
 
   override createFieldItem(field: DPXPageField): ItemSettings | undefined {
     const question = field as DPXPageQuestionField;
-    if (!question.fieldName) return undefined; // the office has deleted it, but not its place
+    if (!question.fieldName) return undefined; // the office has deleted the question, but the section still has a place for it
     const type = question.getQuestionType();
     const isText = !(type in this.__fieldToEditorMap);
-    // one line would cut off a long answer that can't be edited
+    // in a single line, a long read-only answer would be cut off
     const isShown = this.getView().deliveryEngine.getMetaModel()?.isDisplayOnly;
     const hasLines = isText && (isShown || question.charLength > LINE_LENGTH);
     const { label, ...editor } = this.__createFieldItemForDataType(question, hasLines ? "textarea" : type);
@@ -84,7 +84,7 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
     editor.up(DPXQuestion)!.reveal(editor);
   }
 
-  // What each kind of answer needs
+  // Settings for each kind of answer
 
   protected createChoices(field: DPXPageField, editor: EditorSettings): void {
     const choices = (field as DPXPageQuestionField).getPicklistValues();
@@ -110,7 +110,7 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
   }
 }
 
-/** Begins with the empty choice, as those of records do. */
+/** Starts with the empty choice, as picklists of records do. */
 function choicesOf(field: DPXPageField): Choice[] {
   const none = { label: translatePage("TAG244", "--None--"), value: Constants.NO_VALUE };
   return [none, ...(field as DPXPageQuestionField).getPicklistValues()];

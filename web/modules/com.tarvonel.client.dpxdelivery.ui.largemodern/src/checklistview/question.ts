@@ -17,15 +17,15 @@ declare module "#lib/utils" {
 }
 
 export interface QuestionOptions extends ContainerOptions {
-  /** Questions are counted through the whole checklist. */
+  /** The question's index in the whole checklist. */
   fieldIndex: number;
-  /** On which card it stands. */
+  /** The index of the card that it is on. */
   sectionIndex?: number;
-  /** Where the answer goes. */
+  /** The editor for the answer. */
   field: Item;
 }
 
-/** A question with its number, and room for the answer. */
+/** A question with its number and the editor for its answer. */
 export interface DPXQuestion extends Accessors<Pick<QuestionOptions, "fieldIndex" | "sectionIndex">> {}
 export class DPXQuestion extends KLORContainer<QuestionOptions> {
   static override readonly options: ContainerOptions & Record<string, unknown> = {
@@ -40,12 +40,12 @@ export class DPXQuestion extends KLORContainer<QuestionOptions> {
     return { ...super.prepare(settings), items: [number, field] };
   }
 
-  /** Whether something is wrong with the answer. */
+  /** Shows whether something is wrong with the answer. */
   markAsWrong(isWrong: boolean): void {
     this.toggleCls("dpx-question-container-invalid", isWrong);
   }
 
-  /** Brings the question into view, whatever card it is on. What can be typed can be typed at once. */
+  /** Shows the question's card and scrolls to the question. If its answer can be typed, the editor gets the focus. */
   reveal(editor: Component): void {
     const cards = this.up(KLORCardPanel)!;
     let card = this as unknown as Component;

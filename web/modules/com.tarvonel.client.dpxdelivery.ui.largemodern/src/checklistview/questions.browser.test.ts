@@ -31,7 +31,7 @@ const QUESTIONS: Record<string, Question> = {
   Q8: { type: "DateTime", entered: "2026-03-02 23:30:00", stored: "2026-03-02 23:30:00" },
 };
 
-/** Two sections, which ask the same questions, and one that the office has deleted. */
+/** Shows two sections with the same questions. Each also has a question that the office has deleted. */
 async function showChecklist(answers: object) {
   KLOR.getLoggingService().setTargetSettings({});
   loadModules();

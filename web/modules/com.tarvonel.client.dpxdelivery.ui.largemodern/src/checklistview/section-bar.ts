@@ -9,7 +9,7 @@ export interface SectionBarOptions extends TitleBarOptions {
   view: CheckListEditView;
 }
 
-/** Says which section of a checklist is shown, and leads to the others. */
+/** Shows the title of the current section of a checklist, with buttons to the others. */
 export class SectionBar extends TitleBar<SectionBarOptions> {
   static override readonly options: TitleBarOptions & Record<string, unknown> = { cls: "dpx-section-bar" };
 

@@ -8,12 +8,12 @@ import { startLinkedProcess } from "./linked-process.ts";
 
 type Icon = (line: Model) => TemplateResult;
 
-/** The width of an icon with room for a finger. */
+/** Wide enough to tap an icon with a finger. */
 const ICON = 48;
 
 /**
- * What can be done with a line. Where other processes are offered on lines, it is a menu; on laptops there is also a button
- * that removes the line, which others do by a swipe.
+ * Creates the column with a line's actions: a menu if other processes can be opened from the line, and on laptops also a button
+ * that removes it. Other devices have a swipe for that.
  */
 export function createActionColumn(
   section: DetailSection,
@@ -32,7 +32,7 @@ export function createActionColumn(
   };
 }
 
-/** One menu serves all lines. */
+/** All lines share one menu. */
 function menuIcon(section: DetailSection, isLaptop: boolean, mayDelete: boolean): Icon {
   let chosen: Model;
   const entry = (text: string, iconCls: string, choose: () => unknown): Item => ({
@@ -72,7 +72,7 @@ function removeText(): string {
   return translatePageWords("Remove Item");
 }
 
-/** A plain element, since each of two hundred lines has one. A tap on them doesn't open the line. */
+/** A plain element rather than a component, since there may be hundreds of lines. A tap on it doesn't open the line. */
 function icon(iconCls: string, label: string, tap: (target: HTMLElement) => void, opens?: "menu"): TemplateResult {
   const onClick = (event: MouseEvent) => {
     event.stopPropagation();

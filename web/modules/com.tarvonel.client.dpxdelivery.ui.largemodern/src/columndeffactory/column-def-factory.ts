@@ -9,34 +9,34 @@ import type { DetailSection } from "../api/detail-section.ts";
 import { createActionColumn } from "./action-column.ts";
 import { recordLink, webLink } from "./links.ts";
 
-/** What a column has to know of its field. */
+/** What a column needs to know about its field. */
 export interface ShownField extends Pick<DPXPageField, "fieldName" | "fieldLabel" | "datatype" | "scale"> {
   /** The label of a stored choice; empty if the choice is unknown. */
   getPicklistEntryLabelFor?(value: unknown): string;
 }
 
 interface ActionColumn extends Column {
-  /** Laptops have a button for what others do by a swipe. */
+  /** Laptops have buttons instead of swipes. */
   isDesktop?: boolean;
-  /** As the section says, unless somebody decides otherwise. */
+  /** Overrides the section's setting. */
   allowDeleteLines?: boolean;
 }
 
 /** The average width of a letter in a heading. */
 const CHARACTER = 7.5;
 const PADDING = 16;
-/** Has room for "12,345.67". */
+/** Room for "12,345.67". */
 const AMOUNT = 108;
-/** Has room for "12/31/2026". A time may stand below it. */
+/** Room for "12/31/2026". A time may follow on the next line. */
 const DAY = 120;
-/** Has room for "Maintenance" and "Staircase", which would break in the middle below a short heading. */
+/** Room for "Maintenance" and "Staircase", which would otherwise be broken in the middle if the heading is short. */
 const WORD = 112;
-/** Has room for "FM-20 No.", and the second line for "1001", which tells machines apart. */
+/** Room for "FM-20 No.", with "1001" on the second line, which identifies the machine. */
 const NAME = 98;
-/** Has room for "Usage/Consumption", as most lines are. */
+/** Room for "Usage/Consumption", the most common record type. */
 const RECORD_TYPE = 168;
 
-/** What the values of a type need, however short their heading is. */
+/** The minimum width for each type's values, even if the heading is shorter. */
 const LEAST: Record<string, number | undefined> = {
   date: DAY,
   datetime: DAY,
@@ -46,7 +46,7 @@ const LEAST: Record<string, number | undefined> = {
   recordtype: RECORD_TYPE,
 };
 
-/** The field in which a cell is edited, by the type of its value; all other types get a text field. */
+/** The kind of editor for each type of value. All other types get a text field. */
 const CELL_EDITORS: Record<string, string | undefined> = {
   double: "double",
   int: "number",
@@ -65,7 +65,7 @@ const CELL_EDITORS: Record<string, string | undefined> = {
 
 const CHOICES = ["picklist", "multipicklist", "recordtype"];
 
-/** The methods that make a column for a certain type, whatever type its field has. */
+/** The methods that create a column for a fixed type, whatever the field's own type. */
 const CREATORS = {
   createNumberColumnDefinition: "double",
   createIntegerColumnDefinition: "int",
@@ -85,10 +85,10 @@ const CREATORS = {
 
 type Creators = Record<keyof typeof CREATORS, (field: ShownField, column?: Column) => Column>;
 
-/** Makes the columns in which the lines of a page stand. */
+/** Creates the columns for the lines of a page. */
 export interface ColumnDefFactory extends Creators {}
 export class ColumnDefFactory extends BaseObject {
-  /** Whether names of records and web addresses are links. They aren't in a grid whose rows open something. */
+  /** Whether record names and web addresses are links. In a grid whose rows can be tapped, they aren't. */
   isDisplayOnly = false;
 
   constructor(private readonly view?: TransactionView) {
@@ -107,7 +107,7 @@ export class ColumnDefFactory extends BaseObject {
     return this.createColumnDefinitionReadOnly(field, column);
   }
 
-  /** A column that shows a field. The settings in `column` come first. */
+  /** A column that shows a field. The settings in `column` take precedence. */
   createColumnDefinitionReadOnly(field: ShownField, column: Column = {}): Column {
     const renderer = this.#rendererOf(field);
     return {
@@ -120,7 +120,7 @@ export class ColumnDefFactory extends BaseObject {
     };
   }
 
-  /** A column in which a field is also edited. */
+  /** A column in which a field can also be edited. */
   createColumnDefinitionWidget(field: ShownField, column?: Column): Column {
     return this.createWidgetColumnDefinition(field, column, `dpx.field.${CELL_EDITORS[field.datatype] ?? "text"}`);
   }
@@ -141,7 +141,7 @@ export class ColumnDefFactory extends BaseObject {
     };
   }
 
-  /** The column with everything that can be done with a line. Answers nothing if that is nothing. */
+  /** The column with a line's actions. Returns nothing if there are none. */
   createActionColumnWithNavigationBtnDefinition(
     { isDesktop = false, allowDeleteLines, ...column }: ActionColumn,
     section: DetailSection,
@@ -155,7 +155,7 @@ export class ColumnDefFactory extends BaseObject {
     const { fieldName, datatype, scale } = field;
     const textOf = cellTexts[datatype];
     if (textOf) return (value) => textOf(value, scale);
-    // lines of pages have the choice itself beside its label, and others only the choice
+    // lines of pages already hold the label, with the stored value beside it; other records have only the stored value
     if (CHOICES.includes(datatype) && field.getPicklistEntryLabelFor) {
       return (value, line) => (line.get(`${fieldName}__key`) ? value : field.getPicklistEntryLabelFor!(value) || value);
     }

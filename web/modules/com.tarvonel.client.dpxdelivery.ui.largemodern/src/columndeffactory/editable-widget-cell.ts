@@ -21,7 +21,10 @@ export interface EditableCellOptions extends ContainerOptions {
   editor: ItemSettings;
 }
 
-/** A field in a line. It is read until somebody taps it; the line takes what was typed when they leave it. */
+/**
+ * A field in a line. It is read-only until the technician taps it. When the focus leaves the field, the line gets the new
+ * value.
+ */
 export interface EditableWidgetCell extends Accessors<Required<Pick<EditableCellOptions, "fieldName">>> {}
 export class EditableWidgetCell extends KLORContainer<EditableCellOptions> {
   static override readonly options: ContainerOptions & Record<string, unknown> = { fieldName: "name" };
@@ -34,7 +37,7 @@ export class EditableWidgetCell extends KLORContainer<EditableCellOptions> {
     this.#editor = this.add<Field>({ ...editor, readOnly: true });
     this.#show();
     record.on("change", this.#show, this);
-    // a choice from a list may come after the field was left
+    // a choice from a list may arrive after the field has lost the focus
     this.#editor.on("change", () => this.#editor.getReadOnly() && this.#store());
     const { lifetime: signal } = this;
     this.element.addEventListener("click", (event) => this.#edit(event), { signal, capture: true });

@@ -6,7 +6,7 @@ import type { Model } from "#toolkit/toolkit";
 
 type Shown = string | TemplateResult;
 
-/** The name of another record, which leads there if the device has it. */
+/** The name of another record, as a link if the device has that record. */
 export function recordLink(value: unknown, line: Model, fieldName: string, view: TransactionView): Shown {
   const { key, isNameSyncData } = (line.get(`${fieldName}__key`) ?? {}) as Partial<Pair>;
   const name = String(value ?? "");
@@ -19,7 +19,7 @@ export function recordLink(value: unknown, line: Model, fieldName: string, view:
   return html`<a href="#" @click=${open}>${name}</a>`;
 }
 
-/** An address on the web. Nothing else is followed: a stored text could be a script. */
+/** A link to a web address. Other texts don't become links, since they could contain a script. */
 export function webLink(value: unknown): Shown {
   const address = String(value ?? "").trim();
   const scheme = /^([a-z][a-z\d+.-]*):(?!\d)/i.exec(address)?.[1]?.toLowerCase();

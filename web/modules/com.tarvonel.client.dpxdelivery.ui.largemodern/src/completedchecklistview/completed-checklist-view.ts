@@ -9,7 +9,7 @@ import {
   readChecklists,
 } from "../checklisthomeview/listed-checklists.ts";
 
-/** Every finished checklist of a record, the last one first. */
+/** All completed checklists of a record, the latest one first. */
 export class CompletedCheckListView extends ChecklistListView<ListedChecklist> {
   protected readonly logName = "Completed Checklist View";
 
@@ -23,7 +23,7 @@ export class CompletedCheckListView extends ChecklistListView<ListedChecklist> {
       hideContextMenu: true,
     });
     super.ready();
-    this.showEntries(); // the list below this one has read them
+    this.showEntries(); // the list that opened this one has already loaded them
   }
 
   protected override entries(): ListedChecklist[] {

@@ -9,13 +9,13 @@ import { beginningOf, type Component, define, type Item, TextField } from "#tool
 
 type Way = "Previous" | "Next" | "AddNew";
 
-/** Between two taps of a finger that taps twice out of habit. */
+/** The longest time between the two taps if somebody double-taps out of habit, in milliseconds. */
 const HABIT = 300;
 
-/** Edits one line after the other in a dialog over its page. */
+/** Edits lines one after another in a dialog over their page. */
 export class EditDetailsView extends LinePage implements LineGrid {
   issueIndicator!: IssueIndicator;
-  /** A new line has just been asked for: a second tap means the same one. */
+  /** Set while a new line is being added, so that a second tap doesn't add another one. */
   #isAdding = false;
 
   override getDialogConfig(): DialogConfig {
@@ -34,7 +34,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
       this.#removeBar(),
     ]);
     this.element.tabIndex = -1;
-    beginningOf(this).autofocus = true; // if the keyboard were on "Done", a second Enter would confirm an empty line
+    beginningOf(this).autofocus = true; // if "Done" had the focus, a second Enter would confirm an empty line
   }
 
   #fields(): Item {
@@ -92,7 +92,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
     };
   }
 
-  /** Also shows which other lines can be reached from this one. */
+  /** Also updates the buttons to other lines. */
   protected override showLine(): void {
     const { rowIndex, detailStore } = this.line;
     const isLast = rowIndex === detailStore.getCount() - 1;
@@ -106,7 +106,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
     super.showLine();
   }
 
-  // To other lines
+  // Moving to other lines
 
   async doNextPrev(way: Way): Promise<void> {
     const isAgreed = await confirm({
@@ -118,7 +118,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
     if (isAgreed && !this.isDestroyed) this.update(false, way);
   }
 
-  /** Takes what was changed over into the line, if it is valid, and goes on. */
+  /** Writes the changes into the line if they are valid, and then closes the dialog or moves to another line. */
   update(isDone: boolean, way?: Way): void {
     if (this.isBusy || (way === "AddNew" && this.#isAdding)) return;
     this.issueIndicator.hide();
@@ -153,11 +153,11 @@ export class EditDetailsView extends LinePage implements LineGrid {
       this.add(this.#fields());
       this.showLine();
     }
-    // the button that was pressed may lead no further
+    // the button that was pressed may be disabled or hidden by now
     if (document.activeElement?.matches(":disabled, [hidden]")) beginningOf(this).focus();
   }
 
-  /** The editors serve all lines: what was cleared in one must not come back in another. */
+  /** All lines share the editors, so "undo" must not restore a text that was cleared in another line. */
   #forgetCleared(): void {
     for (const { fieldName } of this.sectionModel.shownFields) {
       const editor = this.down(`#field_${fieldName}`);
@@ -167,7 +167,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
     }
   }
 
-  /** The new line is in the list already, but the list may be sorted. */
+  /** Searches for the new line, since the list may be sorted. */
   onAddRecordsComplete(count: number, records: { sobjectinfo: unknown }[]): void {
     if (count === 0) tellNotAdded();
     if (count !== 1 || this.isDestroyed) return;

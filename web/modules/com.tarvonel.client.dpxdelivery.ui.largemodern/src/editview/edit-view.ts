@@ -14,17 +14,17 @@ import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.component
 import { translatePage } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 
-/** A record is edited in sections beside a list of them. Pages for other kinds of work derive from it. */
+/** Edits a record in sections, with a list of the sections beside them. Pages for other kinds of work extend this class. */
 export class EditView<Settings extends ViewSettings = ViewSettings> extends EditPage<Settings> {
   __deliverySections!: KLORNavContainer;
 
-  // What differs on other pages
+  // Overridden by other pages
 
   protected _getLeftButtonText(): string {
     return translatePage("TAG0034", "Cancel");
   }
 
-  /** A record that is being edited on another page is only shown here. */
+  /** A read-only page, whose record is being edited on another page, has no such button. */
   protected getRightButton(): Item | undefined {
     if (this.pageModel.isDisplayOnly) return undefined;
     return {
@@ -36,7 +36,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings> extends Edit
     };
   }
 
-  /** The way back; from a line's process it leads to the page of the record. */
+  /** The cancel button. In a line's process, it is a back button to the record's page instead. */
   protected getLeftButton(): Item {
     const parent = this.deliveryEngine.getNavigationStack().at(-1)?.dpxProcessTitle;
     return {
@@ -77,7 +77,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings> extends Edit
       model: page,
     });
     const header = page.getHeaderMetaModel();
-    // a second save on the same page would make the record, or its lines, again
+    // a second save on the same page would create the record or its lines again
     const makesRecords = page.makesRecord || page.getProcessType() === "SOURCE TO TARGET CHILD";
     const canSaveQuickly = !page.isDisplayOnly && !header.hideQuickSave && !makesRecords;
     const items = [
@@ -99,7 +99,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings> extends Edit
     };
   }
 
-  /** Several lines are added at once where a lookup is set for it. */
+  /** If the section has a lookup for it, several lines are added at once. */
   override addNew(section: LineSection, sectionModel: DPXPageDetail): void {
     const { multiAddSearchField } = sectionModel;
     if (!multiAddSearchField) return void super.addNew(section, sectionModel);

@@ -2,7 +2,7 @@ import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern
 import { type ContainerOptions, define, type ItemSettings } from "#toolkit/toolkit";
 import type { IssueItemConfig } from "./issue-indicator.ts";
 
-/** An issue in the list: a tap leads to its cause, a tick confirms a warning. */
+/** An issue in the list. A tap goes to its cause, and a tick confirms a warning. */
 export class IssueIndicatorItem<
   Options extends IssueItemConfig & ContainerOptions = IssueItemConfig & ContainerOptions,
 > extends KLORContainer<Options> {

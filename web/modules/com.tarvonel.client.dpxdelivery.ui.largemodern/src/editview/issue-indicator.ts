@@ -8,18 +8,18 @@ import {
 import { translatePageWords } from "#toolkit/core/texts";
 import { type Accessors, define, type ItemSettings, type LabelOptions } from "#toolkit/toolkit";
 
-/** What a row of the list is made of. */
+/** The settings of a row in the list. */
 export interface IssueItemConfig extends ItemSettings {
   handler: SharedIndicator;
   issueType: IssueType;
   message?: string;
   markup: string;
   issueHandler: () => void;
-  /** The technician has confirmed the warning before. */
+  /** Whether the technician has already confirmed the warning. */
   confirmed?: boolean;
 }
 
-/** Its list covers the line, and leads to the cause of each issue. */
+/** The list opens over the line. A tap on an issue goes to its cause. */
 export interface IssueIndicator extends Accessors<{ issueIndicatorItemType: string }> {}
 export class IssueIndicator extends SharedIndicator {
   protected readonly listPosition = "tc-tc?";

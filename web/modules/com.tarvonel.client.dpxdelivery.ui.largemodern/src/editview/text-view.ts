@@ -4,7 +4,7 @@ import { translatePage } from "#toolkit/core/texts";
 import type { DialogConfig } from "#toolkit/shared/popups";
 import { define, type Item } from "#toolkit/toolkit";
 
-/** A long text has a whole dialog. */
+/** The dialog for editing a long text. */
 export class TextView extends LongTextPage {
   override getDialogConfig(): DialogConfig {
     return { hideOnMaskTap: true, maskTapHandler: () => void this.cancel() };

@@ -4,10 +4,10 @@ import type { Column, Model } from "#toolkit/toolkit";
 import type { HistoryModel } from "./earlier-order.ts";
 import type { HistoryUtils } from "./history-utils.ts";
 
-/** Wide enough for what stands there during a download. */
+/** Wide enough for the text during a download. */
 const DOWNLOAD_WIDTH = 144;
 
-/** The columns of earlier work orders. The last one offers to download an order that isn't here. */
+/** The columns of earlier work orders. The last one offers to download orders that aren't on the device. */
 export function historyColumns(utils: HistoryUtils, isConnected: () => boolean): Column[] {
   return [
     { text: translatePageWords("Service Date"), dataIndex: "createdDate", renderer: utils.getFormatedDate },

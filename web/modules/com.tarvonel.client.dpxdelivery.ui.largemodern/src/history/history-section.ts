@@ -30,7 +30,7 @@ type Online = "DPXDELIVERY.GET_ONLINE_PRODUCT_HISTORY" | "DPXDELIVERY.GET_ONLINE
 
 const MOST_ROWS = 50;
 
-/** Earlier closed work orders that have something in common with the one that is shown. */
+/** Earlier closed work orders for the same machine or the same customer as the page's order. */
 abstract class HistorySection extends RecordSection {
   protected abstract readonly heading: string;
   /** The field that the orders have in common. */
@@ -44,7 +44,7 @@ abstract class HistorySection extends RecordSection {
   readonly #downloads = OrderDownloads.create();
   readonly #utils = new HistoryUtils();
   #order: Record<string, unknown> = {};
-  /** What the server has told of earlier orders. */
+  /** The earlier orders that the server has found. */
   #found: HistoryRow[] = [];
   #grid!: KLORGrid;
   #isConnected = true;
@@ -54,7 +54,7 @@ abstract class HistorySection extends RecordSection {
     return this.#store;
   }
 
-  /** The order that is shown. */
+  /** The page's order. */
   getWoRecord(): Record<string, unknown> {
     return this.#order;
   }
@@ -93,7 +93,7 @@ abstract class HistorySection extends RecordSection {
     });
   }
 
-  /** Also after a save or a sync: the order may be about another machine by then, or for another customer. */
+  /** Runs after saves and syncs too. The order may then have another machine or another customer. */
   #onDataLoaded({ data }: ApplicationEvent<DPXPageModel>): void {
     const before = this.#common;
     this.#order = data!.getData()!.getRawValues();
@@ -109,14 +109,14 @@ abstract class HistorySection extends RecordSection {
     this.#show(searched, await this.#searchDevice());
   }
 
-  /** The machine or the customer. */
+  /** The machine or customer that the orders have in common. */
   get #common(): string {
     return String(storedPart(this.#order[packageName(this.field)]) ?? "");
   }
 
   #showConnection(isConnected: boolean): void {
     this.#isConnected = isConnected;
-    // what has failed may be tried again
+    // failed downloads can be tried again
     if (isConnected) for (const row of this.#rows()) if (row.order.dodstatus === "error") row.set("dodstatus", "");
     this.#grid.draw();
     this.#showButton();
@@ -153,7 +153,10 @@ abstract class HistorySection extends RecordSection {
     if (Array.isArray(found)) this.#show(searched, stored, found);
   }
 
-  /** What the server has told stays beside what is on the device, as long as the order has the same in common with them. */
+  /**
+   * Shows the orders from the device together with those from the server, unless the page's machine or customer has changed
+   * since the search.
+   */
   #show(searched: string, stored: HistoryRow[], found = this.#found): void {
     if (this.isDestroyed || this.#common !== searched) return;
     this.#found = found;
@@ -180,7 +183,7 @@ abstract class HistorySection extends RecordSection {
     const row = record as HistoryModel;
     const { online, dodstatus } = row.order;
     const isOnIcon = (event.target as Element).closest(".dpxdelivery-history-download-icon") !== null;
-    const isMeant = (event as UIEvent).detail < 2; // whoever taps twice out of habit doesn't want to cancel the download that the first tap has started
+    const isMeant = (event as UIEvent).detail < 2; // a double tap must not cancel the download it has started
     if (!online) this.#downloads.openRecord(row);
     else if (!this.#isConnected) return;
     else if (dodstatus === "downloading" && isMeant) this.#downloads.cancelDownloadRecord(row);

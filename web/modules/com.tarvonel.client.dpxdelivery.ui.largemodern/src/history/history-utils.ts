@@ -3,14 +3,14 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import type { HistoryRow } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 
-/** Helps both sections with earlier orders, and other modules with their own lists of them. */
+/** Helpers for both sections, and for other modules' own lists of earlier orders. */
 export class HistoryUtils extends BaseObject {
-  /** Of what the server has told, the orders that aren't on the device. */
+  /** The orders found on the server that aren't on the device. */
   filterRecords(found: HistoryRow[], stored: HistoryRow[]): HistoryRow[] {
     return found.filter(({ Id }) => !stored.some((order) => order.Id === Id));
   }
 
-  /** Orders the list itself, the greatest first. */
+  /** Sorts the list itself, in descending order. */
   sort<Sorted extends object>(rows: Sorted[], key: keyof Sorted): Sorted[] {
     return rows.sort((a, b) => Number(a[key] < b[key]) - Number(a[key] > b[key]));
   }
@@ -20,7 +20,7 @@ export class HistoryUtils extends BaseObject {
     return DatetimeUtil.getFormattedDatetime(String(value ?? ""), format);
   }
 
-  /** Answers a function that takes the notice away again. */
+  /** Returns a function that removes the notice. */
   displayToast({ message, duration }: { message: string; duration?: number }): () => void {
     return KLOR.Msg.toast({ text: message, duration });
   }

@@ -9,7 +9,7 @@ import { type DownloadStatus, OrderDownloads, STATUS_CHANGED } from "./order-dow
 type Question = RequestData<"DPXDELIVERY.DOWNLOAD_RECORD_ON_DEMAND">;
 
 const questionOf = ({ data }: Event<Question>) => ({ ...data!.request, answer: responderOf(data!.responder) });
-/** What the server has been asked for, in order. */
+/** The requests to the server, in order. */
 const asked: ReturnType<typeof questionOf>[] = [];
 const told: string[] = [];
 const downloads = OrderDownloads.create();
@@ -52,7 +52,7 @@ it("downloads three orders at once, however their downloads end", async () => {
   downloads.cancelDownloadRecord(first);
   expect([gaveUp.mock.calls.length, first.order.dodstatus]).toEqual([1, ""]);
   downloads.downloadRecord(fourth);
-  // the order was stored before it was given up; that frees no second place
+  // the first order was already stored when its download was canceled; this must not free a second place
   asked[0]!.answer.result({ isSuccess: true, data: {} });
   await vi.waitFor(() => expect(first.order).toMatchObject({ dodstatus: "downloaded", online: "" }));
   downloads.downloadRecord(fifth);
@@ -74,6 +74,6 @@ it("downloads three orders at once, however their downloads end", async () => {
 
   asked[2]!.answer.result({ isSuccess: true, data: {} });
   await vi.waitFor(() => expect(third.order.online).toBe(""));
-  downloads.cancelDownloadRecord(third); // takes it off the device again
+  downloads.cancelDownloadRecord(third); // removes it from the device again
   expect(third.order).toMatchObject({ dodstatus: "", online: "true" });
 });

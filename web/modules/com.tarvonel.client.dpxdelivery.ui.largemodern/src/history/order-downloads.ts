@@ -7,12 +7,12 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { translatePageWords } from "#toolkit/core/texts";
 import { Configurable, define, type Model } from "#toolkit/toolkit";
 
-/** What the application fires whenever the download of an earlier order begins or ends. */
+/** The application's event for each start and end of a download. */
 export const STATUS_CHANGED = "DPXDELIVERY.DOWNLOAD_STATUS_CHANGED";
 
-/** A row with the `Id` of an order, in our lists or in those of others. */
+/** A row with the `Id` of an order, in this module's lists or in those of others. */
 export interface OrderRow extends Model {
-  /** Gives its latest download up, if somebody has asked for the order. */
+  /** Cancels the row's latest download. Missing if the order was never requested. */
   cancellation?: Deferred;
 }
 
@@ -22,10 +22,10 @@ export interface DownloadStatus {
 }
 
 const LIMIT = 3;
-/** What gives each of them up, in all sections on all pages. */
+/** The cancellations of all running downloads, in all sections and on all pages. */
 const running = new Set<Deferred>();
 
-/** Brings earlier work orders to the device, unless they are given up. */
+/** Downloads earlier work orders, and cancels downloads. */
 export class OrderDownloads extends Configurable {
   downloadRecord(row: OrderRow): void {
     if (running.size >= LIMIT) {
@@ -57,7 +57,7 @@ export class OrderDownloads extends Configurable {
     }
   }
 
-  /** What has been stored meanwhile is taken back. */
+  /** If the order was already stored, it is removed again. */
   cancelDownloadRecord(row: OrderRow): void {
     const { cancellation } = row;
     if (!cancellation) return;

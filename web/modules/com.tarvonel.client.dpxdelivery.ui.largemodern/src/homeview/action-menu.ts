@@ -9,10 +9,7 @@ import type { ItemSettings } from "#toolkit/toolkit";
 import type { HomeView } from "./home-view.ts";
 import type { RecordActions } from "./record-actions.ts";
 
-/**
- * Makes the menu with everything that can be done with the record on screen. It is empty if the office has configured nothing
- * for it.
- */
+/** Creates the menu with all actions for the page's record. It is empty if the office has configured none. */
 export async function actionMenu(view: HomeView, wizards: WizardInfoModel): Promise<ItemSettings[]> {
   const { deliveryEngine: engine } = view;
   const record = view.getRecord();

@@ -2,7 +2,7 @@ import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translatePage } from "#toolkit/core/texts";
 import type { ItemSettings } from "#toolkit/toolkit";
 
-/** The way out of a dialog in which nothing can be lost. */
+/** For dialogs that have no input to lose. */
 export function closeButton(view: View): ItemSettings {
   return {
     xtype: "klor.button",

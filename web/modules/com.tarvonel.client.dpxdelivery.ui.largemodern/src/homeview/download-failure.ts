@@ -7,8 +7,8 @@ interface OrgAnswer {
 }
 
 /**
- * Why a download has failed, in a sentence for the technician. The reason may be the org's whole answer, or be part of another
- * one.
+ * Why a download has failed, in a sentence for the technician. The failure may be the org's whole answer, or have the reason
+ * nested in it.
  */
 export function reasonIn(failure: unknown): string {
   const reason = KLOR.toObject<unknown>((failure as { error?: unknown } | undefined)?.error ?? failure);

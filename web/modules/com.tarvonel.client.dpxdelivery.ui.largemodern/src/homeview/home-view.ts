@@ -12,12 +12,12 @@ import { actionMenu } from "./action-menu.ts";
 import { conflictTitle, findConflict } from "./conflict-title.ts";
 import { RecordActions } from "./record-actions.ts";
 
-/** What a technician sees of a record: its page, with all that can be done from there. */
+/** A record's page on tablets and laptops, with a menu of everything that can be done from there. */
 export class HomeView extends RecordHome {
   readonly steps = new RecordActions(this);
   #sections!: DeliveryDetails;
 
-  /** The frame of the page is there while its data are on their way. */
+  /** Shows the frame of the page while its data are loading. */
   protected override updateOptions(options: ViewOptions): void {
     super.updateOptions(options);
     this.#sections = this.add<DeliveryDetails>({
@@ -57,7 +57,7 @@ export class HomeView extends RecordHome {
     return String(this.getRecord()?.getNameValue() ?? "");
   }
 
-  /** The clock of a section that counts down to what the customer was promised. */
+  /** The clock that counts down to the deadlines promised to the customer. */
   createSLAClockView(): Component | undefined {
     const [definition] = KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxdelivery.slaclock") ?? [];
     const { "class-name": className } = (definition?.config ?? {}) as { "class-name"?: string };
@@ -91,12 +91,12 @@ export class HomeView extends RecordHome {
     this.wizardClicked({ actionType: "TROUBLE_SHOOTING" });
   }
 
-  /** Whether somebody has downloaded the record by hand, so that no sync brings it. */
+  /** Whether the technician has downloaded the record by hand, so that syncs don't update it. */
   isRecordDownloadedOnDemand(): PromiseLike<boolean> {
     return this.deliveryEngine.isRecordDownloadedOnDemand();
   }
 
-  // What the server has refused
+  // Changes that the server has rejected
 
   async __checkConflictStatus(): Promise<void> {
     const recordId = this.deliveryEngine.getRecordId()!;
@@ -105,7 +105,7 @@ export class HomeView extends RecordHome {
     const isInConflict = conflicts.length > 0;
     const title = () => conflictTitle(this.getObjectLabel(), this.#name, () => void this.#resolveConflict());
     this.showInfo({ centerItem: isInConflict ? title() : undefined });
-    // what was corrected or decided meanwhile goes with the next sync
+    // conflicts that are already resolved are sent with the next sync
     if (conflicts.every(({ override_flag }) => override_flag) || !this.isShown) return;
     const text = "Changes to this item cannot be synchronized. Tap the sync error icon to resolve this issue.";
     KLOR.Msg.toast({ text: translatePageWords(text) });

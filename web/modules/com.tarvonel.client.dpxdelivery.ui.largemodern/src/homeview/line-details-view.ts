@@ -7,7 +7,7 @@ import type { DialogConfig } from "#toolkit/shared/popups";
 import { define } from "#toolkit/toolkit";
 import { closeButton } from "./close-button.ts";
 
-/** All that a line of a record holds, with the way to the line's own page. */
+/** All fields of a line, with a button to the line's own page. */
 export class LineDetailsView extends LineDetails {
   override getDialogConfig(): DialogConfig {
     return { ...super.getDialogConfig(), height: "auto" };

@@ -5,7 +5,7 @@ import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { reasonIn } from "./download-failure.ts";
 import type { HomeView } from "./home-view.ts";
 
-/** What the entries of a record's menu do. */
+/** The actions in a record's menu. */
 export class RecordActions extends WizardSteps<HomeView> {
   override run(action: MenuAction): void {
     const { actionType } = action;
@@ -26,7 +26,7 @@ export class RecordActions extends WizardSteps<HomeView> {
     this.view.application.launchConsoleApp("troubleshootdelivery", this.record);
   }
 
-  /** Downloads the record again. It was downloaded by hand, so no sync does that. */
+  /** Downloads the record again. Syncs don't do that, since it was downloaded by hand. */
   #refreshFromServer(): void {
     const { view } = this;
     const recordId = view.getRecord()!.Id;
@@ -38,7 +38,7 @@ export class RecordActions extends WizardSteps<HomeView> {
     });
   }
 
-  /** Records of this kind open on the chosen page from now on. */
+  /** Makes the chosen page the default for records of this object. */
   async showOn({ process_unique_id: defaultProcess }: ViewProcess): Promise<void> {
     const { view } = this;
     await withFallback(MetaData.setDefaultView({ objectName: view.objectName, defaultProcess }), () => undefined);

@@ -3,7 +3,7 @@ import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole
 import { define } from "#toolkit/toolkit";
 import { closeButton } from "./close-button.ts";
 
-/** Gives a long text a whole dialog to be read in. */
+/** The dialog for reading a long text. */
 export class TextView extends View {
   static override readonly options: ViewSettings & Record<string, unknown> = { scrollable: "vertical" };
 

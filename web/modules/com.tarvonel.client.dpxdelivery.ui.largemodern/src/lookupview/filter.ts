@@ -6,9 +6,9 @@ import { type Accessors, define, type ItemSettings } from "#toolkit/toolkit";
 import { DPXMenuButton } from "../api/menu-buttons.ts";
 
 interface FilterSettings {
-  /** Whether the menu has a box for the condition that another field of the page sets. */
+  /** Whether the menu has a check box for the condition that depends on another field of the page. */
   showOverrideContext?: boolean;
-  /** Whether the technician may switch it off. */
+  /** Whether the technician may switch that condition off. */
   allowOverrideContext?: boolean;
   contextLabel?: string;
   advancedFilters?: LookupFilter[];
@@ -20,9 +20,8 @@ const CONTEXT = "contextCheckBox";
 const FILTER = "advancedFilterCb_";
 
 /**
- * Says which records a lookup leaves out: those that don't go with another field of the page, and those that the lookup's
- * own filters hold back. Fires "applyFilter" when the technician wants the new choice; whoever leaves the menu in another
- * way finds the old one again.
+ * The menu with a lookup's filters: the condition that depends on another field of the page, and the lookup's own ones. Fires
+ * "applyFilter" when the technician applies the changes. If the menu is closed in another way, they are undone.
  */
 export interface Filter extends Accessors<FilterSettings> {}
 export class Filter extends DPXMenuButton<FilterOptions> {
@@ -49,12 +48,12 @@ export class Filter extends DPXMenuButton<FilterOptions> {
     if (old) this.#buildMenu(filters);
   }
 
-  /** Without a box, the other field always counts. */
+  /** Without a check box, the condition always applies. */
   getContextLookupChecked(): boolean {
     return this.#box(CONTEXT)?.isChecked() ?? true;
   }
 
-  /** The keys of the filters that are switched on. Answers nothing if the lookup has no filters. */
+  /** The keys of the filters that are switched on. Returns nothing if the lookup has no filters. */
   getFiltersToQuery(): string[] | undefined {
     const filters = this.getAdvancedFilters() ?? [];
     if (filters.length === 0) return undefined;
@@ -63,7 +62,7 @@ export class Filter extends DPXMenuButton<FilterOptions> {
     return filters.filter(isOn).map(({ key }) => key);
   }
 
-  /** What was checked stays so, by its place in the list. */
+  /** Boxes keep their ticks, by position in the list. */
   #buildMenu(filters: LookupFilter[]): void {
     const chosen = this.getFiltersToQuery() ?? [];
     const boxes = filters.map(({ key, filterName, allowOverride }, position) =>

@@ -6,13 +6,13 @@ import type { KLORPanel } from "#modules/com.tarvonel.client.ui.components.moder
 import { translatePageWords } from "#toolkit/core/texts";
 import type { Component } from "#toolkit/toolkit";
 
-/** Shows what a lookup knows of a record, without choosing it. There is one at a time. */
+/** Shows more fields of a record in the lookup, without choosing it. Only one bubble is open at a time. */
 export class InfoBubble {
   #isWanted = false;
 
   constructor(private readonly field: DPXPageReferenceField) {}
 
-  /** The bubble stands beside the icon that was tapped, unless that has gone in the meantime. */
+  /** Shows the bubble beside the icon that was tapped, unless the icon has disappeared in the meantime. */
   async show(recordId: string, icon: Component): Promise<void> {
     if (this.#isWanted) return;
     this.#isWanted = true;
@@ -39,7 +39,7 @@ export class InfoBubble {
     }
   }
 
-  /** As the rows of the lookup show it. */
+  /** Formats a value as the lookup's rows do. */
   #textOf(fieldName: string, value: unknown): unknown {
     const { objectName, owner } = this.field;
     const {

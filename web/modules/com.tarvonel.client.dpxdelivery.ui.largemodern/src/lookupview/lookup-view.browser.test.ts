@@ -163,7 +163,7 @@ it("searches with the filters that were applied, and forgets those that were onl
   const filters = [filter("Mobile"), filter("Active", { defaultOn: "true", allowOverride: "false" }), ...more];
   const { questions } = await open(() => answerWith([ANNA], filters));
   await expect.poll(rows).toEqual(["Anna"]);
-  await page.viewport(600, 900); // upright, the button stands at the left
+  await page.viewport(600, 900); // in portrait format, the button is on the left
   await tap("Filters");
   expect(document.querySelector(".dpx-filter-menu")!.getBoundingClientRect().x).toBeGreaterThanOrEqual(0);
   await page.getByLabelText("Mobile").click();

@@ -15,15 +15,15 @@ import { operatorFor } from "./operators.ts";
 import { columnsOf, infoColumn, shownFieldsOf } from "./result-columns.ts";
 import type { SearchBar } from "./search-bar.ts";
 
-/** Searches that are over sooner leave the screen as it is. */
+/** How long a search runs before the dialog shows that it is searching, in milliseconds. */
 const PATIENCE = 200;
 
-/** A dialog that finds records with filters and operators, also online. */
+/** A dialog for finding records with filters and operators, on the device or online. */
 export class LookupView extends RecordLookup {
   #defaultOperator: SearchOperator = "contains";
-  /** Its heading also counts the rows. */
+  /** The column whose heading also has the number of rows. */
   #firstColumn?: { column: Column; label: string };
-  /** The last search was started by a key, so the keyboard goes on to what it finds. */
+  /** The last search was started by a key, so its results get the focus. */
   #isByKey = false;
 
   protected override initialize(): void {
@@ -48,7 +48,7 @@ export class LookupView extends RecordLookup {
     followConnection(this, (isConnected) => this.#searchBar.setConnected(isConnected));
   }
 
-  /** Called when the controls are there, for dialogs that derive from this one. */
+  /** For dialogs that extend this one. Called once the controls are there. */
   protected initializeComponent(): void {}
 
   protected getContentItems(): ItemSettings[] {
@@ -83,7 +83,7 @@ export class LookupView extends RecordLookup {
     ];
   }
 
-  /** How many rows can be chosen. */
+  /** Whether one row can be chosen, or several. */
   protected getListMode(): "SINGLE" | "MULTI" {
     return "SINGLE";
   }
@@ -145,24 +145,24 @@ export class LookupView extends RecordLookup {
     this.down<KLORToolbar>("#lookupToolBar")?.setTitle(title);
   }
 
-  /** Searches with what the filters say now. */
+  /** Searches again with the current filters. */
   applyFilter(): void {
     this.doLookup(undefined, true);
   }
 
-  /** Whether another field of the page limits what is found. */
+  /** Whether another field of the page limits the results. */
   getShowOverrideContext(): boolean {
     return this.field.lookupContext !== undefined;
   }
 
-  /** The filters that the last search has offered. */
+  /** The filters that came with the last search. */
   getAdvancedFilters(): LookupFilter[] {
     return this.lookup?.__lookupData?.advFilters ?? [];
   }
 
   /**
-   * Searches for the keyword, or else for what stands in the bar. `isAwaited` says that the technician has asked for it and
-   * waits; the first search and the one after a reset start by themselves.
+   * Searches for the keyword, or without one for the text in the search bar. `isAwaited` means that the technician has started
+   * the search and is waiting. The first search and the one after a reset start automatically.
    */
   doLookup(keyword?: string, isAwaited = false, isByKey = false): void {
     this.#isByKey = isByKey;
@@ -176,7 +176,7 @@ export class LookupView extends RecordLookup {
     return `${this.getId()}.searching`;
   }
 
-  /** While the technician waits, the dialog offers nothing but to cancel the search. */
+  /** While the technician is waiting, the dialog only offers to cancel the search. */
   protected showSearching(isSearching: boolean, isAwaited = isSearching): void {
     KLOR.timer.cancelJob(this.#waiting);
     this.#showTitle(isAwaited ? translatePageWords("Searching...") : this.#title);
@@ -186,7 +186,7 @@ export class LookupView extends RecordLookup {
     this.down("#toolbarCancelButton")!.setDisabled(isAwaited);
   }
 
-  /** The search goes on, but nobody will see what it finds. */
+  /** The search itself continues, but its results are ignored. */
   cancelSearch(): void {
     this.lookup!.destroy();
     this.showSearching(false);
@@ -197,7 +197,7 @@ export class LookupView extends RecordLookup {
     if (this.isDestroyed) return;
     this.showSearching(false);
     super.renderData(outcome);
-    // the same question may find more as soon as there is a signal
+    // the same search may find more once there is a connection
     if ("hasFailedOnline" in outcome && outcome.hasFailedOnline) this.#searchBar.offerSearch();
   }
 

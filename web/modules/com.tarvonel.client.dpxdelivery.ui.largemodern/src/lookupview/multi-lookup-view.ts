@@ -6,11 +6,11 @@ import { define, type ItemSettings } from "#toolkit/toolkit";
 import { LookupView } from "./lookup-view.ts";
 
 export interface MultiLookupOptions extends ViewOptions {
-  /** Takes what new lines refer to, and the records themselves, in the order in which they were ticked. */
+  /** Gets the references for the new lines and the records themselves, both in the order in which they were ticked. */
   addMultpleNewHandlerCallback(references: Pair[], records: ChosenRecord[]): void;
 }
 
-/** Finds several records at once, one for each new line. */
+/** A lookup for choosing several records at once, one for each new line. */
 export class MultiLookupView extends LookupView {
   protected override getToolbarItems(): ItemSettings[] {
     return [

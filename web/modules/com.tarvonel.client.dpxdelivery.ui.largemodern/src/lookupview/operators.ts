@@ -16,7 +16,7 @@ interface Operator {
   opValue: SearchOperator;
   tag: string;
   text: string;
-  /** What the office calls it in its settings. */
+  /** The operator's name in the office's settings. */
   setting: string;
 }
 
@@ -32,7 +32,7 @@ export function operatorStore(): KLORStore {
   return KLOR.create("klor.store", { model: OperatorModel, data });
 }
 
-/** What the office wants searches to begin with. */
+/** The default operator that the office has set. */
 export function operatorFor(setting: string | undefined): SearchOperator {
   return OPERATORS.find((operator) => operator.setting === setting)?.opValue ?? "contains";
 }

@@ -4,7 +4,7 @@ import { translatePageWords } from "#toolkit/core/texts";
 import type { Column, Component, Model } from "#toolkit/toolkit";
 import { ColumnDefFactory, type ShownField } from "../columndeffactory.ts";
 
-/** More don't fit on a tablet. */
+/** A tablet has no room for more columns. */
 const MOST = 4;
 
 export function shownFieldsOf(lookup: DPXPageLookupModel): ShownField[] {

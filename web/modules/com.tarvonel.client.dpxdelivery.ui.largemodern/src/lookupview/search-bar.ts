@@ -17,18 +17,20 @@ import type { Filter } from "./filter.ts";
 import { operatorStore } from "./operators.ts";
 
 export interface SearchBarOptions extends BoxPanelOptions {
-  /** The field that looks up. */
+  /** The lookup field that the record is for. */
   field: DPXPageReferenceField;
-  /** How a search begins. */
   defaultOperator: SearchOperator;
 }
 
 /**
- * What a lookup searches for, and how. Fires "search" (bar, whether by a key) when the technician wants an answer, "reset"
- * when everything is back to the beginning, and "leave" when the keyboard goes on to the rows.
+ * The keyword and the settings of a search. Fires "search" (bar, whether by a key) when the technician starts one, "reset"
+ * after everything was reset, and "leave" when the focus should move to the rows.
  */
 export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
-  /** The key that was pressed in the keyword. One that is only released there may have opened the dialog, and does nothing. */
+  /**
+   * The key that was pressed in the keyword field. A key that is only released there does nothing, since it may have opened the
+   * dialog.
+   */
   #pressedKey?: string;
 
   protected override prepare(settings: SearchBarOptions): SearchBarOptions {
@@ -89,7 +91,7 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
   protected override initialize(): void {
     super.initialize();
     const { input } = this;
-    // who has a keyboard at hand types at once; on a tablet it would cover the rows
+    // on a laptop, the technician can type at once; on a tablet, the on-screen keyboard would cover the rows
     input.autofocus = KLOR.getClient().isLaptop();
     input.addEventListener("keydown", ({ key }) => (this.#pressedKey = key), { signal: this.lifetime });
   }
@@ -129,10 +131,10 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
 
   focusKeyword(): void {
     this.input.focus();
-    this.input.select(); // what is typed next is another search
+    this.input.select(); // the next input replaces the keyword
   }
 
-  /** Shows "Search". Once that has been answered, "Reset" stands in its place until something in the search changes. */
+  /** Shows the "Search" button, or with false "Reset" in its place, until something in the search changes. */
   offerSearch(isOffered = true): void {
     this.down("#searchBtn")?.setHidden(!isOffered);
     this.down("#resetBtn")?.setHidden(isOffered);
@@ -170,7 +172,7 @@ function filterButton(field: DPXPageReferenceField, applyFilter: () => void): It
   };
 }
 
-/** Names the other field that counts, and what it holds. */
+/** The name and value of the other field that limits the search. */
 function contextLabel(field: DPXPageReferenceField, name: string): string {
   const { objectName, record, root } = field.owner.contextOf(field);
   const { value } = pairOf(record.getHeldValue(name));

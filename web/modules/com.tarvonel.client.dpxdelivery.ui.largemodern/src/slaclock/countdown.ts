@@ -4,11 +4,11 @@ import { writeRemaining } from "./remaining-time.ts";
 
 export interface CountdownOptions extends LabelOptions {
   deadline: Date;
-  /** Called each time that the time is written. */
+  /** Called each time the remaining time is updated. */
   tick(): void;
 }
 
-/** Shows how much time is left, second by second, until there is none or the label is gone. */
+/** Shows the remaining time, updated every second until it is over or the label is destroyed. */
 export class Countdown extends KLORLabel<CountdownOptions> {
   protected override initialize(): void {
     super.initialize();

@@ -17,7 +17,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** What stands in the row "Resolution" for an order with these fields. */
+/** Returns the row "Resolution" for an order with these fields. */
 function show(fields: Record<string, string>, commitment = "Customer Commitment") {
   const record = Object.fromEntries(Object.entries(fields).map(([name, value]) => [`ZAVAZ__${name}__c`, value]));
   const clock = new SlaClock({

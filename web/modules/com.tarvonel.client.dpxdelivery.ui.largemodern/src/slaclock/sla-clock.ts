@@ -10,7 +10,7 @@ import { Countdown } from "./countdown.ts";
 import { writeRemaining } from "./remaining-time.ts";
 
 export interface ClockSettings {
-  /** The page that shows the clock. Each has one at most. */
+  /** The id of the page that shows the clock. A page has at most one. */
   rootId: string;
   object_data: DPXDeliveryData;
   object_settings: Settings;
@@ -20,8 +20,8 @@ export interface ClockSettings {
 const PROMISED = ["Resolution", "Restoration"];
 
 /**
- * How much time is left to solve a customer's problem, and to have the machine run again. It stands still once that is
- * done, and while the clock is paused.
+ * Shows how much time is left to solve a customer's problem, and to get the machine running again. The time stops when that is
+ * done, or while the clock is paused.
  */
 export class SlaClock extends BaseObject {
   readonly #record: Record<string, unknown>;
@@ -31,7 +31,7 @@ export class SlaClock extends BaseObject {
     this.#record = settings.object_data.getRawValues({ referenceValue: "key" });
   }
 
-  /** Answers nothing while the page already shows a clock. */
+  /** Returns nothing if the page already shows a clock. */
   createSlaView(): Component | undefined {
     if (byId(this.#idOf(PROMISED[0]!))) return undefined;
     const heads = ["Status", "Deadline", "Remain"].map((text) => label("dpx-sla-head", translatePageWords(text)));
@@ -62,7 +62,7 @@ export class SlaClock extends BaseObject {
     return this.settings.rootId + promised.toLowerCase();
   }
 
-  /** Whose deadlines count, as the org has decided for the object: "Customer" or "Internal". */
+  /** The org's setting for which deadlines of the object count: "Customer" or "Internal". */
   get #commitment(): string {
     const { objectType, object_settings } = this.settings;
     const settings: Record<string, string> = {
@@ -74,13 +74,13 @@ export class SlaClock extends BaseObject {
     return KLOR.string.capitalize(whose.toLowerCase());
   }
 
-  /** For clocks derived from this one: a time that the record holds, by the field's name after the prefix of the org. */
+  /** For classes that extend this one: a time from the record. The field's name is given without the package prefix. */
   getSLAFieldValue(fieldName: string): Date | undefined {
     const time = this.getSLAClockPausedValue(fieldName);
     return time ? DatetimeUtil.parseGMTDate(time) : undefined;
   }
 
-  /** The same as it is stored. */
+  /** Returns the same time as it is stored. */
   getSLAClockPausedValue(fieldName: string): string | undefined {
     return this.#valueOf(fieldName.replace(/^__/, "")) || undefined;
   }

@@ -15,12 +15,12 @@ import { prepareToolkit } from "#modules/com.tarvonel.client.ui.components.moder
 import { type Component, create, viewport } from "#toolkit/toolkit";
 import { type DeliveryDetails, TransactionView } from "../api.ts";
 
-/** A field as the org describes it, and as the page has it. */
+/** A field with its description in the org and its settings on the page. */
 export interface FieldOnPage extends Partial<Omit<TransactionField, "accessible">> {
   name: string;
   accessible?: boolean;
   fieldEvents?: EventRecord[];
-  /** What the page alone says of it. */
+  /** The field's settings on the page. */
   fieldDetail?: object;
 }
 
@@ -30,7 +30,7 @@ interface Section {
   detail?: object;
 }
 
-/** Lines, whose layout is called "LINES". */
+/** A line section with the layout id "LINES". */
 interface Lines {
   fields: FieldOnPage[];
   detail?: object;
@@ -46,18 +46,18 @@ interface Page {
   sections?: Section[];
   lines?: Lines;
   record?: Record<string, unknown>;
-  /** Those that the technician can choose. */
+  /** The record types that the technician can choose. */
   recordTypes?: RecordType[];
-  /** All of them. */
+  /** All record types. */
   recordTypeInfos?: RecordType[];
-  /** Whether the technician may make new records. */
+  /** Whether the technician may create records. */
   createable?: boolean;
   type?: ProcessType;
-  /** Whether the org takes changes of the records that it has. */
+  /** Whether the org accepts changes to existing records. */
   updateable?: boolean;
 }
 
-/** Keeps in mind what it should have opened. */
+/** Only records which views it was asked to open. */
 export class OpeningView extends TransactionView {
   readonly opened: { view?: string; options?: Record<string, unknown> }[] = [];
 
@@ -65,13 +65,13 @@ export class OpeningView extends TransactionView {
     this.opened.push(dialog);
   }
 
-  /** As when the dialog has closed. */
+  /** Does what happens when a dialog closes. */
   comeBack(): void {
     this.fire("klor-unmasked", this);
   }
 }
 
-/** Shows a page with fields of the test's own. */
+/** Shows a page with fields chosen by the test. */
 export async function showPage({ fields = [], sections, lines, record = {}, recordTypes = [], type, ...more }: Page) {
   KLOR.getLoggingService().setTargetSettings({});
   loadModules();
@@ -131,7 +131,7 @@ function placed({ name, fieldEvents = [], fieldDetail }: FieldOnPage) {
   return { fieldDetail: { Id: name, ZAVAZ__Field_API_Name__c: name, ...fieldDetail }, fieldEvents };
 }
 
-/** As a record holds its values: in pairs, but for its id. */
+/** Wraps the values in pairs, as records hold them, except for the id. */
 function stored({ Id, ...record }: Record<string, unknown>) {
   const values = Object.entries(record).map(([name, value]) => {
     const pair = typeof value === "object" && value ? value : { key: value, value };

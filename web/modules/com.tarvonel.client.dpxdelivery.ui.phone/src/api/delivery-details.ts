@@ -11,14 +11,14 @@ declare module "#lib/utils" {
   }
 }
 
-/** The fields of a record or of a line, to read or to edit: a frame for each section. */
+/** The fields of a record or a line, for reading or editing, with a frame around each section. */
 export class DeliveryDetails extends SectionDetails {
   static override readonly options: SectionDetailsOptions & Record<string, unknown> = {
     cls: "dpx-fields",
     layout: "vbox",
   };
 
-  /** The first section needs no heading: it says what the title of the screen says. */
+  /** The first section has no heading, since that would only repeat the screen's title. */
   override addSectionContent(fieldSet: ItemSettings, { title }: FieldGroup, index: number): void {
     const cls = this.getReadOnly() ? "dpx-read" : "dpx-edited";
     this.add({ ...fieldSet, cls, title: index > 0 ? title : undefined });

@@ -3,16 +3,16 @@ import { type FieldEditor, SectionBuilderPlugin } from "#modules/com.tarvonel.cl
 import { KLORAccordionPanel } from "#toolkit/shared/controls";
 import { define } from "#toolkit/toolkit";
 
-/** Makes editors for a narrow screen, where the style sheet places them. */
+/** Creates editors for a narrow screen, on which the style sheet arranges them. */
 class PhoneSectionBuilder extends SectionBuilderPlugin {
-  /** What can't be changed reads like any text. */
+  /** Fields that can't be changed look like plain text. */
   protected override lock({ readOnly }: DPXPageField): { readOnly: boolean } {
     return { readOnly: this.host.getReadOnly() || readOnly };
   }
 
   protected override __addResponsiveConfig(): void {}
 
-  /** The part of the page in which it stands may be folded. */
+  /** Also expands the editor's part of the page, which may be collapsed. */
   protected override reveal(editor: FieldEditor): void {
     editor.up(KLORAccordionPanel)?.setExpanded(true);
     super.reveal(editor);

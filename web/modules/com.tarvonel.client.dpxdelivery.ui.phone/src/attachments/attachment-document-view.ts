@@ -13,7 +13,7 @@ import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { define, type ItemSettings, type Model } from "#toolkit/toolkit";
 import { FileList } from "./file-list.ts";
 
-/** The files of a record, of one kind. */
+/** A record's images, or its other files. */
 export class AttachmentDocumentView extends TransactionView {
   #files!: RecordFiles;
   #isChoosing = false;
@@ -43,7 +43,7 @@ export class AttachmentDocumentView extends TransactionView {
   }
 
   override ready(): unknown {
-    // the engine has loaded the record anew
+    // called again after the engine has reloaded the record
     if (this.down("#files")) return this.refreshData();
     const files = this.#files;
     this.add([
@@ -66,7 +66,7 @@ export class AttachmentDocumentView extends TransactionView {
     return this.#files.refresh();
   }
 
-  /** While files are being chosen, nothing else is offered. */
+  /** While files are being selected, the menu bar is hidden. */
   #followChoice({ isChoosing }: FileStore): void {
     if (isChoosing === this.#isChoosing) return;
     this.#isChoosing = isChoosing;

@@ -4,12 +4,12 @@ import { KLORList, type KLORListOptions } from "#toolkit/shared/data";
 import type { Model } from "#toolkit/toolkit";
 import { drawFile } from "./file-row.ts";
 
-/** The files of a store. Which of them are selected is what the technician has chosen there. */
+/** A list of the files in a store. The store also knows which of them are selected. */
 export class FileList extends KLORList {
   static override readonly options: KLORListOptions & Record<string, unknown> = {
     itemHeight: null,
     mode: "MULTI",
-    scrollToTopOnRefresh: false, // each download draws it anew
+    scrollToTopOnRefresh: false, // each download redraws it
   };
 
   get #files(): FileStore {

@@ -11,7 +11,7 @@ import {
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { fileIcon } from "#toolkit/fields/file-icon";
 
-/** One file: what it is, its name, how old it is, and whether it has to be fetched. */
+/** Draws a file: its type, its name, its age, and whether it has to be downloaded. */
 export function drawFile(file: Attachment, store: FileStore): TemplateResult {
   const isFaint = !file.isHere && (store.isChoosing || !store.isConnected);
   const isComing = file.status === "downloading" && store.isConnected;
@@ -50,7 +50,7 @@ function drawStatus({ status }: Attachment, isFaint: boolean): TemplateResult {
   return html`<span class="x-disclosure icon-cloud-download ${activity}" role="img" aria-label=${label}></span>`;
 }
 
-/** A download that is running shows a bar as long as there is a connection. */
+/** A running download shows a progress bar instead, if there is a connection. */
 function statusText(status: Attachment["status"]): string {
   if (status === "waiting") return translatePage("TAG0070", "Queued");
   if (status === "downloading") return translatePage("TAG0074", "Retrying");

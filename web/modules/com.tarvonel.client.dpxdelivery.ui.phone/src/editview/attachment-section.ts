@@ -8,14 +8,14 @@ import { define, type Item } from "#toolkit/toolkit";
 
 interface Settings extends AccordionOptions {
   view: TransactionView;
-  /** The page is only shown. */
+  /** Whether the page is read-only. */
   readOnly?: boolean;
 }
 
-/** How many files the record has, and the ways to them. */
+/** The numbers of a record's documents and images, with buttons that open them. */
 class AttachmentSection extends KLORAccordionPanel {
   declare readonly settings: Settings;
-  /** Counted, so that only the latest count is shown. */
+  /** A counter, so that only the latest result is shown. */
   #counts = 0;
 
   protected override construct(): void {

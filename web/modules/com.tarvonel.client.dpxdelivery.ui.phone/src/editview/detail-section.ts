@@ -12,11 +12,11 @@ import { define, type Item, type Model } from "#toolkit/toolkit";
 interface Settings extends AccordionOptions {
   sectionModel: DPXPageDetail;
   view: LineEditingView;
-  /** The page is only shown. */
+  /** Whether the page is read-only. */
   readOnly?: boolean;
 }
 
-/** The lines of a page that belong together, such as its parts: each is a way to where it is edited. */
+/** A line section of a page, such as its parts. Each line is a button that opens it for editing. */
 class DetailSection extends KLORAccordionPanel implements LineSection {
   declare readonly settings: Settings;
   readonly #lines = new SectionLines(this, true);
@@ -42,7 +42,7 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
     return this.settings.view;
   }
 
-  /** Changes come in bursts. */
+  /** Draws only once for several changes in quick succession. */
   #drawSoon(): void {
     clearTimeout(this.#drawing);
     this.#drawing = setTimeout(() => this.isDestroyed || this.#draw(), 1);
@@ -53,7 +53,7 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
     if (isExpanded) this.#draw();
   }
 
-  /** Hundreds of lines take a phone a while, and nobody sees them as long as they are folded. */
+  /** Draws the lines only if the section is expanded, since hundreds of them take a phone a while. */
   #draw(): void {
     clearTimeout(this.#drawing);
     const { readOnly = false } = this.settings;
@@ -69,7 +69,7 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
     ]);
   }
 
-  /** Also unfolds the section: whoever is led here wants to see its lines. */
+  /** Also expands the section, so that its lines can be seen. */
   override scrollIntoView(): void {
     this.setExpanded(true);
     super.scrollIntoView();
@@ -102,7 +102,7 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
     };
   }
 
-  /** The new line has pushed "Add" down. This brings it back under the thumb, for the time when the line is filled in. */
+  /** The new line has pushed the "Add" button down. Scrolls it back within reach, for when the line is filled in. */
   onAddRecordsComplete(_count: number, records: PageDataSet[]): void {
     if (this.isDestroyed) return;
     this.#draw();

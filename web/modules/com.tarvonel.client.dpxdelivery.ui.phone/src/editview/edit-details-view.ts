@@ -4,7 +4,7 @@ import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { translatePage } from "#toolkit/core/texts";
 import { define, type Item, type ItemSettings } from "#toolkit/toolkit";
 
-/** Edits one line. Beside each button stands what it does with the line, and that the page has to be saved as well. */
+/** Edits a line. A text beside each button says what it does with the line, and that the page has to be saved as well. */
 class EditDetailsView extends LinePage {
   protected build(): void {
     const { sectionModel } = this;
@@ -59,7 +59,7 @@ class EditDetailsView extends LinePage {
     return { xtype: "klor.horizontalpanel", cls: "dpx-way", items: [button, { xtype: "klor.label", text }] };
   }
 
-  /** Takes what was changed over into the line, and goes back to the page. */
+  /** Writes the changes into the line, and returns to the page. */
   async update(): Promise<void> {
     if (this.isBusy) return;
     const errors = this.confirmChanges();

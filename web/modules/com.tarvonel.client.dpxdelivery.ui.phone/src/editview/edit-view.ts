@@ -5,7 +5,7 @@ import { EditPage, type Issues, markupOf } from "#modules/com.tarvonel.client.dp
 import { translatePage } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 
-/** A record is edited in parts that fold, below each other: its fields, its lines, its files. */
+/** Edits a record. Its fields, its lines and its files are below each other, in parts that can be collapsed. */
 class EditView extends EditPage {
   protected getTitleBar(): Navigation {
     return { windowTitle: this.pageModel.getRawPageMetaData().processTitle, backText: this.#objectLabel };
@@ -30,7 +30,7 @@ class EditView extends EditPage {
     ]);
   }
 
-  /** Fields that have the page to themselves don't fold. */
+  /** If the page has nothing but fields, they can't be collapsed. */
   #createFields(page: DPXPageMetaModel): Item[] {
     const readOnly = page.isDisplayOnly;
     const header = page.getHeaderMetaModel();
@@ -75,7 +75,7 @@ class EditView extends EditPage {
     return false;
   }
 
-  /** A single issue needs no list. */
+  /** Shows a single issue as a message instead of a list. */
   protected override async showIssues(issues: Issues, goOn?: () => void): Promise<void> {
     const { errors, warnings } = issues;
     const [issue, ...others] = [...errors, ...warnings];

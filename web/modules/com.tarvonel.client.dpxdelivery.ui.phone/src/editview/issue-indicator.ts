@@ -8,10 +8,10 @@ import {
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { define, type ItemSettings } from "#toolkit/toolkit";
 
-/** In milliseconds, until the line above the page has come into view. */
+/** How long it takes until the line above the page is visible, in milliseconds. */
 const OPENING = 500;
 
-/** Its list hangs below the line, and opens by itself. */
+/** Its list opens below the line, without a tap. */
 class PhoneIssueIndicator extends IssueIndicator {
   protected readonly listPosition = "tc-bc?";
 

@@ -2,7 +2,7 @@ import { LongTextPage } from "#modules/com.tarvonel.client.dpxdelivery/src/scree
 import { translatePage } from "#toolkit/core/texts";
 import { define, type ItemSettings } from "#toolkit/toolkit";
 
-/** A long text has the whole screen. */
+/** The screen for editing a long text. */
 class TextView extends LongTextPage {
   protected build(title: string, editor: ItemSettings): void {
     this.addCls("dpx-edit dpx-edit-text");

@@ -11,7 +11,7 @@ import { KLORModel, type KLORStore } from "#toolkit/shared/data";
 import { KLORCard } from "#toolkit/shared/navigation";
 import { type Accessors, define, type Model, type Row } from "#toolkit/toolkit";
 
-/** A way on from the record: to the lines of a section, or to its files. */
+/** A row that opens the lines of a section, or the record's files. */
 export class DeliverySectionsModel extends KLORModel {
   static override readonly fields = ["name", { name: "count", defaultValue: "" }, "Id", "sectionType"];
 }
@@ -24,7 +24,7 @@ interface Contents {
 
 interface SectionsOptions extends BoxPanelOptions, Contents {}
 
-/** What belongs to a record besides its fields, and how much there is of it. */
+/** The list of a record's line sections and kinds of files, with the number of items in each. */
 export interface DeliverySections extends Accessors<Required<Contents>> {}
 export class DeliverySections extends KLORCard<SectionsOptions> {
   static override readonly options: SectionsOptions & Record<string, unknown> = {
@@ -42,13 +42,13 @@ export class DeliverySections extends KLORCard<SectionsOptions> {
       cls: "klor-list dpx-sections",
       ariaLabel: translatePage("TAG0080", "Sections"),
       itemHeight: null,
-      disableContainerScrollable: true, // a few rows need no measuring
+      disableContainerScrollable: true, // with so few rows, the list needn't measure them
       store: this.#store,
       itemTpl: drawSection,
       listeners: { select: (_list: unknown, row: Model) => this.onSectionSelect(row) },
     });
-    whenBack(this, this.getView(), () => void this.#countFiles()); // by now there may be others
-    // files arrive after the records, and only records have the page shown anew
+    whenBack(this, this.getView(), () => void this.#countFiles()); // files may have been added or deleted there
+    // files arrive after the records, and only records make the page reload
     this.getView().bind(syncManager(), "SYNC_ATTACHMENTS_COMPLETED", () => void this.#countFiles());
   }
 

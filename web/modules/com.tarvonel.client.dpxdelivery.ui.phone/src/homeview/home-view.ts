@@ -10,7 +10,7 @@ import { create, define, type Item, type ItemSettings } from "#toolkit/toolkit";
 import type { DeliveryDetails } from "../api.ts";
 import { DeliverySections } from "./delivery-sections.ts";
 
-/** What a technician reads of a record: its fields, what belongs to it, and the cards that other modules add. */
+/** A record's page on phones: its fields, its lines and files, and the cards that other modules add. */
 export class HomeView extends RecordHome {
   readonly steps = new WizardSteps(this);
   #tabs!: KLORButtonSet;
@@ -18,7 +18,7 @@ export class HomeView extends RecordHome {
   #details!: DeliveryDetails;
   #sections!: DeliverySections;
 
-  /** The screen stands there while its data are on their way. */
+  /** Shows the empty screen while its data are loading. */
   protected override updateOptions(options: ViewOptions): void {
     super.updateOptions(options);
     this.addCls("dpx-home");
@@ -56,7 +56,7 @@ export class HomeView extends RecordHome {
     const label = this.getObjectLabel();
     this.showInfo({ windowTitle: label, backText: label });
     this.cards = new SummaryCards(this.deliveryEngine, { view: this, controller: this.deliveryEngine });
-    // from the last to the first: each button is inserted at its place among those that come after it
+    // from last to first, since each button is inserted at its position before those that follow it
     for (const { card, options } of this.cards.shown.toReversed()) {
       const { title = "", "button-sequence": place = Number.POSITIVE_INFINITY } = options;
       this.#panel.add(card);
@@ -86,7 +86,7 @@ export class HomeView extends RecordHome {
   }
 }
 
-/** It shows the card of the same name. */
+/** A tab button, which shows the card of the same name. */
 function tab(itemId: string, text: string): Item {
   return { xtype: "klor.button", itemId, flex: 1, text };
 }

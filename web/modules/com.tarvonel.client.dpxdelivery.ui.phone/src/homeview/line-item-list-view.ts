@@ -11,7 +11,7 @@ export class LineItemsModel extends KLORModel {
   static override readonly fields = ["name", "description", "descriptionHeader", "Id", "data"];
 }
 
-/** The lines that a section has now, each by its first two fields. A tap opens the line. */
+/** The current lines of a section, each with its first two fields. A tap opens the line. */
 export class LineItemListView extends TransactionView {
   readonly #store = KLOR.create<KLORStore>("klor.store", { model: LineItemsModel });
   #section!: DPXPageDetail;
@@ -27,7 +27,7 @@ export class LineItemListView extends TransactionView {
       cls: "klor-list",
       ariaLabel: title,
       itemHeight: null,
-      scrollToTopOnRefresh: false, // a sync may fill it anew at any time
+      scrollToTopOnRefresh: false, // a sync may refill it at any time
       store: this.#store,
       itemTpl: drawLine,
       emptyText: translatePage("TAG0062", "No records found"),

@@ -2,7 +2,7 @@ import { escapeMarkup } from "#lib/utils";
 import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { define } from "#toolkit/toolkit";
 
-/** Gives a long text the whole screen to be read in. */
+/** The screen for reading a long text. */
 export class TextView extends View {
   static override readonly options: ViewSettings & Record<string, unknown> = {
     cls: "dpx-text",

@@ -6,12 +6,12 @@ import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import type { KLORList } from "#toolkit/shared/data";
 import { define, type Model, type Row } from "#toolkit/toolkit";
 
-/** A name, and what tells it from others of that name. */
+/** The name, and two more fields in case several records have the same name. */
 const MOST_LINES = 3;
 
-/** Finds records while their name is typed. */
+/** Searches for records while the technician is typing. */
 export class LookupView extends RecordLookup {
-  /** What was searched for last, unless that has failed. */
+  /** The last keyword, unless its search has failed. */
   #keyword?: string;
   #fields: ReturnType<typeof resultFieldsOf> = [];
 
@@ -66,7 +66,9 @@ export class LookupView extends RecordLookup {
       ${others.filter(Boolean).map((text) => html`<div class="x-row-text">${text}</div>`)}`;
   }
 
-  /** This is also called when the technician leaves the field to tap a row, which must stay where it is. */
+  /**
+   * Searches only if the text is different: this is also called when the technician taps a row, which must stay in its place.
+   */
   searchChanged(_field: unknown, text: unknown): void {
     const keyword = String(text ?? "");
     if (keyword !== this.#keyword) this.doLookup(keyword);
