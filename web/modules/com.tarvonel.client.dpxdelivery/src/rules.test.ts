@@ -6,10 +6,7 @@ import { Technician } from "./testing/technician.ts";
 
 const ORDER = "a0W000000000001EAA";
 
-/**
- * Conditions on an order, its parts and its labour, and whether they are met. The order is a new installation in Kiel, planned
- * for today.
- */
+/** Conditions on an order, its parts and its labour, and whether they are met by an installation in Kiel planned for today. */
 const CONDITIONS: [node: string, condition: string, isMet: boolean][] = [
   ["ORDER", "RecordTypeId eq Installation", true],
   ["ORDER", "RecordTypeId eq New installation", false], // what the technician reads

@@ -1433,8 +1433,7 @@ it.each([
 const QUANTITY = "ZAVAZ__Actual_Quantity2__c";
 
 /**
- * Opens an order after replacing the code of the demonstration's snippet with this name. The code can use the order and its
- * parts.
+ * Replaces the code of the demonstration's snippet with this name, and opens an order. The code can use `order` and `parts`.
  */
 async function openWithSnippet(name: string, code: string, order: string, process = "WO_EDIT"): Promise<OpenPage> {
   const text = `var order = context.headerRecord.records[0], parts = context.detailRecords[0]; ${code}; $RETURN(context);`;

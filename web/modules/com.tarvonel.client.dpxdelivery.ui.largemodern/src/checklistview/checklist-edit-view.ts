@@ -25,10 +25,7 @@ import { SectionBar } from "./section-bar.ts";
 
 type SaveInfo = PageSave["additionalInfo"];
 
-/**
- * The page for answering a checklist, section by section. Each step is saved, so that the technician can stop and continue at
- * any time.
- */
+/** The page for answering a checklist, section by section. Each step is saved, so it can be continued later. */
 export class CheckListEditView extends EditView {
   protected override readonly logName = "CheckList Edit View";
   #bar!: SectionBar;

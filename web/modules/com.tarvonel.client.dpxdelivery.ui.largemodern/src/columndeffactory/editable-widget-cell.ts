@@ -21,10 +21,7 @@ export interface EditableCellOptions extends ContainerOptions {
   editor: ItemSettings;
 }
 
-/**
- * A field in a line. It is read-only until the technician taps it. When the focus leaves the field, the line gets the new
- * value.
- */
+/** A field in a line. A tap makes it editable. The line gets the new value when the focus leaves the field. */
 export interface EditableWidgetCell extends Accessors<Required<Pick<EditableCellOptions, "fieldName">>> {}
 export class EditableWidgetCell extends KLORContainer<EditableCellOptions> {
   static override readonly options: ContainerOptions & Record<string, unknown> = { fieldName: "name" };

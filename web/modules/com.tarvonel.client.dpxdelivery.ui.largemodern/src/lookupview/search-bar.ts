@@ -27,10 +27,7 @@ export interface SearchBarOptions extends BoxPanelOptions {
  * after everything was reset, and "leave" when the focus should move to the rows.
  */
 export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
-  /**
-   * The key that was pressed in the keyword field. A key that is only released there does nothing, since it may have opened the
-   * dialog.
-   */
+  /** The key pressed in the keyword field. One that is only released there may have opened the dialog, and does nothing. */
   #pressedKey?: string;
 
   protected override prepare(settings: SearchBarOptions): SearchBarOptions {

@@ -8,10 +8,7 @@ import { shareFields } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { knownRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/records/row-as-read";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 
-/**
- * Returns the texts typed into fields that the office has hidden or shortened since the page was opened. A save leaves them
- * out.
- */
+/** Texts typed into fields that the office has hidden or shortened since the page was opened. A save leaves them out. */
 export async function textsHiddenSince(page: DPXPageMetaModel): Promise<string[]> {
   if (page.getProcessType() === "CHECKLIST") return []; // the org has no fields for its questions
   const { details = {}, ...header } = page.getDataModel().getData()!.getRawValues();

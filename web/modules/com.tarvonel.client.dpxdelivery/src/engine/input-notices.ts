@@ -20,10 +20,7 @@ export function noticesOfOldInput(page: DPXPageMetaModel, lost: LostInput, writt
   ];
 }
 
-/**
- * Days later, technicians don't remember what they typed. Without a notice, a new record would look as if the office had filled
- * it in.
- */
+/** Days later, nobody remembers the input. Without a notice, a new record would look as if the office had filled it in. */
 function noticeOfAge(writtenAt?: string): MessageOptions[] {
   const isOld = writtenAt && Date.now() - DatetimeUtil.parseGMTDate(writtenAt).getTime() > REMEMBERED;
   if (!isOld) return []; // drafts from older versions don't have the time, so they get no notice either

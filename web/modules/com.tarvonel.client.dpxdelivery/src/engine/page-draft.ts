@@ -29,8 +29,7 @@ export async function storedDrafts({ recordId, processId }: Drafted): Promise<st
 }
 
 /**
- * A page takes the first stored draft that no other page is using. A page that continues with a record it has saved starts a
- * new draft.
+ * A page takes the first stored draft that no other page is using. A page that has already saved its record starts a new one.
  */
 export function chooseDraft(
   drafted: Drafted,

@@ -4,10 +4,7 @@ import { translatePageWords } from "#toolkit/core/texts";
 import { formatNumber } from "#toolkit/fields/number-format";
 import type { DPXPageField } from "../engine.ts";
 
-/**
- * How lines format a value, by the type of its field. Picklist values and record types have already been replaced with their
- * labels.
- */
+/** How lines format a value, by field type. Picklist values and record types have already been replaced by their labels. */
 export const cellTexts: Record<string, ((value: unknown, decimals: number) => string) | undefined> = {
   double: formatNumber,
   currency: formatNumber,

@@ -2,10 +2,7 @@ import { KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { TransactionView } from "./transaction-view.ts";
 
-/**
- * Opens another record from a view. A dialog closes first. Returns false if the record can't be opened, after telling the
- * technician.
- */
+/** Opens another record from a view. A dialog closes first. If this fails, tells the technician and returns false. */
 export async function openRecord(view: TransactionView, key: string): Promise<boolean> {
   const { opener } = view;
   if (opener) view.done(undefined);

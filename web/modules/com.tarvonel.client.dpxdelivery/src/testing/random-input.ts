@@ -23,10 +23,7 @@ export class RandomInput {
 
   constructor(private readonly chance: Chance) {}
 
-  /**
-   * Returns a function that puts something into the editor. Required fields never get an empty value, since screens wouldn't
-   * save it.
-   */
+  /** Returns a function that changes the editor's value. Required fields are never emptied: screens wouldn't save that. */
   async for(editor: FieldEditor): Promise<() => void> {
     const { compositionMetamodel: field } = editor;
     const isCompleted = field.fieldName.includes("EndDateTime"); // visits without an end get one when they are saved

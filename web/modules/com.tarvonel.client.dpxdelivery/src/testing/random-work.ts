@@ -49,10 +49,7 @@ export interface Person {
   device?: string;
 }
 
-/**
- * A technician who works on everything that can be edited, while syncs run, others change the same records, and the power
- * fails.
- */
+/** A technician who edits everything that can be edited, while syncs run, others change records, and the power fails. */
 export class RandomWork extends BookedDevice {
   readonly #input: RandomInput;
   readonly #decisions: RandomDecisions;

@@ -80,10 +80,7 @@ export class DPXChecklistPageMetaModel extends DPXPageMetaModel {
     return this.getObjectInfo(objectName)?.label || "Unknown";
   }
 
-  /**
-   * A read-only checklist keeps its answers as they were given. Formulas could change them, for example one that uses today's
-   * date.
-   */
+  /** Leaves a read-only checklist as it was answered. Formulas could change it, such as one that uses today's date. */
   override evaluateFieldUpdateRules(): void {
     if (!this.isDisplayOnly) super.evaluateFieldUpdateRules();
   }

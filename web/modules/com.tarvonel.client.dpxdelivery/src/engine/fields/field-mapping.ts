@@ -61,10 +61,7 @@ export class DPXFieldMappingModel extends BaseObject {
     return [...this.#sources(mapId).values()].flatMap(({ fields }) => fields);
   }
 
-  /**
-   * Calls back for each field that the mapping fills, either from the first of up to three fields that isn't empty, or with a
-   * fixed value.
-   */
+  /** Calls back for each field to fill. Its value is fixed, or comes from the first of up to three fields that isn't empty. */
   forEachField(mapId: string | null | undefined, callback: (target: string, entry: MappingEntry) => void): void {
     for (const [target, { fields, fixed }] of this.#sources(mapId)) {
       const [field, field2, field3] = fields;
@@ -72,10 +69,7 @@ export class DPXFieldMappingModel extends BaseObject {
     }
   }
 
-  /**
-   * Fills fields that others depend on first. Otherwise the dependent ones would reject values that are valid only with the new
-   * ones.
-   */
+  /** Starts with fields that others depend on. Otherwise these would reject values that are only valid with the new ones. */
   fill({ bindings, types, store }: MappingTarget, mapId: string | null | undefined, chosen: ChosenRecord): void {
     const rankOf = (name: string) => bindings[name]?.rank ?? 0;
     const leadersFirst = [...this.#sources(mapId)].sort(([one], [other]) => rankOf(one) - rankOf(other));

@@ -68,10 +68,7 @@ export class EditedLine extends BoundRecord {
     return isSameLine(row, line) && Boolean(row.Id || alias === this.section.layoutId);
   }
 
-  /**
-   * The changes that the line would get if the technician confirmed them now. Invalid input is left out, since it wouldn't be
-   * checked again.
-   */
+  /** The changes that the technician could confirm now. Invalid input is left out, since it wouldn't be checked again. */
   get input(): TransactionRecord {
     const typed = this.bindings.filter((binding) => binding.isChanged && !binding.isInvalid);
     const changes = [...this.#changes, ...typed.map((binding) => [binding.path, pairOf(binding.getValue())] as const)];

@@ -20,9 +20,8 @@ import { noteNames } from "./record-names.ts";
 import { fieldsIn, isFormula, ruleSets } from "./rule-sets.ts";
 
 /**
- * Runs the formulas again after a data sync has brought others' changes, since a total that was saved here doesn't include
- * their lines. The result is stored as if the technician had opened the record and saved it. With field merge the same sync
- * sends it.
+ * Runs the formulas again after a data sync has brought others' changes, since a total saved here lacks their lines. The result
+ * is stored as if the technician had opened the record and saved it. With field merge the same sync sends it.
  */
 export class ComputeAnewExtension extends AbstractExtension {
   override async perform(manager: unknown): Promise<void> {

@@ -34,10 +34,7 @@ export function forgetOpenWork(work: OpenWork): void {
   if (openWork.delete(work)) write();
 }
 
-/**
- * Tells the technician about closed pages at the start, and after each configuration sync, which closes pages before it removes
- * their processes.
- */
+/** Tells the technician about closed pages at the start and after configuration syncs, which may remove pages' processes. */
 export function watchClosedPages(): void {
   let isWatching = false;
   KLOR.getClient().bind("CONSOLE_APPS_REGISTERED", () => {

@@ -1,10 +1,7 @@
 import { escapeMarkup, KLOR, type Outcome } from "#lib/utils";
 import { translatePage } from "#toolkit/core/texts";
 
-/**
- * Asks whether to discard unsaved work. Resolves with "DISCARD" if the technician agrees. `title` names a page that isn't on
- * screen.
- */
+/** Asks whether to discard unsaved work, and resolves with "DISCARD" if so. `title` names a page that isn't on screen. */
 export function confirmCancel(title = ""): Outcome {
   const ui = "klor-button-square";
   const text = translatePage(

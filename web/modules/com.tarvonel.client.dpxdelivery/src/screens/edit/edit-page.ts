@@ -27,10 +27,7 @@ import { askToRemove, linesOf, removeLine } from "./remove-line.ts";
 import { SavingView } from "./saving-view.ts";
 import { takeAnswer } from "./take-answer.ts";
 
-/**
- * The page for editing a record through a process, as far as all devices have it in common. Each device type has its own
- * layout.
- */
+/** The page for editing a record through a process. This class has what all devices share; each has its own layout. */
 export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   extends SavingView<Settings>
   implements LineEditingView

@@ -3,10 +3,7 @@ import { translatePageWords } from "#toolkit/core/texts";
 import { KLORLabel, type KLORPanel } from "#toolkit/shared/controls";
 import type { ItemSettings, LabelOptions } from "#toolkit/toolkit";
 
-/**
- * A line that breaks a rule: the key of its section, and its position there, since copied lines have no id before they are
- * saved.
- */
+/** A line that breaks a rule: its section's key, and its position there, since unsaved copies have no id. */
 export interface WrongLine {
   section: string;
   id?: string;

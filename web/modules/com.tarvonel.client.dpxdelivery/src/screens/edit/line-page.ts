@@ -10,10 +10,7 @@ import { removeLine } from "./remove-line.ts";
 import { takeAnswer } from "./take-answer.ts";
 import { noteInputOver, watchTyping } from "./unsaved-work.ts";
 
-/**
- * Edits a line of a page in a view of its own. Once the changes are confirmed there, the page has them, and saves them with
- * everything else.
- */
+/** Edits a line in a view of its own. Confirmed changes go to the page, which saves them with everything else. */
 export abstract class LinePage extends TransactionView {
   #isRemoving = false;
   #isConfirmed = false;
@@ -142,10 +139,7 @@ export abstract class LinePage extends TransactionView {
     super.done(...data);
   }
 
-  /**
-   * Updates the list with everything that has changed while the line was open: technicians show customers the price before they
-   * save.
-   */
+  /** Updates the list, since technicians show customers the price before they save. */
   #showList(): void {
     const page = this.deliveryEngine.getPageMetaData();
     if (!page?.getDataModel().isOpen) return; // the page is being reloaded, or has closed

@@ -155,10 +155,7 @@ export class SectionLines {
     return root.lineSections.filter((section) => section.objectName === objectName).length > 1 ? `${title}: ` : "";
   }
 
-  /**
-   * A required field that is still empty in a new line. That happens if the line was never confirmed, for example because of a
-   * power cut.
-   */
+  /** A required field that is still empty in a new line, which a power cut may have left unconfirmed. */
   #findMissing(): DPXPageField | undefined {
     const unconfirmed = this.store.getAll().filter((line) => line.get("__new"));
     const isMissing = ({ fieldName }: DPXPageField) => unconfirmed.some((line) => isEmpty(line.get(fieldName)));

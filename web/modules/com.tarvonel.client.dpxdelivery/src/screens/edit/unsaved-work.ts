@@ -7,10 +7,7 @@ type Values = Record<string, unknown>;
 /** Unsaved work by engine, which a page shares with the views over it. */
 const works = new WeakMap<object, UnsavedWork>();
 
-/**
- * Input on a page that isn't saved yet. It is stored as a draft whenever typing pauses, and restored when the page is opened
- * again.
- */
+/** A page's unsaved input. It is stored as a draft when typing pauses, and restored when the page is opened again. */
 export class UnsavedWork {
   /** The page's title, while there is unsaved work. */
   #title?: string;
@@ -72,10 +69,7 @@ export class UnsavedWork {
     return input !== undefined;
   }
 
-  /**
-   * For a page that has closed. If the technician wasn't asked first, for example because a sync replaces the data, they are
-   * told.
-   */
+  /** For a page that has closed. Tells the technician if they weren't asked first, as when a sync replaces the data. */
   close(): void {
     const { title } = this;
     this.#end();

@@ -10,10 +10,7 @@ declare module "#lib/utils" {
   }
 }
 
-/**
- * A check box. If it is read-only, it shows "Yes" or "No" instead. Fires "ticked" (editor) only when the technician has changed
- * it.
- */
+/** A check box, or "Yes" or "No" if it is read-only. Fires "ticked" (editor) only when the technician has changed it. */
 export class CheckboxField extends KLORCheckboxField {
   static override readonly options: CheckFieldOptions & Record<string, unknown> = { useReadOnlyLabel: true };
 

@@ -36,10 +36,7 @@ const LINE_LENGTH = 35;
 /** Longer texts are edited in a dialog. */
 const AREA_LENGTH = 250;
 
-/**
- * A tap opens these fields, but they show no cursor, so a hint says that they can be tapped. Picklists have their own text for
- * "no choice".
- */
+/** These fields have no cursor, so a hint says that a tap opens them. Picklists have their own text for "no choice". */
 const OPENED_BY_TAP = ["reference", "date", "datetime", "textareaextended"];
 
 /** Creates the editors for a page's sections. */

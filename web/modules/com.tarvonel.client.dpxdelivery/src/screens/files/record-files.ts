@@ -91,10 +91,7 @@ export class RecordFiles {
     return withFallback(request(deliveryEngine, name, { recordId: recordId! }), () => undefined);
   }
 
-  /**
-   * While files are being selected, a tap selects the file. Otherwise it opens the file, or downloads it if it isn't on the
-   * device.
-   */
+  /** Selects the file while files are being selected. Otherwise opens it, or downloads it if it isn't on the device. */
   tap(file: Attachment): void {
     if (this.store.isChoosing) this.store.choose(file);
     else if (file.isHere) void openFile(this.screen.deliveryEngine, file.file);

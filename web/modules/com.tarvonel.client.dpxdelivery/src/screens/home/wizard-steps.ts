@@ -22,10 +22,7 @@ export type MenuAction = DPWActionModel | TreeAction | { actionType: OwnAction }
 
 export type OwnAction = "NONDPX_NEW_EVENT" | "TROUBLE_SHOOTING" | "REFRESH_PROM_SERVER";
 
-/**
- * The records with a step that is waiting for the server. Kept here, since their pages may be closed and opened again in the
- * meantime.
- */
+/** The records with a step that is waiting for the server, even if their pages were closed and opened again. */
 const atServer = new Set<string>();
 
 /** The steps that the office has configured for a record: their menu entries and their actions. */

@@ -20,10 +20,7 @@ export interface ContactBoxOptions extends TextFieldOptions {
   telHandler?: PhoneHandler;
 }
 
-/**
- * The contact person, and how to reach them. The box stays empty until the contact is loaded. A tap fires "onreadonlytap"
- * (box).
- */
+/** The contact person, and how to reach them. Empty until the contact is loaded. A tap fires "onreadonlytap" (box). */
 export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
   static override readonly options: TextFieldOptions & Record<string, unknown> = {
     cls: "dpx-summary-contact",
