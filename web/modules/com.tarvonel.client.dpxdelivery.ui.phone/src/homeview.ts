@@ -1,4 +1,4 @@
-/** Looking at a record: its home, its lines, a long text. */
+/** Views for reading a record: its page, its lines, a long text. */
 export * from "./homeview/delivery-sections.ts";
 export * from "./homeview/home-view.ts";
 export * from "./homeview/line-details-view.ts";

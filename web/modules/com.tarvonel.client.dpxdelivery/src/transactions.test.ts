@@ -1278,7 +1278,7 @@ it("saves an order whose lines the office hides, says which of their changes are
 
 it("takes no changes and no new lines where the technician may only read", async () => {
   const { readOnly } = readData<{ Technician: { readOnly: string[] } }>("rights").Technician;
-  /** Whether the customer's phone number can be changed, the order's city, and parts be added. */
+  /** Returns whether the customer's phone number and the order's city can be changed, and parts can be added. */
   const look = async () => {
     const customer = await technician.open("ACCOUNT_EDIT", "001000000000001AAA");
     const order = await technician.open("WO_EDIT", WORK_ORDER);
@@ -1432,9 +1432,7 @@ it.each([
 
 const QUANTITY = "ZAVAZ__Actual_Quantity2__c";
 
-/**
- * Replaces the code of the demonstration's snippet with this name, and opens an order. The code can use `order` and `parts`.
- */
+/** Opens an order after replacing the code of the snippet `name`. The code can use `order` and `parts`. */
 async function openWithSnippet(name: string, code: string, order: string, process = "WO_EDIT"): Promise<OpenPage> {
   const text = `var order = context.headerRecord.records[0], parts = context.detailRecords[0]; ${code}; $RETURN(context);`;
   const where = `WHERE Name = '${name}'`;

@@ -11,7 +11,7 @@ export class DPXUtils extends BaseObject {
     fade(elementId, 1);
   }
 
-  /** Calls back when the element can't be seen any more. */
+  /** Calls back once the element is invisible. */
   static fadeOut(elementId: string, callback?: () => void): void {
     void fade(elementId, 0).then(() => callback?.());
   }

@@ -21,7 +21,7 @@ export interface InitOptions extends Callback {
 export interface RunOptions extends EngineOptions {
   recordId?: string;
   objectName?: string;
-  /** The engine's own screen shows these before the first answer, and if there are no wizards. */
+  /** Shown on the engine's own screen before the first answer, and if there are no wizards. */
   msgInit?: string;
   msgEmpty?: string;
 }
@@ -38,7 +38,7 @@ interface RootContainer extends EngineRoot {
 const DPWDeliveryEngineEventBus = declareEventBus("com.tarvonel.client.dpwdelivery.impl", "DPWDeliveryEngineEventBus");
 
 /**
- * Finds out what can be done with a record. A page that shows the record makes an engine of its own and listens to it:
+ * Finds out what can be done with a record. A page that shows the record creates its own engine and listens to it:
  *
  *     engine.getEventBus().bind("DATA_LOADED", ({ data }: Event<WizardInfoModel>) => showMenu(data!.getWizards()));
  *     engine.initAsync({ handler: () => engine.run({ onReady: { handler: () => … engine.update(recordId, objectName) } }) });

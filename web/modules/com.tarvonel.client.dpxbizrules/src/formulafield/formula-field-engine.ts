@@ -13,7 +13,7 @@ declare module "#lib/utils" {
 
 type Members = Record<string, unknown>;
 
-/** The root of all records in formulas, followed by the record's alias. */
+/** The root of paths to records in formulas, such as `$D.WO_PARTS`. */
 export const DATA = "$D";
 
 export const FORMULA_ERROR = { error: "Warning: Error found in configured formula." };
@@ -64,9 +64,7 @@ export class FormulaFieldEngine extends BaseObject {
     }
   }
 
-  /**
-   * Whether a formula reads a field that is hidden from the technician. Such a formula can't be computed, and 0 would be wrong.
-   */
+  /** Whether a formula reads a field that is hidden from the technician. Its result would be wrong. */
   readsHidden(formula: string, fields: FieldTypes): boolean {
     const isHidden = (record: unknown, field: string) => {
       const types = fields[(record as TransactionRecord | undefined)?.attributes?.type ?? ""];

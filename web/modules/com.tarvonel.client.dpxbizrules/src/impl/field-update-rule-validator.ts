@@ -162,7 +162,7 @@ function fieldsOf(formulas: Formula[]): Record<string, true> {
   return Object.fromEntries(formulas.map(({ field }) => [field, true]));
 }
 
-/** The name by which formulas find the records of a section. */
+/** The formulas' name for the records of a section. */
 function aliasOf(rules: RuleSet | undefined): string {
   return (rules?.id ?? "").replace(/[\\\][\-~!@#$%^&*()+=|/{}:"';<>,.? ]/g, "_");
 }

@@ -9,8 +9,7 @@ import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/
 /** The answers in a checklist since its last save. */
 export class AnswerDraft extends Draft<Answers> {
   /**
-   * The owner at the last write. Kept, since the first save gives the checklist an id, but still has to find the draft under
-   * the old owner.
+   * The owner when the draft was last written. The first save gives the checklist an id, but has to find the draft without it.
    */
   #owner?: string;
 

@@ -25,7 +25,7 @@ const LIMIT = 3;
 /** The cancellations of all running downloads, in all sections and on all pages. */
 const running = new Set<Deferred>();
 
-/** Downloads earlier work orders, and cancels downloads. */
+/** Downloads earlier work orders to the device, or cancels their downloads. */
 export class OrderDownloads extends Configurable {
   downloadRecord(row: OrderRow): void {
     if (running.size >= LIMIT) {

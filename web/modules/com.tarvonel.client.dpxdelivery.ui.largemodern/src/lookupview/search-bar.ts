@@ -131,7 +131,7 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
     this.input.select(); // the next input replaces the keyword
   }
 
-  /** Shows the "Search" button, or with false "Reset" in its place, until something in the search changes. */
+  /** Shows the "Search" button, or with false the "Reset" button instead. */
   offerSearch(isOffered = true): void {
     this.down("#searchBtn")?.setHidden(!isOffered);
     this.down("#resetBtn")?.setHidden(isOffered);

@@ -66,9 +66,7 @@ export class LookupView extends RecordLookup {
       ${others.filter(Boolean).map((text) => html`<div class="x-row-text">${text}</div>`)}`;
   }
 
-  /**
-   * Searches only if the text is different: this is also called when the technician taps a row, which must stay in its place.
-   */
+  /** Also called when the technician leaves the field to tap a row, which must not move: searches only if the text is new. */
   searchChanged(_field: unknown, text: unknown): void {
     const keyword = String(text ?? "");
     if (keyword !== this.#keyword) this.doLookup(keyword);

@@ -50,8 +50,7 @@ export class InvokeEvents extends Command<"DPXDELIVERY.INVOKE_EVENTS"> {
     const values = ask.data.getRawValues();
     await this.#run(ask);
     const rules = deliveryEngine.getPageMetaData()?.rules;
-    // otherwise a new price would appear beside the old tax. A failure must not leave the page blocked: the next save tries
-    // again
+    // otherwise a new price would appear beside the old tax. A failure must not block the page, since the next save tries again
     await rules?.computeAgain(values).catch(() => undefined);
     if (before && before === valuesIn(ask)) page?.noteSaved();
   }

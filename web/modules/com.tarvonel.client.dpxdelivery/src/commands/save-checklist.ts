@@ -20,9 +20,7 @@ export class SaveChecklistTargetRecord extends SaveTargetRecord {
     return true;
   }
 
-  /**
-   * Writes all answers into one text. They also stay in the record as separate fields, which the page needs if the save fails.
-   */
+  /** Writes all answers into one text. They also stay in the record one by one, as the page needs them if the save fails. */
   protected override complete(save: PageSave): void {
     const { eventType = "", activeSectionIndex, sfProcessId } = save.additionalInfo;
     const page = save.deliveryEngine.getPageMetaData() as DPXChecklistPageMetaModel;

@@ -77,9 +77,7 @@ export class DeliveryEngineImpl extends TellingEngine {
 
   readonly #navigationStack: LeftProcess[] = [];
   #phase: Phase = "closed";
-  /**
-   * Each new phase, and each reload of the page's records, aborts the previous work, so that its late results are not shown.
-   */
+  /** Aborted by each new phase and each reload of the page's records, so that late results of earlier work aren't shown. */
   #work = new AbortController();
   /** Reads the records of the page that is shown. */
   #reader?: PageReader;
@@ -211,7 +209,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.#fail([reason, ...textOfUnsavedInput(input)].join("<br>"), "WARN");
   }
 
-  /** Tells the technician why a page can't be shown, and then leads back to where they came from. */
+  /** Tells the technician why a page can't be shown, and then returns to the previous one. */
   #fail(text?: string, type: MessageOptions["type"] = "ERROR"): void {
     KLOR.getClient().getProgressMonitor().finish();
     this.unblockApplication();
@@ -251,7 +249,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     await this.#reader?.catchUp();
   }
 
-  /** Whether the page keeps others from editing its records. One that only shows them doesn't. */
+  /** Whether the page keeps others from editing its records. A read-only page doesn't. */
   get holdsRecords(): boolean {
     return this.#phase !== "closed" && (this.#navigationStack.length > 0 || !this.#page?.isDisplayOnly);
   }
@@ -266,7 +264,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     const lost = input && resumeInput(data, input, page);
     this.recordId = data.getRawValues().Id;
     this.record = undefined;
-    // a code snippet takes the constants out of the page's data
+    // kept here, since a code snippet removes the constants from the page's data
     this.#userTrunk = data.getRawData().klorConstants?.find(({ key }) => key === "KLOR.USERTRUNK")?.value ?? "";
     page.getDataModel().setData(data, true);
     if (lost) {
@@ -308,7 +306,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     }
   }
 
-  // From one process to another
+  // Moving between processes
 
   /** Releases the page's records, so that other pages can edit them. */
   closeProcess(): void {
@@ -413,7 +411,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     return this.#reader?.page;
   }
 
-  // What happens elsewhere
+  // Changes from elsewhere
 
   get #syncs() {
     return KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
@@ -511,7 +509,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     return this.#settings;
   }
 
-  /** The id under which the page holds records open. */
+  /** The id under which the page's records are marked as open. */
   getRootContainerId(): string {
     return this.#rootContainerId;
   }
@@ -544,7 +542,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     return KLOR.getClient().getApplicationParameter("klor-fieldvalue-updates-enable") !== false;
   }
 
-  /** What other modules add to pages of this kind. */
+  /** The parts that other modules add to this page. */
   getExtensions(type: string): ExtensionDefinition[] {
     return extensionsFor(type, this.#page, this.getTargetData());
   }

@@ -9,7 +9,7 @@ export interface ExtensionDefinition {
   config: {
     "extension-type": string;
     "class-name": string;
-    /** A static function of the class that says for which pages the part is meant. */
+    /** A static function of the class that decides which pages get the part. */
     validator?: string;
     options?: Record<string, unknown>;
   };

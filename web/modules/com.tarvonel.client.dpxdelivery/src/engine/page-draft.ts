@@ -28,9 +28,7 @@ export async function storedDrafts({ recordId, processId }: Drafted): Promise<st
   return keys.filter((key) => key.endsWith(`.${processId}`));
 }
 
-/**
- * A page takes the first stored draft that no other page is using. A page that has already saved its record starts a new one.
- */
+/** A page takes the first stored draft that no other page is using. After it has saved its record, it starts a new one. */
 export function chooseDraft(
   drafted: Drafted,
   { stored, inUse, isSaved }: { stored: string[]; inUse: string[]; isSaved: boolean },

@@ -122,7 +122,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this._children["details"] as DPXPageDetails | undefined;
   }
 
-  /** In their order. */
+  /** The line sections in the order of the page. */
   get lineSections(): DPXPageDetail[] {
     return (this.getDetailMetaModel()?.getChildNode("details") ?? []) as DPXPageDetail[];
   }

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 
-/** What differs between the devices on which pages run. */
+/** The functions for pages that differ between devices. */
 export function platform() {
   return KLOR.getClient().getServiceInstance("com.tarvonel.client.platformspecifics")!;
 }

@@ -54,7 +54,7 @@ export function inSectionsOf(present: readonly InputSection[], input: UnsavedInp
 
 /** Input for which the page no longer has a place. */
 export interface LostInput {
-  /** The sections that no longer have a line in which something was changed. */
+  /** The sections from which a line with unsaved changes has disappeared. */
   sections: string[];
   /** Texts from fields that the office has hidden or renamed. */
   texts: string[];

@@ -24,11 +24,11 @@ export interface UnsavedInput {
   savedLines?: Record<string, string[]>;
   origins?: Origin[];
   header: ChangedRecord;
-  /** By section. */
+  /** The changed lines by section. */
   lines: Record<string, ChangedRecord[]>;
   /** For each section, the field of its lines that refers to the header. */
   parentFields?: Record<string, string>;
-  /** The sections that the page had, in their order. */
+  /** The page's sections, in order. */
   sections?: InputSection[];
   deleted: DeletedLine[];
   changedSince?: ChangedSince;

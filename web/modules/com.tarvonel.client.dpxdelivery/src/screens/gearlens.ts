@@ -1,4 +1,4 @@
-/** The way from a record to the explorer. */
+/** Opens the explorer from a record. */
 import "./gearlens/gearlens.ts";
 
 export * from "./gearlens/tree-block.ts";

@@ -28,7 +28,7 @@ export interface LineSection extends Component, LineGrid {
 
 /** Options for a save, and for what happens after it. */
 export interface SaveParameters {
-  /** The page opens another process for one of its lines. */
+  /** Whether the page then opens another process for one of its lines. */
   inPlaceNavigation?: boolean;
   recordId?: string;
   processId?: string;
@@ -36,7 +36,7 @@ export interface SaveParameters {
   layoutId?: string;
   store?: KLORStore;
   recordIndex?: number;
-  /** The answers of a checklist are saved without being checked. */
+  /** Whether a checklist's answers are saved without being checked. */
   toModelOnly?: boolean;
 }
 

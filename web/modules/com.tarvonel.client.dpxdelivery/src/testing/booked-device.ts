@@ -73,7 +73,7 @@ export class BookedDevice {
     ]);
   }
 
-  /** All records, by their names. */
+  /** The org's records, by name. */
   async readOrg(): Promise<Map<string, Texts>> {
     const { device } = this.technician;
     const records = new Map<string, Texts>();

@@ -7,9 +7,7 @@ import { withAnswers } from "./stored-records.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 
-/**
- * Decides, for the technician, about changes that the org has rejected, and notes what is lost with those that are given up.
- */
+/** Decides about changes that the org has rejected, as a technician might, and notes what is lost with them. */
 export class RandomDecisions {
   constructor(
     private readonly device: BookedDevice,

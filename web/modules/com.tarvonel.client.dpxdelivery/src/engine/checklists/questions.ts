@@ -29,7 +29,7 @@ interface QuestionInfo {
   questionResponses?: { response: string; sequence?: number }[] | null;
 }
 
-/** The types by which rules and formulas know the answers, by question type. All others are texts. */
+/** The data types of answers for rules and formulas, by question type. All others are texts. */
 const TYPES: Record<string, string> = { number: "double", date: "date", datetime: "datetime" };
 
 /** Returns nothing for a field without a question. */
@@ -57,7 +57,7 @@ export function questionIn({ fieldDetail }: LayoutField): Question | undefined {
 /** Answers keep at least two decimals: meter readings have some even where the office expected whole numbers. */
 export const DECIMALS_OF_READINGS = 2;
 
-/** The number of decimals with which a field is stored; nothing if its value isn't rounded. */
+/** The number of decimals that are stored for a field; nothing if its value isn't rounded. */
 export function decimalsIn({ dataType, type, scale }: TransactionField): number | undefined {
   if (dataType !== "question") return scale;
   return type === "double" ? Math.max(DECIMALS_OF_READINGS, scale ?? 0) : undefined;

@@ -13,7 +13,7 @@ export interface Editor {
   compositionMetamodel?: { datatype?: string; lookupContext?: string | null };
   /** A picklist refuses values that are not among its choices. */
   forceSelection?: boolean;
-  /** The technician is choosing a value, and still sees the one that the field had when they began. */
+  /** Whether the technician is still choosing a value. Until they are done, the editor holds the old one. */
   isChoosing?: boolean;
   /** Whether the input can't be stored in any record. */
   getIsInvalid?(): boolean;
@@ -49,7 +49,7 @@ export interface Resolution {
 }
 
 export interface Resolved {
-  /** No record was found. */
+  /** Whether no record was found. */
   countIsZero?: boolean;
   errorDetails?: object | object[];
   canContinueAfterResolve?: boolean;

@@ -69,7 +69,7 @@ export class DPXFieldMappingModel extends BaseObject {
     }
   }
 
-  /** Starts with fields that others depend on. Otherwise these would reject values that are only valid with the new ones. */
+  /** Starts with the fields that others depend on. Until these have their new values, the others would reject theirs. */
   fill({ bindings, types, store }: MappingTarget, mapId: string | null | undefined, chosen: ChosenRecord): void {
     const rankOf = (name: string) => bindings[name]?.rank ?? 0;
     const leadersFirst = [...this.#sources(mapId)].sort(([one], [other]) => rankOf(one) - rankOf(other));

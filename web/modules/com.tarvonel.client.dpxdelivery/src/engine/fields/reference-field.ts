@@ -9,7 +9,7 @@ import { DPXPageField } from "./page-field.ts";
 export class DPXPageReferenceField extends DPXPageField {
   #lookupModel?: DPXPageLookupModel;
 
-  /** The object that is searched. */
+  /** The object whose records are searched. */
   get objectName(): string {
     return this.layout("Related_Object_Name__c") ?? "";
   }

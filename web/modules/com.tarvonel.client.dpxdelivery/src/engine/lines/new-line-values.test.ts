@@ -20,9 +20,7 @@ const LINE_TYPES = {
 };
 const ACME = { key: "001000000000001", value: "Acme" };
 
-/**
- * Adds a line to an order for Acme while the order's name and contact are being changed. Returns the line as a save finds it.
- */
+/** Adds a line to an order for Acme whose name and contact are being changed. Returns the line as a save finds it. */
 async function add(line: TransactionRecord, mapped: Partial<MappedInfo>): Promise<TransactionRecord> {
   const { page, model, data, path } = await openOrder({
     types: { [LINE]: LINE_TYPES },

@@ -71,7 +71,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     setPackageField(this._data.DetailLayout, "Sequence__c", sequence);
   }
 
-  /** In their order. */
+  /** The fields in the order of the layout. */
   getAllFieldData(): DPXPageField[] {
     return this.getChildNode("fields") as DPXPageField[];
   }
@@ -167,9 +167,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this.getFieldInfo(fieldName);
   }
 
-  /**
-   * The value that a lookup's filter compares with, from the given line or, without one, from the line that is being edited.
-   */
+  /** The value that a lookup's filter compares with, from the given line or otherwise from the one being edited. */
   getRelatedBindingValue(fieldName: string, source?: ValueSource, line?: LineRow["data"]): unknown {
     if (source === "CURRENTRECORDHEADER" || !line) return this.record.getRelatedValue(fieldName, source);
     return storedValue(line[`${fieldName}__key`] ?? line[fieldName]) ?? "";

@@ -115,18 +115,14 @@ export function write(data: TransactionRecord, found: TransactionRecord, places:
   return hasChanged;
 }
 
-/**
- * Changes a field only if the result means something different, not if it is merely written differently: a save would take that
- * for a change.
- */
+/** Leaves a field alone if the result is the same value in another form, which a save would take for a change. */
 function update(record: TransactionRecord, found: TransactionRecord, fields: object, places: Places): boolean {
   const { types, objects } = places;
   if (isLocked(record, objects)) return false;
   let hasChanged = false;
   for (const field of Object.keys(fields)) {
     const type = types[record.attributes?.type ?? ""]?.[field];
-    // when the clocks go back, one hour occurs twice, and a time that a formula only copies would jump from the second to the
-    // first
+    // when the clocks go back, one hour occurs twice: a time that is only copied would jump from the second to the first
     if (type === "datetime" && found[field] === forFormulas(unwrap(record[field]), type)) continue;
     const result = forStorage(found[field], type);
     const { fieldvalue } = (record[field] ?? {}) as Partial<WrappedValue>;

@@ -59,7 +59,7 @@ export class PageRules {
     return this.#completed.isTypedSince(record, field);
   }
 
-  /** Fills fields of records that have just been loaded. If a formula fails, the page shows them as they are, and says so. */
+  /** Runs the formulas on records that were just loaded. If one fails, the page shows the records unchanged, with a warning. */
   computeOnLoad(): void {
     const deliveryEngine = this.page.getDeliveryEngine();
     if (!deliveryEngine.isFieldUpdatesEnabled()) return;

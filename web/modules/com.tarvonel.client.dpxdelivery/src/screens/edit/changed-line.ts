@@ -5,7 +5,9 @@ import type { FlatLine, Pair } from "../../engine.ts";
 
 const PLAIN = ["currency", "percent", "double", "int", "id"];
 
-/** What was changed in a line since the page gave it to its grid. Has to be fast, since it often runs for hundreds. */
+/**
+ * What was changed in a line since the page gave it to its grid. This often runs for hundreds of lines, so it has to be fast.
+ */
 export function changedLine({ raw, settings }: Model, typeOf: (fieldName: string) => string | undefined): FlatLine {
   const line: FlatLine = { Id: raw["Id"] as string };
   if (raw["__new"]) line["__new"] = true;

@@ -52,8 +52,7 @@ export function watchClosedPages(): void {
 }
 
 /**
- * For the start: tells the technician which pages were open when the application ended, and deletes the files of new records
- * that were lost.
+ * Tells the technician which pages were open when the application ended, and deletes the files of new records that were lost.
  */
 export async function tellOfClosedPages(): Promise<void> {
   if (openWork.size > 0) return; // the stored titles belong to pages that are open now

@@ -69,7 +69,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     return !this.pageModel?.isDisplayOnly;
   }
 
-  /** The answer "DISCARD" leaves the page; with any other it stays. */
+  /** Resolves with "DISCARD" if the page can be left. */
   protected async confirmCancel(): Promise<unknown> {
     return this._needConfirmCancel ? confirmCancel() : "DISCARD";
   }
@@ -122,7 +122,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     return String(this.dataModel?.getRelatedValue(nameField) ?? "");
   }
 
-  /** Runs again for each process that is opened in the place of this one. */
+  /** Runs again for each process that is opened in place of this one. */
   override ready(): unknown {
     if (!this.pageModel) this.#listen();
     // if a process can't be opened, the engine uncovers the view, and then loads the previous process again
@@ -152,8 +152,8 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   }
 
   /**
-   * The technician goes on editing while a view of the same app is open over the page, or while they look up another record in
-   * the middle of unsaved work.
+   * Keeps syncs' messages blocked while the technician is still editing: if a view of the same app is open over the page, or if
+   * they are only looking at another record in the middle of unsaved work.
    */
   override onHide(): void {
     this.logger.info(`${this.logName} hiding`);
@@ -171,8 +171,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   /** Discards unsaved work, if the technician agrees. */
   override async cancel(): Promise<void> {
     if (this.isSaving || this.phase === "asking" || (await this.#ask()) !== "DISCARD" || this.isDestroyed) return;
-    // if this is the process of a line, the page below still needs the options, for example to show its new record after the
-    // save
+    // if this is a line's process, the page below still needs these options, for example to show its new record after a save
     if (this.deliveryEngine.getNavigationStack().length === 0) this.__additionalInfo = undefined;
     this.unsaved.forget();
     this.leave();

@@ -49,7 +49,7 @@ export abstract class LinePage extends TransactionView {
     return !this.isNew && (this.allowDelete || Boolean(this.dataModel.data["__new"]));
   }
 
-  /** The line can only be read or removed. */
+  /** Whether the line can only be read or removed. */
   protected get isLocked(): boolean {
     return this.sectionModel.record.isLocked;
   }

@@ -62,7 +62,7 @@ type Phase =
 /** The states in which the page is visible but can't be used. */
 const COVERED: Phase[] = ["loading", "saving"];
 
-/** A page that can be saved: from the tap on Save until the page is left, or says why it can't be saved. */
+/** A page that can be saved. Handles everything from the tap on Save until the page is left, or shows why it can't be saved. */
 export abstract class SavingView<Settings extends ViewSettings = ViewSettings> extends TransactionView<Settings> {
   /** Missing until the page has its records. */
   dataModel?: DPXPageModel;

@@ -20,10 +20,7 @@ import type { FieldEditor } from "./field-taps.ts";
 import { LookupField } from "./lookup-editor.ts";
 import { MultiPicklistField, PicklistField, RecordTypeField } from "./picklist-editors.ts";
 
-/**
- * For a type of field: the method that completes the editor's settings, the editor, and the tag of the text for an empty
- * value.
- */
+/** The method that completes the editor's settings, the editor's type, and the tag of the text for an empty value. */
 export type EditorRow = [configure: string | null, type: string, emptyTag: string];
 
 /** By the field's type in the org. Lines edited in a table use `CELL_EDITORS` instead. */

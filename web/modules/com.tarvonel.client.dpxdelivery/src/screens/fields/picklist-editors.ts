@@ -194,9 +194,7 @@ function putOnOffer(choices: Choice[], editor: PicklistField | MultiPicklistFiel
   return !isSame;
 }
 
-/**
- * A required picklist without choices may stay empty, as in the org: for example, an open order needs no reason for canceling.
- */
+/** A required picklist without choices may stay empty, as in the org: an open order, say, needs no reason for canceling. */
 function offersChoices(editor: PicklistField | MultiPicklistField): boolean {
   return editor.getStore()?.findBy((choice) => choice.get("value") !== NO_VALUE) !== -1;
 }

@@ -20,7 +20,7 @@ export interface Attachment extends FoundFile {
   status: "" | "waiting" | "downloading" | "error";
 }
 
-/** Checks the files one by one: are they where the list says? */
+/** Checks, one by one, whether the files are where the list says. */
 export async function findOnDevice(entries: AttachmentEntry[], isDocument: boolean): Promise<FoundFile[]> {
   const files: FoundFile[] = [];
   for (const entry of entries) files.push({ ...entry, isDocument, ...(await placeOf(entry)) });

@@ -1,4 +1,4 @@
-/** What the name of a file tells the technician. */
+/** Tells pictures and videos by their file names. */
 
 const IMAGE = /\.(jpe?g|png|gif|bmp|tiff?|jif|jfif|jp2|jpx|j2k|j2c|fpx|pcd)$/i;
 const VIDEO =

@@ -89,7 +89,8 @@ export abstract class RecordHome extends TransactionView {
   }
 
   /**
-   * A record that isn't on screen is only reloaded when the technician returns to its page, or to a view that belongs to it.
+   * Reloads the record. If it isn't on screen, this waits until the technician returns to its page or a view that belongs to
+   * it.
    */
   #catchUp(): void {
     const isInFront = () => this.application.getCurrentConsoleApp() === this.console;

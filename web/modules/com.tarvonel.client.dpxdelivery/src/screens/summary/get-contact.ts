@@ -18,7 +18,7 @@ export class GetContact extends Operation<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET
     return Object.assign(contact, { phoneContacts });
   }
 
-  /** The contact isn't on the device. */
+  /** For a contact that isn't on the device. */
   protected override recover(_reason: unknown, { contactName }: Question): Contact {
     return { Name: contactName };
   }
