@@ -1,2 +1,2 @@
-/** The completed checklists of a record. */
+/** The checklists of a record that are finished. */
 import "./completedchecklistview/completed-checklist-view.ts";

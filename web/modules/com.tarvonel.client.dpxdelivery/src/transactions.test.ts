@@ -192,7 +192,7 @@ it("makes sums of what a sync has brought while the page was open, and keeps wha
   const stored = technician.device.read(`SELECT ${fields} FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`);
   expect(stored).toEqual([{ ZAVAZ__City__c: "Husum", ZAVAZ__Zip__c: "24376", ZAVAZ__Estimated_Total__c: 65 }]);
   const conflicts = technician.device.read("SELECT Id FROM ClientSyncConflict");
-  expect(conflicts).toEqual([{ Id: WORK_ORDER }]); // both have changed the city
+  expect(conflicts).toEqual([{ Id: WORK_ORDER }]); // both have typed a city
   technician.device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
   expect(await technician.sync()).toBe(true);
 });

@@ -2,7 +2,7 @@ import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { translatePage } from "#toolkit/core/texts";
 
-/** In milliseconds. */
+/** Milliseconds. */
 const FADING = 250;
 
 /** Texts and effects for the pages of other modules. */

@@ -117,7 +117,7 @@ type TextField = {
   [Name in keyof PackageFields]: PackageFields[Name] extends string | null ? Name : never;
 }[keyof PackageFields];
 
-/** Escapes the texts in the answer itself, so that all its readers get the same ones. */
+/** Escapes the texts in the answer itself, so that everybody who reads it gets the same ones. */
 function escapeFields(definition: object, names: TextField[]): void {
   for (const name of names) {
     const text = packageField(definition, name);

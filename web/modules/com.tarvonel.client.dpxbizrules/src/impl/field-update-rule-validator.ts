@@ -21,7 +21,7 @@ declare module "#lib/utils" {
 }
 
 export interface FormulasRequest extends RulesRequest {
-  /** The number of decimals that the server stores. */
+  /** The number of decimals that the server keeps. */
   decimalsOf?: (objectName: string, field: string) => number | undefined;
   /** Whether a field keeps its value, whatever its formula gives. */
   isKept?: (record: TransactionRecord, field: string) => boolean;

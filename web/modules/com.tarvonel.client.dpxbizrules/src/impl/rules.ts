@@ -23,7 +23,7 @@ declare module "#lib/utils" {
 
 /** A rule as a process uses it. */
 export interface RuleEntry {
-  /** The rules' name for the line section; null for the header. */
+  /** The name that rules have for the line section; null for the header. */
   aliasName: string | null;
   /** A whole number: messages are shown in this order. */
   sequence: string | number;
@@ -50,7 +50,7 @@ export interface RuleSet {
   rules: RuleEntry[];
 }
 
-/** The rules for "header", and for each line section by the rules' name for it. */
+/** The sets for "header", and for each line section by the name that rules have for it. */
 export type RuleSets = Record<string, RuleSet>;
 
 /** Types such as "string", "double" or "datetime", by object and field. */

@@ -40,7 +40,7 @@ interface Contents {
 
 export interface DeliveryDetailsOptions extends NavContainerOptions, Contents {}
 
-/** A section that loads its own data. */
+/** A section that reads its own data. */
 type LoadedSection = Component & { updateOptions(options: object): void; ready(): unknown };
 
 export interface DeliveryDetails extends Accessors<Required<Contents>> {}

@@ -29,7 +29,7 @@ interface Arrangement {
   /** True for laptops, which have room for all columns, but no swipes. */
   isDesktop?: boolean;
   maxCols?: number;
-  /** If false, the last of the `maxCols` columns is left out. */
+  /** False leaves out the last of the `maxCols` columns. */
   showLastColumn?: boolean;
 }
 
@@ -178,7 +178,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     });
   }
 
-  /** The view asks the technician for confirmation. */
+  /** The view asks the technician first. */
   doDeleteRow(_grid: KLORGrid | null, rowIndex: number): void {
     const line = this.getStore().getAt(rowIndex);
     const place = line ? this.#lines.placeOf(line) : -1;

@@ -17,7 +17,7 @@ export class RecordSection extends KLORPanel<RecordSectionOptions> {
     return this.deliveryEngine;
   }
 
-  /** Listens until the section is destroyed. */
+  /** Listens until the section is gone. */
   bind<Data>(source: EventDispatcher | null | undefined, name: string, handler: (event: Event<Data>) => void): void {
     if (!source) return;
     source.bind(name, handler, this);

@@ -38,7 +38,7 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
     this.#tellOthers(checklists);
   }
 
-  /** Tells other modules which checklists are completed, by the ids of their processes. */
+  /** Tells other modules which checklists are finished, by the ids of their processes. */
   #tellOthers(checklists: ListedChecklist[]): void {
     const completed = completedAmong(checklists).map((each) => ({ ...each, completionDate: completionText(each) }));
     const processesOf = (listed: ListedChecklist[]) => [...new Set(listed.map(({ sfProcessId }) => sfProcessId))];

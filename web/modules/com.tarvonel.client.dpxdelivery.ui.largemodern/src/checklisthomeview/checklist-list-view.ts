@@ -39,7 +39,7 @@ export abstract class ChecklistListView<Entry extends object> extends Transactio
     this.#list.setStore(KLOR.create("klor.store", { data: this.entries() }));
   }
 
-  /** Opens a checklist for reading or answering. Without `targetId`, starts a new one. */
+  /** Opens a checklist to be read or answered. Without `targetId`, a new one begins. */
   protected openChecklist(
     { recordId, processId, sfProcessId }: ListedChecklist,
     targetId?: string,

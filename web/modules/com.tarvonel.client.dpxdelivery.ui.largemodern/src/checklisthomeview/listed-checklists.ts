@@ -15,7 +15,7 @@ export interface ListedChecklist extends ShownChecklist {
 export interface ChecklistKind {
   /** The checklist to continue or start, or otherwise the one completed last. */
   latest: ListedChecklist;
-  /** The latest one first. */
+  /** The last one first. */
   completed: ListedChecklist[];
 }
 

@@ -173,7 +173,7 @@ export class CheckListEditView extends EditView {
     return false;
   }
 
-  /** Checks the answers, and completes the checklist. */
+  /** Checks the answers, and finishes the checklist. */
   doSubmitCheckList(): void {
     this.logger.info("Performing Submit action");
     this.issueIndicator.hide();

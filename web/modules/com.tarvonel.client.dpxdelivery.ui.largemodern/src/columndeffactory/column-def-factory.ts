@@ -25,7 +25,7 @@ interface ActionColumn extends Column {
 /** The average width of a letter in a heading. */
 const CHARACTER = 7.5;
 const PADDING = 16;
-/** Room for "12,345.67". */
+/** Has room for "12,345.67". */
 const AMOUNT = 108;
 /** Room for "12/31/2026". A time may follow on the next line. */
 const DAY = 120;

@@ -9,7 +9,7 @@ import {
   readChecklists,
 } from "../checklisthomeview/listed-checklists.ts";
 
-/** All completed checklists of a record, the latest one first. */
+/** Every finished checklist of a record, the last one first. */
 export class CompletedCheckListView extends ChecklistListView<ListedChecklist> {
   protected readonly logName = "Completed Checklist View";
 

@@ -26,7 +26,7 @@ export class RecordActions extends WizardSteps<HomeView> {
     this.view.application.launchConsoleApp("troubleshootdelivery", this.record);
   }
 
-  /** Downloads the record again. Syncs don't do that, since it was downloaded by hand. */
+  /** Downloads the record again. It was downloaded by hand, so no sync does that. */
   #refreshFromServer(): void {
     const { view } = this;
     const recordId = view.getRecord()!.Id;

@@ -48,7 +48,7 @@ export class LookupView extends RecordLookup {
     followConnection(this, (isConnected) => this.#searchBar.setConnected(isConnected));
   }
 
-  /** For dialogs that extend this one. Called once the controls are there. */
+  /** Called when the controls are there, for dialogs that derive from this one. */
   protected initializeComponent(): void {}
 
   protected getContentItems(): ItemSettings[] {
@@ -176,7 +176,7 @@ export class LookupView extends RecordLookup {
     return `${this.getId()}.searching`;
   }
 
-  /** While the technician is waiting, the dialog only offers to cancel the search. */
+  /** While the technician waits, the dialog offers nothing but to cancel the search. */
   protected showSearching(isSearching: boolean, isAwaited = isSearching): void {
     KLOR.timer.cancelJob(this.#waiting);
     this.#showTitle(isAwaited ? translatePageWords("Searching...") : this.#title);

@@ -4,7 +4,7 @@ import { translatePageWords } from "#toolkit/core/texts";
 import type { Column, Component, Model } from "#toolkit/toolkit";
 import { ColumnDefFactory, type ShownField } from "../columndeffactory.ts";
 
-/** A tablet has no room for more columns. */
+/** More don't fit on a tablet. */
 const MOST = 4;
 
 export function shownFieldsOf(lookup: DPXPageLookupModel): ShownField[] {

@@ -8,7 +8,7 @@ export interface CountdownOptions extends LabelOptions {
   tick(): void;
 }
 
-/** Shows the remaining time, updated every second until it is over or the label is destroyed. */
+/** Shows how much time is left, second by second, until there is none or the label is gone. */
 export class Countdown extends KLORLabel<CountdownOptions> {
   protected override initialize(): void {
     super.initialize();

@@ -3,7 +3,7 @@ import { translatePageWords } from "#toolkit/core/texts";
 const HOUR = 3600;
 const DAY = 24 * HOUR;
 
-/** Such as "1 day 01:54:48". */
+/** "1 day 01:54:48" */
 export function writeRemaining(seconds: number): string {
   const days = Math.floor(seconds / DAY);
   const clock = [(seconds % DAY) / HOUR, (seconds % HOUR) / 60, seconds % 60];

@@ -12,7 +12,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
   }
 }
 
-/** Saves a checklist, even a half-finished one. Its layout is stored with it, so that it opens again as it was. */
+/** Saves a checklist, which may be half answered. Its layout is stored with it, so that it opens again as it was. */
 export class SaveChecklistTargetRecord extends SaveTargetRecord {
   protected override takeInput(save: PageSave, responder: Responds<SaveState>): boolean {
     if (!save.additionalInfo.toModelOnly) return super.takeInput(save, responder);
@@ -20,7 +20,7 @@ export class SaveChecklistTargetRecord extends SaveTargetRecord {
     return true;
   }
 
-  /** Writes all answers into one text. They also stay in the record one by one, as the page needs them if the save fails. */
+  /** Writes all answers into one text. They also stay in the record one by one, since the page needs them if the save fails. */
   protected override complete(save: PageSave): void {
     const { eventType = "", activeSectionIndex, sfProcessId } = save.additionalInfo;
     const page = save.deliveryEngine.getPageMetaData() as DPXChecklistPageMetaModel;

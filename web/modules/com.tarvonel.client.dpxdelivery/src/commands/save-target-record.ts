@@ -37,7 +37,7 @@ const underWay = new WeakMap<DeliveryEngineImpl, Promise<void>>();
 
 /**
  * Does everything between the tap on Save and the records on the disk. If something stops the save, an event on the engine's
- * bus says so, and the request stays unanswered. The screen then shows the problem, and repeats the request if the technician
+ * bus says so, and the request stays unanswered. The screen then shows the problem, and fires it again if the technician
  * confirms.
  */
 export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {

@@ -51,7 +51,7 @@ export class DPXPageHeader extends FieldOwner<HeaderDescription> {
     this.isDisplayOnly =
       specialProcessType === "VIEW" || ["VIEW RECORD", "CHECKLIST LIST"].includes(this.root.getProcessType());
 
-    // the save reads from this record which events the server has to run
+    // the save reads in this record which events the server has to run
     for (const event of pageEvents) {
       if (!packageField(event, "Event_Call_Type__c")) setPackageField(event, "Event_Call_Type__c", "WEBSERVICE");
     }

@@ -29,7 +29,7 @@ import { fieldTypesOf, isBusinessRule, isFormula, ruleSets, rulesIn } from "./ru
 
 /** The page of an open process: its header, its line sections, and the descriptions of their objects. */
 export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
-  /** Object describes by name. Screens may add more with `describeObject`. */
+  /** The describes of objects, by name. Screens may add more with `describeObject`. */
   readonly objMetadataMap: Record<string, TransactionDescribe | undefined> = {};
   readonly #fields = new Map<TransactionDescribe, Map<string, TransactionField>>();
   readonly #recordTypes: Record<string, RecordType[] | undefined> = {};

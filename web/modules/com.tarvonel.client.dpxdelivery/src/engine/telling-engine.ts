@@ -35,7 +35,7 @@ export abstract class TellingEngine extends FeatureEngine {
     for (const notice of noticeOfLostTexts(texts)) this.showMessage(notice);
   }
 
-  /** On a laptop, the window that a record was opened from closes as soon as the new window shows the record. */
+  /** A laptop closes the window from which a record was opened as soon as the new window shows the record. */
   triggerViewLoadedEvent(isView: boolean, hasWindow: boolean, engine: TellingEngine = this): void {
     const clientType = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase();
     if (!isView || clientType !== "laptop") return;

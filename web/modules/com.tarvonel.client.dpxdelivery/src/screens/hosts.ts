@@ -45,7 +45,7 @@ export interface LineEditingView extends TransactionView {
   addNew(section: LineSection, sectionModel: DPXPageDetail): void;
   /** Removes the line at this position in the page's own list, if the technician agrees. */
   deleteRecord(layoutId: string, rowIndex: number): void;
-  /** Scrolls to the section. */
+  /** Brings the section into view. */
   errorCorrectionhandler(section: LineSection, params?: unknown): void;
   save(parameters?: SaveParameters): void;
 }

@@ -11,7 +11,7 @@ import { DeliveryEngineImpl } from "../engine.ts";
 
 type Answering<Name extends RequestName> = (ask: Ask<Name>) => Answer<Name> | PromiseLike<Answer<Name>>;
 
-/** An engine whose requests are answered by the test. */
+/** An engine whose requests the test answers. */
 export class AnsweredEngine extends DeliveryEngineImpl {
   readonly #bus = new this.busClass(this);
   readonly #answers = new Map<RequestName, unknown>();

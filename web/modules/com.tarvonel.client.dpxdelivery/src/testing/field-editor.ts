@@ -115,7 +115,7 @@ export class PicklistEditor<Field extends DPXPagePicklistField = DPXPagePicklist
   }
 }
 
-/** Its value is a text such as "A;C". */
+/** Holds a text such as "A;C". */
 export class MultiPicklistEditor extends PicklistEditor {
   protected override allowed(value: string): string {
     return value

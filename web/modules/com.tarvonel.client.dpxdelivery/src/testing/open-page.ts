@@ -56,7 +56,7 @@ export class OpenPage {
     return this;
   }
 
-  /** Goes to a line's own page and back. */
+  /** Goes to a line's own page, and comes back. */
   async visitLine(recordId: string | undefined): Promise<void> {
     await this.goToLine(recordId, "LINE_EDIT");
     await this.leave();

@@ -212,7 +212,7 @@ export class RandomWork extends BookedDevice {
     const index = Math.floor(this.chance.next() * grid.rows.length);
     if (grid.rows.length > 0 && allowDeleteLines && this.chance.happens(0.2)) {
       const { Id } = grid.lines[index]!;
-      if (Id && !(await mayDelete(Id))) return; // screens don't allow it
+      if (Id && !(await mayDelete(Id))) return; // screens refuse it
       this.note(`${hand.process}: removes ${title} ${index} ${Id}`);
       return hand.removeLine(grid, index);
     }

@@ -37,7 +37,7 @@ export function lostOf({ kept, removed }: Wanted, after: StoredRecords, isNew: (
   return [...lost, ...removed.filter((id) => after.has(id)).map((id) => `${id} is still stored`)];
 }
 
-/** The wanted changes that are on the device. */
+/** The part of the wanted changes that the device holds. */
 export function storedOf({ kept, removed }: Wanted, after: StoredRecords, isNew: (id: string) => boolean): Wanted {
   const isHeld = (record: [string, ReadonlyMap<string, unknown>]) =>
     lostOf({ kept: new Map([record]), removed: [] }, after, isNew).length === 0;

@@ -57,7 +57,7 @@ export function questionIn({ fieldDetail }: LayoutField): Question | undefined {
 /** Answers keep at least two decimals: meter readings have some even where the office expected whole numbers. */
 export const DECIMALS_OF_READINGS = 2;
 
-/** The number of decimals that are stored for a field; nothing if its value isn't rounded. */
+/** The number of decimals with which a field is stored; nothing if its value isn't rounded. */
 export function decimalsIn({ dataType, type, scale }: TransactionField): number | undefined {
   if (dataType !== "question") return scale;
   return type === "double" ? Math.max(DECIMALS_OF_READINGS, scale ?? 0) : undefined;

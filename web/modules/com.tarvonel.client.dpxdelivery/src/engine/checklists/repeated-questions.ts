@@ -11,7 +11,7 @@ type Time = Map<string, { name: string; section: string | null }>;
 
 /**
  * A checklist may ask the same questions in several sections, such as one for each floor. Its page holds their rules and
- * formulas once, since it is stored with each checklist. Here they are repeated for the other sections.
+ * formulas once, since it is stored with each checklist. This repeats them for the other sections.
  */
 export function withRepeatedRules({ header, businessRules }: PageDescription): RuleEntry[] {
   const rules = businessRules ?? [];

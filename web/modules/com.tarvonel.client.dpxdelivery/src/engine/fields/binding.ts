@@ -33,7 +33,7 @@ export interface Validation {
   message?: string;
   /** With `isWarning`, a result that counts as valid is a warning. */
   additionalInfo?: { isWarning?: boolean };
-  /** Scrolls to the field. */
+  /** Scrolls to the cause. */
   errorCorrectionhandler?: (...parameters: unknown[]) => void;
   [detail: string]: unknown;
 }

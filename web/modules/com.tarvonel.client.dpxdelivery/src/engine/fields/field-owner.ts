@@ -14,7 +14,7 @@ import { createField } from "./field-types.ts";
 import type { DPXPageField } from "./page-field.ts";
 import type { DPXPageReferenceField } from "./reference-field.ts";
 
-/** The fields of one record (the header or a line), which find each other here. */
+/** The fields of one record, the header or a line, which find each other here. */
 export abstract class FieldOwner<Data = unknown> extends CompositionMetaModel<Data> {
   abstract readonly objectName: string;
   /** The record that the fields are bound to. */

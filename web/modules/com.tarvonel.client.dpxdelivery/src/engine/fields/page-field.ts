@@ -149,7 +149,7 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
     return pair.value;
   }
 
-  /** Listens for changes of another field, and passes them on to the fields that depend on this one. */
+  /** Follows the changes of another field, and passes them on to fields that depend on this one. */
   protected follow(leader?: DPXPageField): void {
     const passOn = ({ data }: Event<FieldChange>) => {
       this.triggerEvent(new Event("PARENT_CHANGED", this, data));

@@ -149,7 +149,7 @@ export class DPXPageRecordTypeField extends DPXPagePicklistField {
     this.triggerRecordTypeChanged(new Event("CHANGED", this, { value }));
   }
 
-  /** A record may have a type that the technician can't choose. */
+  /** A record may have a type that only the office can choose. */
   protected override labelOf(value: unknown): string | undefined {
     return super.labelOf(value) ?? this.#describeType(value)?.name;
   }

@@ -5,7 +5,7 @@ import { type DPXPageModelBinding, DPXPageModelReferenceBinding, type Pair } fro
 import { DPXPageLookupModel } from "./lookup-model.ts";
 import { DPXPageField } from "./page-field.ts";
 
-/** A field that refers to another record, which the technician looks up. */
+/** A field that refers to another record, which is looked up. */
 export class DPXPageReferenceField extends DPXPageField {
   #lookupModel?: DPXPageLookupModel;
 

@@ -244,7 +244,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
       bindings: {},
       types,
       store: ({ name, pair }) => {
-        // an empty reference in the chosen record doesn't clear the line's own
+        // an empty reference in the chosen record doesn't clear the one that the line has
         if (pair.key || types[name] !== "reference") this.fill(row, name, pair);
       },
     };

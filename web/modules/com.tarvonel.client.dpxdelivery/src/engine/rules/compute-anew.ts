@@ -42,8 +42,7 @@ export class ComputeAnewExtension extends AbstractExtension {
     // if another page has saved the record since, the office may have locked it, and the org would refuse the result
     const due = saved.filter(({ recordId, isEarlier }) => !isEarlier || isComputedElsewhere(recordId));
     for (const fields of due) if (await computeAnew(bus, fields)) hasChanged = true;
-    // without field merge, whole records are sent, and the server would report conflicts with everything that others have
-    // changed
+    // without field merge, whole records are sent, and would conflict with everything that others have changed
     if (hasChanged && syncs.getState("IsFieldMergeEnabled")) syncs.setState("HAS_COMPUTED_ANEW", true);
   }
 }

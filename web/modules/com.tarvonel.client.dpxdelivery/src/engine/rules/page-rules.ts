@@ -65,7 +65,7 @@ export class PageRules {
     if (!deliveryEngine.isFieldUpdatesEnabled()) return;
     const result = this.compute("load");
     if (result.errors.length + result.warnings.length === 0) return;
-    const original = { request: {}, responder: {} }; // no save is waiting for an answer
+    const original = { request: {}, responder: {} }; // no save waits for an answer
     const data = { request: { original, deliveryEngine, result, eventType: "onload" }, responder: {} };
     deliveryEngine.getEventBus().triggerEvent(new Event("DPXDELIVERY.FIELD_UPDATE_VALIDATION_ERROR", this.page, data));
   }

@@ -1,4 +1,4 @@
-/** Which rules a page has, and which part of the page each of them applies to. */
+/** Which rules a page has, and which part of the page each of them is about. */
 import { packageField } from "#lib/utils";
 import type { FieldTypes, RuleEntry, RuleSet, RuleSets } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type {
@@ -25,7 +25,7 @@ export function fieldTypesOf(objects: Describes): FieldTypes {
   );
 }
 
-/** The rules of one kind, by the part of the page that they apply to. */
+/** The rules of one kind, by the part of the page that they are about. */
 export function ruleSets(page: PageDescription, isOfKind: (rule: RuleEntry) => boolean) {
   const { header, details } = page;
   const sets: RuleSets & Record<"header", RuleSet> = {

@@ -15,7 +15,7 @@ import { textsIn } from "../../engine.ts";
 
 const KEY = "UNSAVED_WORK";
 
-/** Work that is lost if its page closes before it is saved. */
+/** Work that gets lost when its page closes before it is saved. */
 interface OpenWork {
   /** The page's title. */
   readonly title: string;
@@ -55,7 +55,7 @@ export function watchClosedPages(): void {
  * Tells the technician which pages were open when the application ended, and deletes the files of new records that were lost.
  */
 export async function tellOfClosedPages(): Promise<void> {
-  if (openWork.size > 0) return; // the stored titles belong to pages that are open now
+  if (openWork.size > 0) return; // the stored titles are those of pages that are open now
   deleteFilesOfLostPages().catch((reason) => logger().error(reason));
   const drafts = await readDrafts();
   void tellOfLostPages(drafts);

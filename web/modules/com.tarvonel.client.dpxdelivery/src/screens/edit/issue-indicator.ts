@@ -18,7 +18,7 @@ export interface Issue {
   /** In a checklist, the number of the question concerned. */
   questionNumber?: number;
   line?: WrongLine;
-  /** Scrolls to the cause. */
+  /** Brings the cause into view. */
   errorCorrectionhandler?: (...parameters: unknown[]) => void;
 }
 
@@ -45,7 +45,7 @@ export function markupOf({ markup, message = "" }: Issue): string {
 /** Makes the line and its list look less severe when there are only warnings. */
 const ONLY_WARNINGS = "dpx-only-warnings";
 
-/** A line above a page with the number of issues. A tap opens their list, in which warnings can be confirmed. */
+/** A line above a page that says how many issues there are. A tap opens their list, where warnings can be confirmed. */
 export abstract class IssueIndicator extends KLORLabel {
   static override readonly options: LabelOptions & Record<string, unknown> = { hidden: true, cls: "dpx-issues" };
 

@@ -19,7 +19,7 @@ export abstract class LongTextPage extends View {
       flex: 1,
       ariaLabel: title,
       value: this.getOption("text") ?? "",
-      clearIcon: false, // a single tap would delete the whole text
+      clearIcon: false, // one tap would be enough to lose it all
       maxLength: Number(this.getOption("maxLength") ?? 0),
       enableBarcode: KLOR.getClient().isBarCodeEnabled(),
       isBarCodeAppendEnabled: this.getOption("isBarCodeAppendEnabled") === true,
@@ -38,7 +38,7 @@ export abstract class LongTextPage extends View {
 
   override async cancel(): Promise<void> {
     if ((await confirmCancel()) !== "DISCARD" || this.isDestroyed) return;
-    // removes the text from the draft, since it would otherwise come back after a power cut
+    // takes the text out of the draft, from which it would come back after a power cut
     if (this.#editor.isDirty()) noteInputOver(this);
     this.done();
   }

@@ -22,7 +22,7 @@ import { UnsavedWork } from "./unsaved-work.ts";
 
 type EventType = NonNullable<PageSave["additionalInfo"]["eventType"]>;
 
-/** Called after a save, whether it succeeded or failed. */
+/** Called when a save has been written, or couldn't be. */
 type Finish = (state: SaveState, parameters: SaveParameters) => unknown;
 
 /** A save that was stopped. To get past the warnings, the same request is fired again with a flag. */
@@ -52,7 +52,7 @@ type Phase =
   | "closed"
   /** The page is being built, or waits for its records. */
   | "loading"
-  /** The technician can work on the page. */
+  /** The technician works here. */
   | "ready"
   /** The technician is being asked whether to discard unsaved work. */
   | "asking"
@@ -301,7 +301,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
 
   /** Makes other open pages reload the records that were changed here or by the process. */
   async notifyDataChange({ syncUpdateRecords = [] }: Partial<SaveState> = {}): Promise<void> {
-    if (!this.dataModel?.getData()) return; // the page was left, or isn't there yet
+    if (!this.dataModel?.getData()) return; // the page has been left, or isn't there yet
     const changedData = changedRecordsOf(this.pageModel, syncUpdateRecords);
     const change = { type: "EDIT", engine: this.deliveryEngine, changedData };
     const isTold = ExtensionRunner.run(this, "com.tarvonel.client.onDataChange", change);
@@ -336,7 +336,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
       await platform().createNavigation({ recordId: this.deliveryEngine.getRecordId()! });
       return true;
     } catch (reason) {
-      this.logger.warning(reason); // the technician has already been told
+      this.logger.warning(reason); // the technician has been told
       return false;
     }
   }
@@ -350,7 +350,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     this.deliveryEngine.handleInplaceForwardNavigation({ recordId: lineId, processId });
   }
 
-  /** Clears the view for another page. It stays covered until that page is built. */
+  /** Another page is about to be built here. The view stays covered until that is done. */
   #makeRoom(): void {
     this.blockApplication();
     this.leave();

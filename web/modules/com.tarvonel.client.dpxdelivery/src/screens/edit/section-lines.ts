@@ -46,7 +46,7 @@ export class SectionLines {
     return `${this.#model.title} (${this.store.getCount()})`;
   }
 
-  /** The line's position on the page, however the lines are sorted on screen. */
+  /** The line's place on the page, however the lines are sorted on screen. */
   placeOf(line: Model): number {
     const id = line.get("Id");
     return id ? this.#pageLines().findIndex(({ Id }) => Id === id) : this.store.getAll().indexOf(line);

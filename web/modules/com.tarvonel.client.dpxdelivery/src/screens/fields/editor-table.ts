@@ -1,4 +1,4 @@
-/** Which editor a page uses for each type of field. */
+/** Which editor a page has for each type of field. */
 import { define, offerAsOptions } from "#toolkit/toolkit";
 import { CheckboxField } from "./checkbox-editor.ts";
 import {
@@ -69,7 +69,7 @@ const editors = {
   url: { UrlField },
 };
 
-/** Registers the editors under the package of the screens that load them. */
+/** Registers the editors under the package of the screens that a page loads. */
 export function defineEditors(api: string): void {
   for (const [type, named] of Object.entries(editors)) {
     for (const [name, Editor] of Object.entries(named)) {

@@ -1,4 +1,4 @@
-/** The editors of pages: toolkit widgets that know which field they show. */
+/** The editors of pages: widgets of the toolkit that know which field they show. */
 
 import { KLOR } from "#lib/utils";
 import { translatePage } from "#toolkit/core/texts";

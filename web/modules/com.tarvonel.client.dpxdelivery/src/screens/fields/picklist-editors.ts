@@ -18,7 +18,7 @@ const { NO_VALUE } = Constants;
 /** A picklist with one choice. What it offers may depend on another field, and on the record type. */
 export class PicklistField extends KLORPicklistField {
   compositionMetamodel?: DPXPagePicklistField;
-  /** The last choice. If a change of another field removes it, it is restored as soon as it is offered again. */
+  /** The last choice. If a change of another field takes it away, it comes back as soon as it is offered again. */
   #current: unknown;
 
   protected override initialize(): void {

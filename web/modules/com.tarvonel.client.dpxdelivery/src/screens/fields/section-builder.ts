@@ -43,7 +43,7 @@ const OPENED_BY_TAP = ["reference", "date", "datetime", "textareaextended"];
 export class SectionBuilderPlugin extends FieldTaps implements Plugin {
   id?: string;
   protected readonly __fieldToEditorMap: Record<string, EditorRow> = EDITORS;
-  /** The section that is being built. */
+  /** Which section is being built. */
   protected sectionIndex = 0;
   protected host!: EditorHost;
 
@@ -109,7 +109,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     return editor;
   }
 
-  /** How an editor shows that its field can't be changed. */
+  /** How an editor shows that its field can't be changed here. */
   protected lock({ readOnly }: DPXPageField): { readOnly: boolean; disabled?: boolean } {
     const isReadOnly = this.host.getReadOnly();
     return { readOnly: isReadOnly, disabled: !isReadOnly && readOnly };

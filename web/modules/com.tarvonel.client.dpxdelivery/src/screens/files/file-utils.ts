@@ -59,7 +59,7 @@ export class FileUtils extends BaseObject {
 }
 
 async function complete<Entry extends Partial<CompletedEntry>>(entry: Entry): Promise<Entry> {
-  if (!entry?.file?.getPath()) return entry; // the entry itself may be missing
+  if (!entry?.file?.getPath()) return entry; // there may be no entry at all
   const { Id = "", file, size = 0 } = entry;
   const { isHere, realPath, size: found } = await placeOf({ Id, file, size, downloaded: "true" });
   entry.realPath = realPath ?? (entry.realPath || null);

@@ -88,10 +88,7 @@ export abstract class RecordHome extends TransactionView {
     this.#catchUp();
   }
 
-  /**
-   * Reloads the record. If it isn't on screen, this waits until the technician returns to its page or a view that belongs to
-   * it.
-   */
+  /** Reloads the record. If it isn't on screen, this waits until the technician returns to it. */
   #catchUp(): void {
     const isInFront = () => this.application.getCurrentConsoleApp() === this.console;
     if (!this.#isOutdated || !isInFront()) return;

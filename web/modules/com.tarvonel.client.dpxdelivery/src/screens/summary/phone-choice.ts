@@ -9,9 +9,9 @@ declare module "#lib/utils" {
   }
 }
 
-/** Lets the technician choose a phone number. */
+/** Lets the technician choose a number. */
 export class PhonePopup extends Configurable {
-  /** Rejects if there is no number, or the technician chooses none. */
+  /** Fails if there is no number, or the technician chooses none. */
   show({ data = [] }: { data?: PhoneNumber[] } = {}): Outcome<string> {
     const outcome = new Deferred<string>();
     const answer = (phone?: string) => (phone ? outcome.resolve(phone) : outcome.reject("No number has been chosen"));
