@@ -37,8 +37,8 @@ const underWay = new WeakMap<DeliveryEngineImpl, Promise<void>>();
 
 /**
  * Does everything between the tap on Save and the records on the disk. If something stops the save, an event on the engine's
- * bus says so, and the request stays unanswered. The screen then shows the problem, and fires it again if the technician
- * confirms.
+ * bus says so, and the request stays unanswered. The screen then shows the problem, and fires the same request again if the
+ * technician confirms.
  */
 export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
   readonly #logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-COMMAND-SAVE_TARGETRECORD");
