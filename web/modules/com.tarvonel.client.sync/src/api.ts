@@ -1,8 +1,8 @@
 /**
- * What steps, their runner and the sync manager know of each other.
+ * The interfaces between steps, their runner and the sync manager.
  *
- * A run works through groups of steps, one group after the other, the steps of a group side by side. A step is a class on
- * the package "com.tarvonel.client.sync.api" that derives from `SyncStep`, and is found there by its name.
+ * A run works through its groups of steps one after the other; the steps of a group run side by side. A step is a class in the
+ * package "com.tarvonel.client.sync.api" that derives from `SyncStep`, and is found there by its name.
  */
 import type { EventDispatcher } from "#lib/api";
 import type { Outcome } from "#lib/utils";
@@ -31,7 +31,7 @@ export type StepGroup = string[];
 export interface RunState {
   SYNC_START_TIME?: string;
   USER_INFO?: UserInfo;
-  /** The run ends as failed, and no longer repeats what the server refuses. */
+  /** The run will end as failed, and doesn't repeat requests that the server refuses. */
   FAILED?: boolean;
   ERROR_MESSAGE?: string;
   ERROR_DATA?: ErrorRecord[];
@@ -43,7 +43,7 @@ export interface RunState {
   RECORD_COUNTS_TOTAL?: number;
   /** The records that the run has downloaded, by id. */
   TX_FETCH_RECORD_IDS?: Record<string, true>;
-  /** By the id that a record had on the device: the one that the server has given it. */
+  /** The server's id for each record that was created on the device, by its id there. */
   MAP_REMOTE_IDS?: Record<string, string>;
   INSERT_RECORD_IDS?: string[];
   IsFieldMergeEnabled?: boolean;
@@ -53,11 +53,11 @@ export interface RunState {
   LAST_SYNC_TIME_UPDATE?: string;
   LAST_SYNC_TIME_PRICE?: string;
   LastDataSyncTime?: string;
-  /** When the office has last changed the configuration that the run brings, by the server's clock. */
+  /** When the office last changed the configuration that this run downloads, by the server's clock. */
   CONFIGURATION_TIME?: string;
-  /** The uploads of files that are still going on, also those of a run that was stopped. */
+  /** File uploads in progress, including those of a stopped run. */
   UPLOADS?: Set<Promise<void>>;
-  /** Another run waits until this one has nothing on its way. */
+  /** Another run is waiting, so this one begins no further downloads. */
   MAKES_WAY?: boolean;
   [key: string]: unknown;
 }
@@ -99,19 +99,21 @@ export interface ServerRequest {
   uri?: string;
   method?: string;
   data?: ServerRequestBody | string;
-  /** Says in progress reports what the request is about. */
+  /** What the request is about, for progress reports. */
   subDesc?: string;
-  /** Its failure is no failure of the run. */
+  /** If this request fails, the run still goes on. */
   canFail?: boolean;
-  /** The request is given up if its answer gets lost time and again although there is a connection. The next sync asks anew. */
+  /**
+   * The device gives this request up if its answer is lost repeatedly although there is a connection. The next sync asks again.
+   */
   canWait?: boolean;
   soapData?: unknown;
   restUrl?: string;
   endPoint?: string;
   headers?: Record<string, string>;
-  /** The run's exchange with the server ends with this request. */
+  /** The run's last request to the server. */
   lastCall?: boolean;
-  /** Sent when the device has everything already: there is one attempt, which reports nothing and pauses nobody. */
+  /** Sent when the device already has everything. It is tried only once, reports nothing, and never pauses the run. */
   isFarewell?: boolean;
 }
 
@@ -126,7 +128,7 @@ export interface ServerReply {
   [member: string]: unknown;
 }
 
-/** What listeners hear of a request, first when it is sent and again, completed, when it has ended. */
+/** What listeners learn about a request: first when it is sent, and again when it has ended. */
 export interface RequestState {
   syncEventName: string;
   requestMethodName?: string;
@@ -152,7 +154,7 @@ export interface StepProgress {
   eventName?: string;
 }
 
-/** How a step reports. Each is called on the step's runner, with the step as its last argument. */
+/** How a step reports. Each handler is called on the step's runner, with the step as its last argument. */
 export interface StepHandlers {
   onInfo(message: string, step: SyncStep): void;
   onError(message: string, step: SyncStep): void;
@@ -174,13 +176,13 @@ export interface PausableRun {
   pause(): void;
 }
 
-/** Who creates steps: the runner of their group, or for a step outside any run the sync manager. */
+/** The creator of a step: the runner of its group or, outside any run, the sync manager. */
 export interface StepParent extends Partial<SharesRunState> {
-  /** Nothing for steps of the main run. */
+  /** Undefined for steps of the main run. */
   readonly sideRun?: PausableRun;
 }
 
-/** Hears everything that happens in a group. */
+/** Receives all events of a group. */
 export interface EventSink {
   dispatchEvent(name: string, data?: unknown): void;
 }
@@ -191,7 +193,7 @@ export interface GroupParameters {
   requestId?: string;
   eventGroup?: StepGroup;
   sideRun?: PausableRun;
-  /** Hears of the end of the group, with the step that was the last to complete. */
+  /** Called when the group has ended, with the step that completed last. */
   onCompleted?(lastStep?: SyncStep): void;
 }
 
@@ -204,14 +206,14 @@ export interface ExternalAnswer {
 export interface StartParameters {
   type?: SyncType;
   state?: RunState;
-  /** In place of the type's own groups. */
+  /** Replaces the type's own groups. */
   eventConfig?: StepGroup[];
   scheduleInfo?: unknown;
 }
 
 /** The one object that runs every sync: the service "com.tarvonel.client.syncmanager". */
 export interface SyncManager extends EventDispatcher, EventSink, SharesRunState, PluginMethods {
-  /** Answers a dispatcher for the events of this run, or nothing when the run doesn't start. */
+  /** Returns a dispatcher for the events of this run, or nothing if the run doesn't start. */
   startSync(params?: StartParameters): EventDispatcher | undefined;
   stopSync(isConnectionFailure?: boolean): boolean;
   pauseSync(isConnectionFailure?: boolean): void;
@@ -239,7 +241,7 @@ export interface SyncManager extends EventDispatcher, EventSink, SharesRunState,
   isEnableLogging(): boolean;
   /** The groups that have not started yet. */
   getEventConfig(): StepGroup[] | undefined;
-  /** Lets the group in progress run once more when it has ended. False when no run is in progress. */
+  /** Runs the current group once more after it has ended. Returns false if no run is in progress. */
   repeatGroup(): boolean;
   beforeFirstRunCompleted(isCompleted?: boolean): boolean;
   triggerRecursiveDataSync(callback: () => void): void;

@@ -1,4 +1,4 @@
-/** What screens may ask of the syncs. */
+/** The commands with which screens ask about syncs. */
 import { KLOR } from "#lib/utils";
 import { relay } from "#modules/com.tarvonel.client.mvc/src/api";
 import "#modules/com.tarvonel.client.offline.sal.model/src/syncoperations";

@@ -25,22 +25,22 @@ interface Pdf {
 }
 
 /**
- * Fetches the PDFs that the server has just made of reports. With the next sync they would come too late for a technician
- * who wants to show or send what was signed a minute ago. Answers the reports whose own pages the device no longer needs.
+ * Fetches the PDFs that the server has just made of reports, since a technician may want to show or send what was signed a
+ * minute ago. Returns the reports whose own pages the device no longer needs.
  */
 export async function fetchPdfs<Done extends Report>(step: SyncStep, reports: Done[]): Promise<Done[]> {
   if (reports.length === 0) return [];
   const latest = await noteNewPdfs(step, reports);
   if (!latest) return [];
   const readMissing = async () => (await readPdfs(step, reports)).filter(({ downloaded }) => downloaded !== "true");
-  // an org may name PDFs in its own way
+  // an org may name PDFs in its own way, so the latest ones are fetched whatever their names
   const wanted = new Set([...(await readMissing()).map(({ Id }) => Id), ...latest.slice(0, reports.length)]);
-  for (const id of wanted) await step._downloadAttachment(id).catch(() => {}); // the report's own page stays
+  for (const id of wanted) await step._downloadAttachment(id).catch(() => {}); // if it fails, the report's own page stays
   const missing = await readMissing();
   return reports.filter(({ Id }) => !missing.some(({ report }) => report === Id));
 }
 
-/** Deletes PDFs whose reports the technician has deleted while the server was making them. */
+/** Deletes the PDFs of reports that the technician deleted while the server was making them. */
 export async function deleteUnwantedPdfs(step: SyncStep, reports: readonly Report[]): Promise<void> {
   const deleted = new Set(await step._readIds(`SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'delete'`));
   const unwanted = reports.filter(({ Id }) => deleted.has(Id));
@@ -63,7 +63,10 @@ export async function readPdfs(step: SyncStep, reports: readonly Report[]): Prom
   return rows;
 }
 
-/** Notes all PDFs of the reports' records. Answers the ids of those that the device didn't know, the latest first. */
+/**
+ * Adds all PDFs of the reports' records to the list of files. Returns the ids of those that the device didn't know, latest
+ * first.
+ */
 async function noteNewPdfs(step: SyncStep, reports: readonly Report[]): Promise<string[] | undefined> {
   const owners = [...new Set(reports.map(({ record_id }) => record_id))];
   const questions = conditionsFor("ParentId", owners).map((condition) =>

@@ -12,13 +12,13 @@ import type { ServiceData } from "../sync-step/service-data.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { deleteUnwantedPdfs, fetchPdfs, readPdfs } from "./fetch-pdfs.ts";
 
-/** Selects the names of documents of which a part hasn't gone up: the PDF would lack it. */
+/** Selects the names of documents that still have parts to upload: their PDFs would be incomplete. */
 const INCOMPLETE = `SELECT name FROM QuillsheetHTML WHERE ${IS_LOCAL}
   UNION SELECT html_name FROM QuillsheetSignature WHERE ${IS_LOCAL} AND html_name <> ''`;
 
 declare module "../api.ts" {
   interface RunState {
-    /** Parts that the server has got in an earlier run, whose answer got lost. Their PDFs are still to be asked for. */
+    /** Parts that the server received in an earlier run whose answer was lost. Their PDFs still have to be requested. */
     DOCUMENTS_HAD_BEFORE?: ServiceData;
   }
 }
@@ -31,23 +31,23 @@ interface Finished {
   Id: string;
   name: string;
   record_id: string;
-  /** Of a signature: the `name` of its report. */
+  /** Signatures only: the `name` of their report. */
   html_name?: string;
   submitted: string | null;
 }
 
 /**
- * Brings finished documents to the server. Their files go up as attachments, the server is told which belong together, and makes a PDF of
- * each document. Once the PDF is here, the files leave the device.
+ * Brings finished documents to the server. Their files go up as attachments; the server is then told which of them belong
+ * together, and makes a PDF of each document. Once the PDF has arrived, the device deletes the files.
  */
 export class OutputDocuments {
-  /** By table the ids of parts that have gone up, now or earlier, and are not submitted. */
+  /** The ids of parts that are uploaded but not yet submitted, by table. */
   readonly #uploaded = new Map<Table, string[]>(TABLES.map((table) => [table, []]));
   readonly #registered = new Map<string, Table>();
 
   constructor(private readonly step: SyncStep) {}
 
-  /** Makes each file that has not gone up an attachment of its record. */
+  /** Registers each file that hasn't gone up as an attachment of its record. */
   async register(): Promise<void> {
     const { UserId } = await this.step.getUserInfo();
     for (const table of TABLES) {
@@ -64,7 +64,7 @@ export class OutputDocuments {
     return this.#registered.get(localId) === "QuillsheetSignature";
   }
 
-  /** The statements that give an uploaded file its new id, or nothing for a file that is no document. */
+  /** Returns the statements that give an uploaded file its new id, or nothing if the file isn't part of a document. */
   rekey(localId: string, id: string): string[] | undefined {
     const table = this.#registered.get(localId);
     if (!table) return undefined;
@@ -108,7 +108,7 @@ export class OutputDocuments {
     await this.#remove(here, signatures);
   }
 
-  /** Leaves out documents of which a part hasn't gone up, and those that the technician has deleted since. */
+  /** Leaves out documents that still have parts to upload, and those that the technician has deleted since. */
   async #keepComplete(): Promise<void> {
     for (const [table, document] of [
       ["QuillsheetHTML", "name"],
@@ -137,7 +137,7 @@ export class OutputDocuments {
       parent_id: record_id,
       created_by_id,
       name,
-      last_modified_date: finishedAt(Id), // the id that it gets on the server no longer tells it
+      last_modified_date: finishedAt(Id), // the id from the server doesn't tell this
       file_path: `{UploadDirectory}/${name}`,
     });
     await this.step._insertUpdateSyncRecord({
@@ -166,14 +166,14 @@ export class OutputDocuments {
     return Object.keys(answer).length > 0 ? answer : undefined;
   }
 
-  /** Rows that the server names in its answers. */
+  /** Reads the rows that the server names in its answers. */
   #readListed(table: Table, ...ids: unknown[]): PromiseLike<Finished[]> {
     return this.step._getRecordsByIds<Finished>(table, ids.flat().filter(Boolean) as string[]);
   }
 
   /**
-   * Keeps the pages of reports on a device whose technician may not see the server's files: it never gets the PDFs. The
-   * pages become files like all others, and the signatures belong to them.
+   * Keeps the pages of reports if the technician may not see the server's files, since the device then never gets the PDFs. The
+   * pages become ordinary files, and the signatures belong to them.
    */
   async #keepPages(reports: readonly Finished[]): Promise<void> {
     const queryArray = reports.flatMap(({ Id, name }) => [
@@ -186,7 +186,7 @@ export class OutputDocuments {
     if (queryArray.length > 0) await this.step._initSQLServiceRequest({ queryArray, doRollBack: true });
   }
 
-  /** Removes reports whose PDFs have come. Signatures stay as long as the page of a report needs them. */
+  /** Removes reports whose PDFs have arrived. A signature stays while the page of a report needs it. */
   async #remove(reports: readonly Finished[], signatures: readonly Finished[]): Promise<void> {
     const pdfs = await readPdfs(this.step, reports);
     const gone = reports.map(({ Id }) => Id);

@@ -21,21 +21,21 @@ interface Copy {
 interface Note {
   file: LocalFile;
   length?: number;
-  /** Ids of the record's files that were at the server already, or that other files have got. */
+  /** Ids of files that the server already had for the record, or that it has given to other files. */
   taken: string[];
 }
 
 const PREFIX = "FILES_BEFORE_UPLOAD.";
 
 /**
- * Finds out whether the server has taken a file although its answer got lost. Names don't tell, since several files may
+ * Finds out whether the server has received a file although its answer was lost. Names don't tell, since several files may
  * share one, and the org may change them. So before an upload the device notes which files of the record the server has: a
  * later one of the same length is this file.
  */
 export class ServerCopies {
   readonly #key: string;
 
-  /** `taken` are ids that this run's other files have got. */
+  /** `taken` holds the ids that the server has given to this run's other files. */
   constructor(
     private readonly file: LocalFile,
     private readonly taken: ReadonlySet<string>,
@@ -43,7 +43,10 @@ export class ServerCopies {
     this.#key = PREFIX + file.Id;
   }
 
-  /** The file's id on the server, if an earlier upload has arrived. Fails where nothing can be noted, such as on a full device. */
+  /**
+   * Returns the file's id on the server if an earlier upload has arrived. Fails if nothing can be noted, such as on a full
+   * device.
+   */
   async findUploaded(): Promise<string | undefined> {
     const note = await this.#readNote();
     const copies = await this.#copies();
@@ -64,7 +67,10 @@ export class ServerCopies {
     return row && JSON.parse(row.value);
   }
 
-  /** Finds a copy under another name, but not under that of another file here, whose answer may have got lost, too. */
+  /**
+   * Finds a copy that the org has renamed. A copy with the name of another file here may be that file, whose answer was lost,
+   * too.
+   */
   async #renamedIn(copies: readonly Copy[]): Promise<Copy | undefined> {
     const query = selectFrom("SFAttachments", { parent_id: this.file.parent_id });
     const names = new Set((await execQuery<LocalFile>({ query })).map(({ name }) => name));
@@ -82,25 +88,25 @@ export class ServerCopies {
       const reply: QueryReply<Copy> = await queryServer(query);
       return reply.records ?? [];
     } catch (failure) {
-      if (isRefusal((failure as Failure).error)) return []; // a technician who may not see files may still add some
+      if (isRefusal((failure as Failure).error)) return []; // a technician who can't see files may still be allowed to add them
       throw failure;
     }
   }
 }
 
-/** Whether the server has refused for good. It may also want a new sign-in, or say that it is busy. */
+/** Whether the server has refused for good, rather than asked for a new sign-in or said that it is busy. */
 export function isRefusal(answer: unknown): boolean {
   if (ANSWERS_NOTHING.test(String(answer)) || isInUse(answer)) return false;
   const status = Number(KLOR.toObject<{ StatusCode?: number } | undefined>(answer)?.StatusCode);
   return status >= 400 && status < 500 && ![401, 408, 429].includes(status);
 }
 
-/** The statement that notes, for all files that still wait, that this one at the server is none of them. */
+/** Returns the statement that notes for all waiting files that this id on the server belongs to none of them. */
 export function notingAsTaken(id: string): Sql {
   return `UPDATE ClientCache SET value = json_insert(value, '$.taken[#]', ${sqlLiteral(id)}) WHERE key LIKE '${PREFIX}%'`;
 }
 
-/** Files that the technician has deleted before anybody could tell whether the server has them. */
+/** Returns files that the technician deleted before the device could tell whether the server has them. */
 export async function deletedOnTheirWay(step: SyncStep): Promise<LocalFile[]> {
   const rows = await step._initSQLServiceRequest<{ file: string }>({
     query: `SELECT json_extract(value, '$.file') AS file FROM ClientCache

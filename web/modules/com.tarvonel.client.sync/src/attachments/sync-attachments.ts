@@ -16,7 +16,7 @@ interface Picture {
   BodyLength: string;
 }
 
-/** Carries files, and says how far it has come. */
+/** Transfers files, and reports its progress. */
 export class SyncAttachments extends SyncStep {
   #totalCount = 0;
   #currentStep = 0;
@@ -30,7 +30,7 @@ export class SyncAttachments extends SyncStep {
     await this.start();
   }
 
-  /** What has to happen before the files are counted. */
+  /** Subclasses do here what has to happen before the files are counted. */
   protected async _afterObjectDescribe(): Promise<void> {}
 
   protected async start(): Promise<void> {
@@ -39,7 +39,7 @@ export class SyncAttachments extends SyncStep {
     if (missing?.length) await this._downloadPictures("Document", `Id IN (${sqlLiteral(missing)})`);
   }
 
-  /** Downloads the pictures of documents. Those that fail are asked for again with the next files. */
+  /** Downloads the pictures of documents. Those that fail are requested again with the next files. */
   protected async _downloadPictures(table: string, where = "true"): Promise<void> {
     const isVisible = (await this._getColumns(table))?.["Id"];
     const query = `SELECT * FROM ${table} WHERE ${where}`;
@@ -55,7 +55,7 @@ export class SyncAttachments extends SyncStep {
     await this._setTempCache(MISSING_PICTURES, JSON.stringify(missing));
   }
 
-  /** Files and documents that are to be carried. */
+  /** The number of files and documents to transfer. */
   async getTotalCount(callback?: (total: number) => void): Promise<number> {
     if (this.#totalCount === 0) {
       const counts = await Promise.all([
@@ -111,7 +111,7 @@ export class SyncAttachmentsConfig extends SyncAttachments {
     });
     const latest = new Map(files.map((file) => [file.ParentId, file]));
     await this._downloadAttachmentsArray([...latest.values()], true);
-    // a template that the office has replaced goes only once the new one has arrived
+    // a replaced template is deleted only once the new one has arrived
     await this._initSQLServiceRequest({
       query: `DELETE FROM SFAttachments WHERE parent_id IN (SELECT Id FROM ${templates})
         AND Id NOT IN (SELECT Id FROM ${attachments})
@@ -122,7 +122,7 @@ export class SyncAttachmentsConfig extends SyncAttachments {
   }
 }
 
-/** Does nothing, for groups that name it: the sync manager itself downloads files at a tap. */
+/** Does nothing. Groups may name this step, but the sync manager itself downloads a file when the technician taps it. */
 export class SyncAttachmentDownloadOnDemand extends SyncStep {}
 
 const api = KLOR.Package("com.tarvonel.client.sync.api");

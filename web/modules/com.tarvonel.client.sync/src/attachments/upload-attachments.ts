@@ -24,16 +24,16 @@ import { OutputDocuments } from "./output-documents.ts";
 import { deletedOnTheirWay, isRefusal, notingAsTaken, ServerCopies } from "./server-copies.ts";
 import { SyncAttachments } from "./sync-attachments.ts";
 
-/** With a connection, a file is tried so often: answers may get lost all the same. */
+/** How often a file is tried while there is a connection: answers may get lost all the same. */
 const ATTEMPTS = 3;
 
-/** Within this time, screens hear only once of several files of a record. */
+/** If several files of a record change within this time, screens are told only once. */
 const NOTICE_DELAY = 500;
 
 /** Sends the device's files, finished documents among them, and then fetches the server's. */
 export class SyncAttachmentsIncremental extends SyncAttachments {
   readonly #documents = new OutputDocuments(this);
-  /** The ids that files of this run have got at the server. */
+  /** The ids that the server has given to files of this run. */
   readonly #uploadedIds = new Set<string>();
 
   protected override async start(): Promise<void> {
@@ -50,7 +50,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
   /** Uploads files. Those of records that the server doesn't know yet wait for another run. */
   async _uploadAttachments(): Promise<void> {
     const onTheirWay = this._getState("UPLOADS") ?? new Set();
-    await Promise.allSettled(onTheirWay); // they may be the same files
+    await Promise.allSettled(onTheirWay); // they may be sending the same files
     const files = await this._initSQLServiceRequest<LocalFile>({
       query: `SELECT f.* FROM SFAttachments f JOIN ClientSyncLog l ON l.Id = f.Id
         WHERE l.record_type = 'attachment' AND f.parent_id <> '' AND f.parent_id NOT LIKE '%local%'`,
@@ -69,7 +69,10 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     );
   }
 
-  /** Uploads a file. It waits for a connection if there is none. If the server refuses it, it stays here, and the technician is told. */
+  /**
+   * Uploads a file, after waiting for a connection if there is none. If the server refuses the file, it stays here, and the
+   * technician is told.
+   */
   async __processUploadAttachmentRecord(file: LocalFile): Promise<void> {
     if (this.__stopped) return;
     this.incrementProgress();
@@ -107,7 +110,10 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     return rows?.length === 0;
   }
 
-  /** Whether the technician is being asked about the record, perhaps as somebody has deleted it. The answer counts for its files, too. */
+  /**
+   * Whether the technician is being asked about the record, perhaps because somebody has deleted it. Their answer covers its
+   * files, too.
+   */
   async #isAskedAbout({ parent_id }: LocalFile): Promise<boolean> {
     const conflict = (await this._getSyncConflicts("update"))[String(parent_id)];
     return conflict?.error_type === "conflict";
@@ -143,13 +149,13 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
       );
     const target = `{DownloadDirectory}/${targetFile}`;
     SyncData.addOpenRecordRemoteId(localId, Id); // screens still list it under its old id
-    const isShown = this._isTableInDatabase("Attachment"); // who may not look at files may still add some
+    const isShown = this._isTableInDatabase("Attachment"); // a technician who can't see files may still add them
     const noted = await readRows(this, {
       queryArray: [
         deleteFrom("SFAttachments", { Id }), // the last data sync may have brought a row for it
         deleteFrom("ClientSyncLog", { Id, operation: "delete" }),
         update("SFAttachments", { Id, ...(isMoved && { file_path: target }) }, { Id: localId }),
-        insertIfNotUpdated("ClientSyncLog", deletionOf(Id)), // deleted here while it was on its way
+        insertIfNotUpdated("ClientSyncLog", deletionOf(Id)), // in case it was deleted here while it was on its way
         ...(isShown
           ? [`DELETE FROM Attachment WHERE Id = ${sqlLiteral(Id)} AND Id NOT IN (SELECT Id FROM SFAttachments)`]
           : []),
@@ -169,7 +175,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     announceChange(String(parent_id));
   }
 
-  /** Has a refused change of the record sent again: perhaps the server only missed this file. */
+  /** Sends a refused change of the record again: perhaps the server was only missing this file. */
   async #letTryAgain(recordId: string): Promise<void> {
     const refusal = (await this._getSyncConflicts("update"))[recordId];
     if (!refusal || standingOf(refusal) !== "refused" || isNotice(refusal.error_message)) return;
@@ -195,14 +201,17 @@ export class SyncDocumentPdfs extends SyncStep {
   }
 }
 
-/** The server has answered, and doesn't want the file. */
+/** Thrown when the server has answered, but doesn't want the file. */
 class Refusal extends Error {}
 
 function refused(): string {
   return translate("IPAD024_TAG021", "Unauthorized Access. You do not have permission to perform this action");
 }
 
-/** What a technician can do about a refused file. They shouldn't delete it: perhaps the office only took the completed record from them. */
+/**
+ * Advice about a refused file. It doesn't suggest deleting the file: perhaps the technician has only lost access to a
+ * completed record.
+ */
 function waits(): string {
   return translateWords("The file stays on this device, and goes up as soon as the office lets you add it.");
 }

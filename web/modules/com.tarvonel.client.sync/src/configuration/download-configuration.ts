@@ -6,12 +6,12 @@ import type { ServiceData } from "../sync-step/service-data.ts";
 import { SyncStep } from "../sync-step.ts";
 import { inOurSpelling } from "./our-spelling.ts";
 
-/** By table the JSON texts of its rows. */
+/** The rows of each table, as JSON texts. */
 type Texts = Record<string, string[]>;
 
 /**
- * Downloads one section of the configuration, page by page. The org decides which tables and records belong to it: a new
- * table needs an entry in the catalogue of tables, and nothing here.
+ * Downloads one section of the configuration, page by page. The org decides which tables and records belong to it: a new table
+ * needs an entry in the catalogue of tables, but no change here.
  */
 export abstract class ConfigurationDownload extends SyncStep {
   protected override readonly __description: readonly [string, string] = [
@@ -46,7 +46,7 @@ export abstract class ConfigurationDownload extends SyncStep {
     const { TABLES, RECORDS, OBJECTS } = page as { TABLES?: Texts; RECORDS?: Texts; OBJECTS?: string[] };
     await Promise.all((OBJECTS ?? []).map((name) => this.#describe(name)));
     for (const [table, texts] of Object.entries(TABLES ?? {})) {
-      if (!SQLSchema.tables[table]) continue; // a newer org has more to tell than this application understands
+      if (!SQLSchema.tables[table]) continue; // a newer org may send tables that this application doesn't know
       if (isFirst) await this._ensureTempTableIsEmpty(table);
       const rows = (texts ?? []).map((text): SyncRecord => JSON.parse(text));
       await this._insertMetadata(
@@ -55,7 +55,7 @@ export abstract class ConfigurationDownload extends SyncStep {
       );
     }
     for (const [objectName, texts] of Object.entries(RECORDS ?? {})) {
-      // the table of files holds those of the technician's records as well
+      // this table also holds the files of the technician's records
       const isLive = objectName === "Attachment" && !this._isInitialSync();
       if (!isLive) await this._ensureSObjectTempTableExists(objectName);
       await this._processTXFetchResult(objectName, isLive ? "update.incremental" : "insert", { 0: texts });
@@ -69,7 +69,7 @@ export abstract class ConfigurationDownload extends SyncStep {
   }
 }
 
-/** Processes, pages, rules, lookups, wizards and document templates, and what the org's objects look like. */
+/** Processes, pages, rules, lookups, wizards and document templates, and the descriptions of the org's objects. */
 export class SyncConfigDataInitial extends ConfigurationDownload {
   protected override readonly section = "CONFIGURATION";
 }

@@ -7,7 +7,9 @@ import { fieldRows, SQLSchema } from "../sqlschema.ts";
 import { SyncStep } from "../sync-step.ts";
 import { tellOfClosedFields } from "../upload/closed-fields.ts";
 
-/** The member that marks the describe of an object which the technician may no longer see. Their unsent work still needs it. */
+/**
+ * Marks the describe of an object that the technician may no longer see. It is kept because their unsent work still needs it.
+ */
 export const HIDDEN = "isHidden";
 
 /** Makes the device's tables agree with what the server now says of its objects: a new field becomes a new column. */
@@ -21,15 +23,15 @@ export class SyncLocalData extends SyncStep {
       objectNames.push(name);
     }, true);
     const hidden = this._isInitialSync() ? [] : await this.#keepNeededDescribes();
-    await this._ensureTempTableExists("SFObjectLayoutDescribe"); // also where no object has layouts any more
+    await this._ensureTempTableExists("SFObjectLayoutDescribe"); // even if no object has layouts any more
     await this._ensureTempTableIsEmpty("SFObjectField");
     let count = 0;
     for (const objectName of [...objectNames, ...hidden]) {
-      if (this.__stopped) return; // by now the copies may belong to the next run
+      if (this.__stopped) return; // the temporary tables may already belong to the next run
       const before = await this._getObjectDescribe(objectName);
       const isHidden = hidden.includes(objectName);
       if (!isHidden) await this.#prepareTable(objectName, before);
-      // known from earlier in this run
+      // this run has already fetched it
       const describe = isHidden ? before : await this._ensureSObjectDescribeExists(objectName);
       if (before?.fields && describe) await tellOfClosedFields(this, before, describe);
       const rows = fieldRows(objectName, describe, count + 1);
@@ -39,8 +41,8 @@ export class SyncLocalData extends SyncStep {
   }
 
   /**
-   * Keeps the describes of objects that the office has hidden while work on their records waits for upload. Without these the work would
-   * neither go up nor be refused, and nobody would hear of it. Answers the names of such objects.
+   * Keeps the describes of objects that the office has hidden if work on their records still waits for upload. Without them
+   * that work would neither go up nor be refused, and nobody would hear of it. Returns the names of these objects.
    */
   async #keepNeededDescribes(): Promise<string[]> {
     const copy = this._getTempTableName("SFObjectDescribe");
@@ -68,8 +70,8 @@ export class SyncLocalData extends SyncStep {
     const seen = before?.fields && new Map(before.fields.map(({ name, type }) => [name, type]));
     const columns = (await this._getColumns(objectName)) ?? {};
     const { fields } = SQLSchema.getTableSchema(objectName);
-    // a field that was hidden for a while still has its column, but lacks the values that have come meanwhile. A field whose
-    // type has changed holds values of the old type: a column of numbers has made 12 of "0012"
+    // a field that was hidden for a while still has its column, but lacks the values that arrived meanwhile. A field whose type
+    // has changed holds values of the old type: a column of numbers has turned "0012" into 12
     const isCurrent = (field: string) =>
       columns[field] === fields[field]!.type && (!seen || field === "Id" || seen.get(field) === fields[field]!.sftype);
     const outdated = Object.keys(fields).filter((field) => !isCurrent(field));
@@ -78,7 +80,7 @@ export class SyncLocalData extends SyncStep {
     if (Object.keys(columns).length > 0) await this.#fetchNewFields(objectName);
   }
 
-  /** An upload may send whole records: a field that was empty here alone would then be emptied on the server. */
+  /** An upload may send whole records: a field that is empty only here would then be emptied on the server. */
   async #fetchNewFields(objectName: string): Promise<void> {
     const query = `SELECT Id FROM ${sqlName(objectName)}`;
     const values = (await this._readIds(query, { isVital: true })).filter((id) => !isLocalId(id));

@@ -7,7 +7,7 @@ import { SQLSchema, type TableSchema } from "../sqlschema.ts";
 import { readRows } from "../sync-step/read-rows.ts";
 import { SyncStep } from "../sync-step.ts";
 
-/** Without one of these the device has never had a complete configuration. */
+/** If one of these is missing, the device has never had a complete configuration. */
 const REQUIRED = [
   "ClientCache",
   "SFObjectDescribe",
@@ -22,7 +22,7 @@ const REQUIRED = [
 ];
 const FILLED = ["SFObjectDescribe", "SFObjectField"];
 
-/** By table. */
+/** The names of columns, by table. */
 type Columns = Map<string, Set<string>>;
 
 /** Gives an empty device its tables, and brings them up to date at each start. */
@@ -36,8 +36,8 @@ export class SyncLocalMetadata extends SyncStep {
   }
 
   /**
-   * Brings the device's tables to their current form, with their rows. Answers whether the configuration is complete; if it
-   * isn't, only a sync can help. Fails when the device cannot be read, which says nothing about its configuration.
+   * Brings the device's tables to their current form, and keeps their rows. Returns whether the configuration is complete; if
+   * it isn't, only a sync can help. Fails if the device can't be read, which says nothing about its configuration.
    */
   async validateSchema(): Promise<boolean> {
     let columns = await this.#readColumns();
@@ -122,7 +122,7 @@ export class SyncLocalMetadata extends SyncStep {
   }
 }
 
-/** Gives every object that the device knows its table. */
+/** Creates the missing tables of all objects that the device knows. */
 export class SyncLocalDataIncremental extends SyncStep {
   protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
 

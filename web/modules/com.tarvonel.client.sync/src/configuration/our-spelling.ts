@@ -4,7 +4,7 @@ import type { SyncRecord } from "../sync-step/described-records.ts";
 
 /** Other ways in which offices write the value of a check box. */
 const TICKS: Record<string, string> = { "1": "true", "0": "false" };
-/** The words that screens look for in settings, which people type. Other settings are texts, numbers and names. */
+/** The words that screens look for in settings. The office types them by hand. Other settings are texts, numbers and names. */
 const SETTINGS = [
   "true",
   "false",

@@ -4,7 +4,10 @@ import { queryServer } from "../server-questions/requests.ts";
 import { absentFrom, type ObjectRequest, recordsIn } from "../sync-step/record-downloads.ts";
 import type { SyncStep } from "../sync-step.ts";
 
-/** Finds the server's records whose field holds one of the values. `more` is a further condition. Fails if the server doesn't answer. */
+/**
+ * Returns the ids of the server's records whose field holds one of the values. `more` is a further condition. Fails if the
+ * server doesn't answer.
+ */
 export async function idsAtServer(
   objectName: string,
   values: readonly string[],
@@ -17,7 +20,10 @@ export async function idsAtServer(
   return (await Promise.all(questions.map(ask))).flatMap(({ records }) => records.map(({ Id }) => Id));
 }
 
-/** Reads records at the server without storing them. Those that are `absent` are gone there, or not visible to this technician. */
+/**
+ * Reads records at the server without storing them. `absent` lists those that no longer exist there, or that this technician
+ * can't see.
+ */
 export async function* readAtServer(step: SyncStep, requests: readonly ObjectRequest[]) {
   for (const { value: objectName, values } of requests) {
     for (const batch of batchesOf(values)) {

@@ -4,10 +4,10 @@ import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { SyncStep } from "../sync-step.ts";
 
-/** The object of checklists, and its field that names the record which a checklist is about. */
+/** The object of checklists, and its field for the record that a checklist is about. */
 export const CHECKLISTS: [string, string] = ["Checklist", "What_Id"];
 
-/** The lines of work orders. They go with their order, whether the server names them or not. */
+/** Returns the lines of work orders. They are deleted with their order, whether the server names them or not. */
 export function linesOf(step: SyncStep, orderIds: readonly string[]): Promise<string[]> {
   return belongingTo(step, orderIds, ["Service_Order_Line", "Service_Order"]);
 }
@@ -22,7 +22,7 @@ async function belongingTo(step: SyncStep, ids: readonly string[], names: [strin
   return step._readIds(`SELECT Id FROM ${sqlName(place.table)} WHERE ${sqlName(place.field)} IN (${sqlLiteral(ids)})`);
 }
 
-/** The table and field that name the owners of records. Nothing if the office hides the field. */
+/** Returns the table of records and its field for their owner, or nothing if the office hides the field. */
 export async function ownerIn(
   step: SyncStep,
   names: [string, string],

@@ -6,7 +6,7 @@ import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { SyncStep } from "../sync-step.ts";
 import { namedIn } from "./get-events.ts";
 
-/** Entries of an answer that the next question has to repeat. The first two also say that there is more. */
+/** Entries of a reply that the next request has to repeat. The first two also announce another page. */
 const PLACES = ["PARTIAL_EXECUTED_OBJECT", "PARTIAL_EXECUTED_CHECKLIST"];
 const SENT_BACK = [...PLACES, "LEVEL"];
 
@@ -15,7 +15,7 @@ export class SyncGetChecklistData extends SyncStep {
   protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
 
   protected override async perform(): Promise<void> {
-    // without its table the technician may not see checklists
+    // if the device has no such table, the technician isn't allowed to see checklists
     if (!this._tempTableCreated(KLOR.getCustomObjectName("Checklist"))) return;
     await this._commonSyncObjectRecords([await this._syncGetChecklistData()], "insert");
   }

@@ -14,7 +14,7 @@ type MappedId = {
 };
 
 /**
- * The package's events name the record that they are about in a text field, where the id may have its short form. All tables here hold the
+ * The package's events name their record in a text field, which may hold the short form of the id. All tables here use the
  * long form, so this step puts it into the events, and notes each change.
  */
 export class UpdateTarvonelEvents extends SyncStep {

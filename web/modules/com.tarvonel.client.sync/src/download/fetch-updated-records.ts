@@ -4,15 +4,15 @@ import { SyncStep } from "../sync-step.ts";
 import { findUntoldClosedFields } from "../upload/taken-changes.ts";
 import { findDeletedUploads, findUntoldDeletions } from "./untold-deletions.ts";
 
-/** Their objects by their ids. */
+/** The object of each record, by the record's id. */
 type LockedRecords = Record<string, string>;
 
 /** The cache key of the records that earlier runs have left out, mostly because the explorer had locked them. */
 const LEFT_OUT = "LEFT_OUT_RECORDS";
 
 /**
- * Downloads the records that this run has uploaded, as the server has completed them, and those that the explorer has unlocked since the
- * last run: the server doesn't tell of their changes again.
+ * Downloads the records that this run has uploaded, as the server's own code has completed them. Also downloads those that the
+ * explorer has unlocked since the last run, since the server doesn't report their changes again.
  */
 export class SyncFetchUpdatedRecords extends SyncStep {
   protected override async perform(): Promise<void> {
@@ -31,7 +31,7 @@ export class SyncFetchUpdatedRecords extends SyncStep {
   }
 }
 
-/** Lets the next data sync download these records, whether they have changed or not. */
+/** Has the next data sync download these records, whether they have changed or not. */
 export async function fetchNextTime(step: SyncStep, requests: readonly ObjectRequest[]): Promise<void> {
   if (requests.length === 0) return;
   const ids = requests.flatMap(({ value, values }) => values.map((id) => [id, value]));

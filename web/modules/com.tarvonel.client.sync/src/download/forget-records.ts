@@ -5,7 +5,10 @@ import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.mo
 import { deleteFile } from "../purge/files.ts";
 import type { SyncStep } from "../sync-step.ts";
 
-/** Forgets everything that was still to be done with records that have just been deleted. A save at this moment brings one back. */
+/**
+ * Forgets everything that was still to be done with records that have just been deleted. If the technician saves one at this
+ * moment, it comes back.
+ */
 export async function forgetRecords(step: SyncStep, objectName: string, ids: string[]): Promise<void> {
   if (ids.length === 0) return;
   if (objectName === "Attachment") await forgetFiles(step, ids);
@@ -15,8 +18,9 @@ export async function forgetRecords(step: SyncStep, objectName: string, ids: str
 }
 
 /**
- * Removes records from the log and from the list of conflicts: both sides agree on them. For records that have just been deleted from a
- * table, also removes what was saved during the sync, unless a save has brought them back. `alongside` runs in the same transaction.
+ * Removes records from the log and from the list of conflicts, since both sides agree on them. For records that have just been
+ * deleted from a table, also removes what was saved during the sync, unless a save has brought them back. The statements in
+ * `alongside` run in the same transaction.
  */
 export async function settle(
   step: SyncStep,

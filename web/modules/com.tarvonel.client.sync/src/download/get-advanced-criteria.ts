@@ -8,11 +8,11 @@ import { partsOf, type ServiceData } from "../sync-step/service-data.ts";
 import { SyncStep } from "../sync-step.ts";
 import { hasMore } from "./get-download-criteria.ts";
 
-/** Members of an answer that are no objects. */
+/** Members of a reply that don't name objects. */
 const OTHERS = ["CALL_BACK", "DELETE", "PARTIAL_EXECUTED_OBJECT"];
 
 export interface AdvancedQuestion {
-  /** If given, the server tells only of changes since then, and records that the device has already go to `updateHandler`. */
+  /** If given, the server reports only changes since then, and records that the device already has go to `updateHandler`. */
   lastSyncTime?: string;
   insertHandler(requests: ObjectRequest[]): PromiseLike<unknown>;
   updateHandler?(requests: ObjectRequest[]): PromiseLike<unknown>;
@@ -92,7 +92,7 @@ export class SyncGetAdvDownloadCriteria extends SyncStep {
   }
 }
 
-/** An id may come in quotes. Where several criteria choose records of one object, there are lists in the list. */
+/** An id may come in quotes. If several criteria choose records of the same object, the list contains lists. */
 function idsIn(list: unknown): string[] {
   return Array.isArray(list) ? list.flat().map((id) => String(KLOR.toObject(id) ?? id)) : [];
 }

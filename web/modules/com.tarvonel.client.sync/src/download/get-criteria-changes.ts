@@ -1,4 +1,4 @@
-/** Steps that bring what others have done to the records that the org's criteria choose. */
+/** Steps that bring other people's changes to the records that the org's criteria choose. */
 import { KLOR } from "#lib/utils";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
@@ -8,7 +8,9 @@ import { SyncGetAdvDownloadCriteria } from "./get-advanced-criteria.ts";
 import { SyncGetDownloadCriteria } from "./get-download-criteria.ts";
 import { takeAway } from "./take-deletions.ts";
 
-/** Fetches new ones. `syncs.ts` leaves this step out, since the answer to an upload brings them; office modules may use it. */
+/**
+ * Fetches new records. `syncs.ts` leaves this step out, since the answer to an upload brings them; office modules may use it.
+ */
 export class SyncGetInsertDownloadCriteria extends SyncGetDownloadCriteria {
   protected override async perform(): Promise<void> {
     await this._syncGetChosenChanges("INSERT", (requests) =>
@@ -34,7 +36,7 @@ export class SyncGetDeleteDownloadCriteria extends SyncStep implements Responder
   }
 }
 
-/** Brings the records that the org's advanced criteria choose up to date, and the names of files among them. */
+/** Updates the records that the org's advanced criteria choose, and the names of files among them. */
 export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCriteria {
   protected override async perform(): Promise<void> {
     await this._syncGetAdvDownloadCriteria({
@@ -45,7 +47,10 @@ export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCri
     });
   }
 
-  /** Puts new names and descriptions in the list of files, which screens show. The date changes with the file itself. */
+  /**
+   * Puts new names and descriptions in the list of files, which screens show. Their date stays until the file itself is
+   * downloaded.
+   */
   async _updateLocalAttachments(ids: string[]): Promise<void> {
     for (const { Id, Name, Description } of await this._getRecordsByIds<Attachment>("Attachment", ids)) {
       const values = { name: Name, description: Description };
