@@ -1,4 +1,4 @@
-/** Work on tables that follow from others, when a sync has brought something new or taken something away. */
+/** Extensions that update dependent tables when a sync has brought or removed records. */
 export * from "./extensions/checklist-processes.ts";
 export * from "./extensions/install-base.ts";
 export * from "./extensions/object-fields.ts";

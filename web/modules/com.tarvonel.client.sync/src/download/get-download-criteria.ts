@@ -8,7 +8,7 @@ import { listedIn } from "./get-events.ts";
 export interface CriteriaQuestion {
   eventName: string;
   lastSyncTime?: string;
-  /** Gets the records that each page names. */
+  /** Called with the records that each page names. */
   handler(requests: ObjectRequest[]): PromiseLike<unknown>;
 }
 
@@ -32,7 +32,7 @@ export class SyncGetDownloadCriteria extends SyncStep {
     await this._syncGetDownloadCriteria({ eventName: `GET_${kind}_DOWNLOAD_CRITERIA`, lastSyncTime, handler });
   }
 
-  /** Goes through all pages. The first one tells which objects have criteria. */
+  /** Goes through all pages. The first one names the objects that have criteria. */
   async _syncGetDownloadCriteria({ eventName, lastSyncTime, handler }: CriteriaQuestion): Promise<void> {
     const downloads: PromiseLike<unknown>[] = [];
     let objectNames: string[] = [];
@@ -56,7 +56,7 @@ export class SyncGetDownloadCriteria extends SyncStep {
     await Promise.all(downloads);
   }
 
-  /** A name may have further text behind a comma. */
+  /** An object's name may be followed by a comma and further text. */
   _objectsToObjectReqs(result: ServiceData, objectNames: readonly string[] = []): ObjectRequest[] {
     return objectNames.flatMap((entry) => {
       const [value = ""] = entry.split(",");

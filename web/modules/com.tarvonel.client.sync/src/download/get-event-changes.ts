@@ -1,4 +1,6 @@
-/** Steps that bring what others have done to the technician's appointments and tasks, and to the records that these are about. */
+/**
+ * Steps that bring other people's changes to the technician's appointments and tasks, and to the records that these are about.
+ */
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -9,10 +11,15 @@ import type { Responder } from "../upload/upload-step.ts";
 import { listedIn, SyncGetEvents } from "./get-events.ts";
 import { takeDeletions } from "./take-deletions.ts";
 
-/** An office that edits a search or a price rule deletes its rows and writes new ones, which only come with the configuration. */
+/**
+ * When the office edits a search or a price rule, its rows are deleted and new ones written. These come only with the
+ * configuration.
+ */
 const OF_CONFIGURATION = ["Tarvonel_Processes", "Tarvonel_Config_Data"];
 
-/** Fetches new ones. `syncs.ts` leaves this step out, since the answer to an upload brings them; office modules may use it. */
+/**
+ * Fetches new records. `syncs.ts` leaves this step out, since the answer to an upload brings them; office modules may use it.
+ */
 export class SyncGetInsertEvents extends SyncGetEvents {
   protected override async perform(): Promise<void> {
     const changes = await this._syncGetChanges("INSERT");
@@ -20,7 +27,10 @@ export class SyncGetInsertEvents extends SyncGetEvents {
   }
 }
 
-/** Deletes the records that others have deleted at the server. Records of the configuration stay until the next one replaces them all. */
+/**
+ * Deletes the records that others have deleted at the server. Records of the configuration stay until the next configuration
+ * replaces them all.
+ */
 export class SyncGetDeleteEvents extends SyncGetEvents implements Responder {
   protected override async perform(): Promise<void> {
     await this.responseHandler(await this._syncGetChanges("DELETE"));
@@ -45,12 +55,12 @@ export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
     const calendars = this.#calendarsIn(changes);
     for (const calendar of calendars) await this.#purgeExtraEvents(calendar);
     await this._commonSyncObjectRecords(this._resultToObjectReqs(changes), "update.incremental");
-    // if the office lets devices see further ahead, appointments appear in the list without having changed
+    // if the office lets devices see further ahead, the list names appointments that haven't changed
     const missing = await Promise.all(calendars.map((calendar) => this._missingHere(calendar)));
     await this._commonSyncObjectRecords(missing, "update.incremental");
   }
 
-  /** All appointments that the technician shall have, of both kinds. */
+  /** All appointments that the technician should have, of both kinds. */
   #calendarsIn(changes: ServiceData): ObjectRequest[] {
     return ["Event", KLOR.getCustomObjectName("KLOR_Event")].flatMap((value) => {
       const { allowed } = listedIn(changes[value]);

@@ -5,30 +5,30 @@ import type { ServiceData } from "../sync-step/service-data.ts";
 import type { ChangeKind } from "../sync-step/sync-times.ts";
 import { SyncStep } from "../sync-step.ts";
 
-/** Members of an answer that are no objects. */
+/** Members of a reply that don't name objects. */
 const OTHERS = ["LAST_SYNC", "KLOR_LOG_ID", "GET_UPDATE_LST"];
 
 export interface EventQuestion {
   eventName: string;
   clientId?: string;
   lastSyncTime?: string;
-  /** The server's time of the answer also counts as that of the last changes of this kind. */
+  /** If given, the time of the reply also becomes the last sync time for changes of this kind. */
   lastSyncTimeType?: ChangeKind;
 }
 
-/** A part of an answer about one object. It may also be just a text, that of `Fields`. */
+/** A part of a reply about one object. Instead of a part there may be just the text of its `Fields`. */
 interface Part {
-  /** The JSON text of a list of records. If there are several, `Fields` is the last, and `Fields_` holds all. */
+  /** The JSON text of a list of records. If there are several, `Fields` is the last one, and `Fields_` holds all. */
   Fields?: string;
   Fields_?: string[];
-  /** In the same way, the list of all records of the object that the technician shall have. */
+  /** Likewise, the list of all records of the object that the technician should have. */
   REC_IDS?: string;
   REC_IDS_?: string[];
 }
 
 interface Listed {
   ids: string[];
-  /** The ids of all records that the technician shall have, if the server names them. */
+  /** The ids of all records that the technician should have, if the server names them. */
   allowed?: Set<string>;
 }
 
@@ -55,14 +55,17 @@ export class SyncGetEvents extends SyncStep {
     return result;
   }
 
-  /** What has happened at the server since the last sync, or since another time. */
+  /** Asks what has happened at the server since the last sync, or since another time. */
   async _syncGetChanges(kind: "DELETE" | "INSERT" | "UPDATE", since?: unknown): Promise<ServiceData> {
     const lastSyncTime = since ? String(since) : await this._getLastSyncTime(kind);
     const question = { eventName: `GET_${kind}`, clientId: this._getClientId(), lastSyncTime, lastSyncTimeType: kind };
     return this._syncGetEvents(question);
   }
 
-  /** Removes appointments that the technician no longer has from an answer. The next data sync asks for changes since this moment. */
+  /**
+   * Removes appointments that the technician no longer has from a reply. The next data sync will ask for changes since this
+   * moment.
+   */
   async __filterExtraEvents(result: ServiceData): Promise<void> {
     const update = await this._syncGetChanges("UPDATE", result["LAST_SYNC"]);
     const allowed = listedIn(update["Event"]).allowed;
@@ -70,7 +73,7 @@ export class SyncGetEvents extends SyncStep {
     result["Event"] = { Fields: JSON.stringify(records.map((Id) => ({ Id }))) };
   }
 
-  /** The ids that an answer names, by object. */
+  /** The ids that a reply names, by object. */
   _resultToObjectReqs(result: ServiceData): ObjectRequest[] {
     return Object.entries(result)
       .filter(([name, value]) => value && !OTHERS.includes(name))
@@ -78,7 +81,7 @@ export class SyncGetEvents extends SyncStep {
   }
 }
 
-/** The ids in what an answer says of one object, without those that the technician shall not have. */
+/** The ids that a reply lists for one object, without those that the technician shouldn't have. */
 export function namedIn(value: unknown): string[] {
   const { ids, allowed } = listedIn(value);
   return allowed ? ids.filter((id) => allowed.has(id)) : ids;

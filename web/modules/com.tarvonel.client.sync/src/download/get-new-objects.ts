@@ -1,7 +1,7 @@
 /**
- * Steps that bring what a new configuration adds for the technician: objects that they may see now, criteria that choose more records,
- * appointments further ahead. Data syncs wouldn't bring these, since nothing in them changes. The steps ask for everything, as the first
- * sync does, and take only what the device lacks.
+ * Steps that bring what a new configuration adds for the technician: objects that they may now see, criteria that choose more
+ * records, appointments further ahead. Data syncs wouldn't bring these, since the records themselves don't change. The steps
+ * ask for everything, as the first sync does, and take only what the device lacks.
  */
 import { KLOR } from "#lib/utils";
 import { HIDDEN } from "../configuration/local-data.ts";
@@ -19,7 +19,7 @@ export class SyncGetNewObjects extends SyncGetDownloadCriteria {
   protected override async perform(): Promise<void> {
     const news = await findNews(this);
     if (hasObjects(news)) await this._setCache("LAST_SYNC_TIME_PRICE", BEGINNING); // prices may be worked out from them, too
-    await askForDeletions(this, news.seenAgain); // the server tells nobody of what they may not see
+    await askForDeletions(this, news.seenAgain); // the server reports no deletions of records that the technician can't see
     const found: ObjectRequest[] = [];
     await this._syncGetDownloadCriteria({
       eventName: "DOWNLOAD_CREITERIA_SYNC",
@@ -59,16 +59,16 @@ export class SyncGetNewChecklists extends SyncGetChecklistData {
 }
 
 interface News {
-  /** Tables that this run has made. */
+  /** Tables that this run has created. */
   tables: string[];
-  /** Objects that were hidden from the technician for a while. Their records have stayed on the device, as they were before. */
+  /** Objects that were hidden from the technician for a while. Their records are still on the device, but out of date. */
   seenAgain: string[];
 }
 
 async function findNews(step: SyncStep): Promise<News> {
   const tables = Object.keys(step._tempTableCreated()).filter((table) => !step._isTableInDatabase(table));
   const news = { tables, seenAgain: await objectsSeenAgain(step) };
-  // an org may fail to list so much at once. A device that knows all objects takes the new configuration all the same
+  // an org may fail to list so much at once. If there are no new objects, the device takes the new configuration all the same
   step.canFail = !hasObjects(news);
   return news;
 }
@@ -92,7 +92,7 @@ async function bring(step: SyncStep, { tables, seenAgain }: News, found: readonl
   const missed: ObjectRequest[] = [];
   for (const { value, values } of found) {
     if (tables.includes(value) || !step._isTableInDatabase(value)) continue;
-    // through new records the server may also choose others of known objects, such as an order through its appointment
+    // new records may bring others of known objects with them, such as an appointment its order
     missed.push(seenAgain.includes(value) ? { value, values } : await step._missingHere({ value, values }));
   }
   await fetchNextTime(step, missed);

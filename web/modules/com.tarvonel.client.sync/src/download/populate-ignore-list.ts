@@ -4,14 +4,14 @@ import { SyncStep } from "../sync-step.ts";
 
 declare module "../api.ts" {
   interface RunState {
-    /** By the ids of records that the technician has locked in the explorer: their objects. */
+    /** The objects of the records that the technician has locked in the explorer, by the records' ids. */
     IGNORE_OBJECTS?: Record<string, string>;
   }
 }
 
 /**
- * Has the downloads of this run leave out the records that the technician has locked in the explorer. A first sync leaves out nothing: its
- * tables begin empty.
+ * Makes the downloads of this run skip the records that the technician has locked in the explorer. A first sync skips nothing:
+ * its tables begin empty.
  */
 export class PopulateIgnoreList extends SyncStep {
   protected override async perform(): Promise<void> {

@@ -13,24 +13,24 @@ const idsToSend = (column: "Id" | "parent_id") =>
     .map((table) => `SELECT ${column} FROM ${table} WHERE operation <> 'delete'`)
     .join(" UNION ");
 
-/** The ids of records of which something waits for upload. */
+/** Selects the ids of records that have something to upload. */
 export const TO_SEND = idsToSend("Id");
 
 /**
- * The ids of records that stay although somebody has deleted them at the server: those of which something waits for upload, and those that
- * such records belong to; those with unsaved input; those with a report that has just been finished, which the log doesn't name yet; and
- * those about which the technician is being asked, even if their new lines have gone up meanwhile.
+ * Selects the ids of records that stay although somebody has deleted them at the server: those that have something to upload,
+ * and those that such records belong to; those with unsaved input; those with a report that has just been finished, which the
+ * log doesn't name yet; and those that the technician is being asked about, even if their new lines have gone up meanwhile.
  */
 const NEEDED = `${TO_SEND} UNION ${idsToSend("parent_id")} UNION ${DRAFTED_IDS}
   UNION SELECT record_id FROM QuillsheetHTML WHERE ${IS_LOCAL}
   UNION SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND error_type = 'conflict'`;
 
 /**
- * Deletes records that somebody has deleted at the server. If something of the technician's waits for such a record, it stays until they
- * have decided about it.
+ * Deletes records that somebody has deleted at the server. If the technician's unsent work needs such a record, it stays until
+ * they have decided about it.
  */
 export async function takeDeletions(step: SyncStep, objectName: string, ids: string[]): Promise<void> {
-  const owner = await ownerIn(step, CHECKLISTS); // the log of unsent answers doesn't say whose they are
+  const owner = await ownerIn(step, CHECKLISTS); // the log doesn't say which record an unsent checklist is about
   const answered = owner
     ? `UNION SELECT ${sqlName(owner.field)} FROM ${sqlName(owner.table)} WHERE Id IN (${TO_SEND})`
     : "";
@@ -45,8 +45,8 @@ export async function takeDeletions(step: SyncStep, objectName: string, ids: str
 }
 
 /**
- * Deletes records that the office's criteria no longer choose for the technician. The server still has them, so unsent work on them can go
- * up: such records stay, with all their lines, until a purge takes them.
+ * Deletes records that the office's criteria no longer choose for the technician. The server still has them, so unsent work on
+ * them can go up: such records stay, with all their lines, until a purge removes them.
  */
 export async function takeAway(step: SyncStep, objectName: string, ids: string[]): Promise<void> {
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];

@@ -17,17 +17,17 @@ import { SyncStep } from "../sync-step.ts";
 import { readChangedLines, refreshWaitingHeaders } from "../upload/completed-orders.ts";
 import { findComputedLines } from "../upload/only-computed.ts";
 
-/** So many fit into the address of a query. */
+/** As many as fit into the address of a query. */
 const IDS_PER_QUERY = 400;
 
 type LastChange = Record<"Id" | "LastModifiedDate" | "LastModifiedById", string>;
 
 /**
- * Fetches changes of which the server doesn't tell, before edits of the same records go up. Otherwise these could overwrite them unasked:
- * the server objects to an edit only if others have changed the record since the last sync, and supposes that the device knows everything
- * from before. But it doesn't tell of changes in records that were fetched on demand, or that have gone to a colleague. It also takes a
- * record's last change for the technician's own if the org's code has changed it in their name, or if the power failed before the device
- * had fetched what it had sent.
+ * Fetches changes that the server doesn't report, before edits of the same records go up and overwrite them without a
+ * question. The server objects to an edit only if others have changed the record since the last sync, because it supposes that
+ * the device knows everything older. But it doesn't report changes to records that were fetched on demand, or that have gone
+ * to a colleague. It also takes a record's last change for the technician's own if the org's code made it in their name, or if
+ * the power failed before the device had fetched the result of its upload.
  */
 export class SyncFetchUntoldChanges extends SyncStep {
   protected override async perform(): Promise<void> {
@@ -47,7 +47,10 @@ export class SyncFetchUntoldChanges extends SyncStep {
     }
   }
 
-  /** Asks only for the dates, since nearly all records are as the device knows them. Without an answer all count as changed. */
+  /**
+   * Asks only for the dates, since nearly all records are as the device knows them. If there is no answer, all count as
+   * changed.
+   */
   async #untoldAmong(objectName: string, ids: string[], isWatched: (id: string) => boolean): Promise<string[]> {
     const question = `SELECT Id, LastModifiedDate, LastModifiedById FROM ${objectName} WHERE Id IN (${ids.map(queryLiteral)})`;
     const answer = await queryServer<LastChange>(question).catch(() => undefined);
@@ -57,12 +60,13 @@ export class SyncFetchUntoldChanges extends SyncStep {
     const columns = `Id, LastModifiedDate${isDated ? ", CreatedDate" : ""}`;
     const rows = await this._getRecordsByIds<SyncRecord>(objectName, ids, columns);
     const known = new Map(rows.map(({ Id, LastModifiedDate }) => [Id, LastModifiedDate]));
-    // a new record lacks what the server has filled in, if the power failed after it had got its id
+    // if the power failed right after a new record had got its id, it lacks the values that the server filled in
     const incomplete = new Set(rows.flatMap(({ Id, CreatedDate }) => (isDated && !CreatedDate ? Id : [])));
-    // the server may hold by now what the technician wants: then they no longer have to be asked
+    // the server may have the values that the technician wants by now, and then they needn't be asked
     const disputed = new Set(await this._readIds(DISPUTED));
-    const turns = this._getState("TURNS") ?? {}; // what goes up once more is compared with the server's last answer
-    // of these the office's version counts if the server objects
+    // before a record is sent again, the device needs the server's latest version of it
+    const turns = this._getState("TURNS") ?? {};
+    // if the server objects to a change of these, the office's version counts
     const computed = new Set(await findComputedLines(this, ids));
     const user = this._getUserId();
     return answer.records.flatMap(({ Id, LastModifiedDate, LastModifiedById }) => {
@@ -77,9 +81,9 @@ export class SyncFetchUntoldChanges extends SyncStep {
 }
 
 /**
- * Finds changed records with values that people share: all answers of a checklist are one value for the server, as are all readings of a
- * machine, and two people who have counted one visit each arrive at the same number. The server's value has to come here before the
- * technician's goes up, so that it contains both.
+ * Finds changed records with values that people share: all answers of a checklist are one value for the server, as are all
+ * readings of a machine, and two people who each count one visit arrive at the same number. The server's value has to come
+ * here before the technician's goes up, so that the upload contains both.
  */
 export async function readShared(step: SyncStep): Promise<string[]> {
   const isShared = [answersField(), ...notesInChecklists(), readingsField()].map(

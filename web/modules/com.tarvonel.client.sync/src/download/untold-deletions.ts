@@ -9,9 +9,9 @@ import { idsAtServer, readAtServer } from "./at-server.ts";
 import { takeDeletions } from "./take-deletions.ts";
 
 /**
- * Asks the server which of the device's records it still has. After a long holiday it no longer tells of everything that was deleted, and a
- * line that the office has removed from an order or a case would be printed and paid for ever after. The device asks for tasks in every
- * sync: the server doesn't tell of those that have gone to a colleague, and no purge takes them.
+ * Asks the server which of the device's records it still has. After a long holiday it no longer reports all deletions, and a
+ * line that the office has removed from an order or a case would be printed and paid for ever after. Tasks are checked in
+ * every sync, because the server doesn't report those that have gone to a colleague, and no purge removes them.
  */
 export async function findUntoldDeletions(step: SyncStep): Promise<void> {
   const [last, now] = [await step._getLastSyncTime("DELETE"), step._getState("LAST_SYNC_TIME_DELETE")];
@@ -26,7 +26,7 @@ export async function findUntoldDeletions(step: SyncStep): Promise<void> {
   await askForDeletions(step, [...objects]);
 }
 
-/** Without an answer the next data sync asks again. */
+/** If there is no answer, the next data sync asks again. */
 async function findGoneTasks(step: SyncStep): Promise<void> {
   if (!step._isTableInDatabase("Task")) return;
   const query = `SELECT Id FROM Task WHERE NOT ${IS_LOCAL}`;
@@ -37,8 +37,9 @@ async function findGoneTasks(step: SyncStep): Promise<void> {
 }
 
 /**
- * Finds uploaded records that the org's own code has deleted at once, such as a part that it has added to another line. The server takes
- * that for the technician's own deletion, and doesn't tell of it. Records that the org has only given to others stay.
+ * Finds uploaded records that the org's own code deleted at once, such as a part that it has merged into another line. The
+ * server takes that for the technician's own deletion, and doesn't report it. Records that the org has only given to others
+ * stay.
  */
 export async function findDeletedUploads(step: SyncStep, requests: readonly ObjectRequest[]): Promise<void> {
   const fetched = step._getState("TX_FETCH_RECORD_IDS") ?? {};

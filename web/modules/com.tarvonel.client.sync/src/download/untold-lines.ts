@@ -1,4 +1,4 @@
-/** Fetches lines of which the server doesn't tell by itself, since they or their order have moved. */
+/** Fetches lines that the server doesn't report by itself, because they or their order have moved. */
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
@@ -18,13 +18,14 @@ declare module "../api.ts" {
   }
 }
 
-/** So many fit into the address of a query, each with its order. */
+/** As many as fit into the address of a query, each with its order. */
 const LINES_PER_QUERY = 200;
 
 /**
- * Finds lines that have gone to another order, as when the office splits one. The server tells of them only if the device
- * has the other order, too. Otherwise they would stay in the sums of the old one, and in the report that the customer signs.
- * If there is no answer, the next data sync asks again. Syncs that follow a save don't ask, since they have to be short.
+ * Finds lines that have gone to another order, for instance because the office has split one. The server reports them only if
+ * the device also has the other order. Otherwise they would stay in the sums of the old one, and in the report that the
+ * customer signs. If there is no answer, the next data sync asks again. Syncs that follow a save don't ask, since they have to
+ * be short.
  */
 export async function fetchMovedLines(step: SyncStep): Promise<void> {
   if (step.getSyncManager().getSyncType() === "AGGRESSIVE") return;
@@ -46,9 +47,9 @@ export async function fetchMovedLines(step: SyncStep): Promise<void> {
 }
 
 /**
- * Only counts the lines at first, since nearly always all are where they were. A line that has gone to an order which the
- * technician may not see is hidden, while others of its old order are visible. If none of these is, the whole order has gone
- * to others.
+ * Only counts the lines at first, since they are nearly always where they were. If a line can't be seen while others of its
+ * old order can, it has gone to an order that the technician may not see. If no line of an order can be seen, the whole order
+ * has gone to others.
  */
 async function findMoved(batch: { Id: string; owner: string }[], orders: string, lines: string) {
   const owners = new Set(batch.map(({ owner }) => owner));
@@ -65,11 +66,11 @@ async function findMoved(batch: { Id: string; owner: string }[], orders: string,
 }
 
 /**
- * Fetches the lines of orders that the office has given to a colleague, since the server no longer tells of them. If the
+ * Fetches the lines of orders that the office has given to a colleague, since the server no longer reports them. If the
  * technician has worked on such an order, its sum would otherwise be computed without the colleague's lines.
  */
 export async function fetchOthersLines(step: SyncStep): Promise<void> {
-  if (step._getState("HAS_COMPUTED_ANEW")) return; // sums are made anew in one pass only
+  if (step._getState("HAS_COMPUTED_ANEW")) return; // sums are recomputed in one pass only
   const computed = (await readComputedFields()).map(({ recordId }) => currentIdOf(recordId));
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
   if (computed.length === 0 || !(await step._getColumns(orders))?.["OwnerId"]) return;

@@ -1,7 +1,7 @@
 import { AbstractExtension as FrameworkExtension } from "#lib/api";
 import { KLOR } from "#lib/utils";
 
-/** The base of what runs after a sync. Its caller is the sync manager. */
+/** The base of extensions that run after a sync. Their caller is the sync manager. */
 export abstract class AbstractExtension extends FrameworkExtension {}
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("AbstractExtension", AbstractExtension);

@@ -5,7 +5,7 @@ import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { AbstractExtension } from "./abstract-extension.ts";
 
-/** Where the values of a process go in its record. */
+/** The field of the org's process record for each column of a process. */
 const COLUMNS = {
   process_id: "Id",
   process_unique_id: "ProcessID",
@@ -16,7 +16,7 @@ const COLUMNS = {
   doc_template_id: "Doc_Template",
 };
 
-/** Copies the checklist processes from the first table given to the second, that of the org's process records. */
+/** Copies the checklist processes from the first given table to the second, which holds the org's process records. */
 export class TarvonelProcessForChecklistExtension extends AbstractExtension {
   override async perform(_caller: unknown, { tables }: ExtensionParameters & { tables?: [string, string] } = {}) {
     const [processes, records] = tables!;

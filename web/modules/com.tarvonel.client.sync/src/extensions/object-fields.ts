@@ -13,14 +13,14 @@ import { AbstractExtension } from "./abstract-extension.ts";
 
 type FieldsWanted = ExtensionParameters & { tables?: string[]; syncEvent?: SyncStep };
 
-/** Has the page forget what it knew of objects and their fields, after a new configuration. */
+/** Refreshes what the page knows about objects and their fields after a new configuration. */
 export class DPXObjectFieldExtension extends AbstractExtension {
   override perform(manager: unknown): PromiseLike<unknown> | undefined {
     return bringsConfiguration(manager) ? refillMetadataCaches(this) : undefined;
   }
 }
 
-/** Writes the fields of some objects at once, for steps that need them before the run ends. */
+/** Writes the fields of some objects right away, for steps that need them before the run ends. */
 export class SFObjectFieldPopulateExtension extends AbstractExtension {
   override async perform(manager: unknown, { tables = [], syncEvent }: FieldsWanted = {}) {
     if (!bringsConfiguration(manager)) return;
@@ -29,7 +29,7 @@ export class SFObjectFieldPopulateExtension extends AbstractExtension {
     } catch (error) {
       const text = `SERIOUS ERROR IN DPXObjectFieldExtension inserting into SFObjectField: ${error}`;
       KLOR.getLoggingService().getLogger("SYNC-EXT-DPXObjectField").error(text);
-      syncEvent?._fail(); // otherwise the run would leave out for good the records that these fields lead to
+      syncEvent?._fail(); // otherwise the device would never get the records that these fields refer to
     }
     await refillMetadataCaches(this);
   }

@@ -8,7 +8,7 @@ import { PENDING_IDS } from "../purge/pending-work.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { AbstractExtension } from "./abstract-extension.ts";
 
-/** Deletes what was measured and planned on installed products that are gone. */
+/** Deletes the attributes of installed products that are gone, and what was measured there. */
 export class PurgeIBRelatedRecords extends AbstractExtension {
   override async perform(_caller: unknown, parameters?: ExtensionParameters): Promise<void> {
     const { ibRecordIds, context } = parameters as unknown as { ibRecordIds: string[]; context: SyncStep };
@@ -24,7 +24,7 @@ export class PurgeIBRelatedRecords extends AbstractExtension {
     };
     await Promise.all(
       ["SM_IB_Attributes_History", "SM_IB_Attributes_Template_Instance"].map(
-        (name) => deleteFrom(name).catch(() => undefined), // is in the log; the other table goes on
+        (name) => deleteFrom(name).catch(() => undefined), // the failure is in the log; the other table is still purged
       ),
     );
     logger().info("finished deleting");

@@ -35,7 +35,7 @@ export class GrvUserConfiguration extends SyncGrvInitial {
   }
 }
 
-/** Makes the tables of the installed base. A new configuration leaves their records where they are. */
+/** Creates the tables of the installed base. A new configuration leaves their records where they are. */
 export class GrvObjectDescribeInitial extends SyncGrvInitial {
   protected override async perform(): Promise<void> {
     if (!this.getGrvSetting()) return this.__logger.error("GRV setting: false, nothing is described");
@@ -53,7 +53,7 @@ export class GrvObjectDescribeInitial extends SyncGrvInitial {
 }
 
 /**
- * Asks which list values each record type allows, if the run hasn't learnt that with the object. It asks only about objects
+ * Asks which list values each record type allows, unless the run has learnt that with the object. It asks only about objects
  * of the installed base: there are many others, and some have no layouts at all.
  */
 export class GrvObjectDescribeForDependentPicklistBase extends SyncGrvInitial {

@@ -6,13 +6,16 @@ import { runExtension } from "../extensions/run-extension.ts";
 import type { DownloadAction, ObjectRequest } from "../sync-step/record-downloads.ts";
 import { type Entries, SyncGrvInitial } from "./sync-grv-initial.ts";
 
-/** The fields of an installed product that name records which have to come with it. The last one names installed products. */
+/**
+ * The fields of an installed product for records that have to be downloaded with it. The last one refers to installed
+ * products.
+ */
 const REFERENCES = ["Company", "Product", "Site", "Top_Level"];
 
-/** Entries of an answer that are no tables. */
+/** Entries of a reply that don't name tables. */
 const PLACES = ["CALL_BACK", "LAST_INDEX", "LEVEL", "GEARLENS_LAST_SYNC"];
 
-/** Fetches the places that the technician's work orders name. */
+/** Fetches the sites that the technician's work orders name. */
 export class GrvFirstLevelLocationDataBase extends SyncGrvInitial {
   protected readonly action: DownloadAction = "insert";
 
@@ -33,7 +36,7 @@ export class GrvFirstLevelLocationDataIncremental extends GrvFirstLevelLocationD
   protected override readonly action = "update.incremental";
 }
 
-/** Fetches places first, and then what is installed there. */
+/** Fetches sites first, and then what is installed there. */
 export class GrvDataSync extends SyncGrvInitial {
   async _syncGrvData(action: DownloadAction, since: ValueMapEntry[] = []): Promise<void> {
     let arePlacesDone = false;
@@ -114,7 +117,7 @@ export class GrvDeletedGearlensData extends SyncGrvInitial {
   }
 }
 
-/** Fails where they cannot be read, so that the next sync asks for them again. */
+/** Reads the records in an entry. Fails if it can't, so that the next sync asks for them again. */
 function recordsIn(entry?: ValueMapEntry): ({ Id: string } & Record<string, string>)[] {
   return JSON.parse(String(entry?.value || "[]"));
 }

@@ -50,7 +50,7 @@ export class SyncGrvSettingsLocalDb extends SyncStep {
   }
 }
 
-/** The base of the steps that bring the installed base: what customers have, where it stands and what was measured there. */
+/** The base of the steps that bring the installed base: the customers' machines, their sites, and what was measured there. */
 export class SyncGrvInitial extends SyncStep {
   getGrvSetting(): boolean {
     return Boolean(this._getState("GRV_ENABLED_FOR_INITIAL_SYNC"));
@@ -64,12 +64,12 @@ export class SyncGrvInitial extends SyncStep {
     return this._getState("GRV_LAST_SYNC_TIME") ?? "";
   }
 
-  /** The caller of extensions. */
+  /** Extensions need it as their caller. */
   getSyncManagerRef(): SyncManager {
     return this.getSyncManager();
   }
 
-  /** The copy that this run fills, or the live table. */
+  /** The temporary table that this run fills, or else the live table. */
   getGrvTableName(table: string): string {
     return this._tempTableCreated(table) ? this._getTempTableName(table) : table;
   }
@@ -84,13 +84,16 @@ export class SyncGrvInitial extends SyncStep {
     if (wanted.length > 0) await this._commonSyncObjectRecords(wanted, action);
   }
 
-  /** Deletes what others have deleted, unless the technician has something unsent for it. */
+  /** Deletes what others have deleted, unless the technician's unsent work needs it. */
   async _deleteGoneRecords(this: SyncStep, table: string, ids: string[]): Promise<void> {
     if (this._tempTableCreated(table)) await this._deleteRecord(this._getTempTableName(table), ids);
     else await takeDeletions(this, table, ids);
   }
 
-  /** Asks until the answer announces nothing more. `answer` stores a page and says how the next question goes on. */
+  /**
+   * Requests page after page until the server announces no more. `answer` stores a page, and returns the entries of the next
+   * request.
+   */
   async _askForPages(
     eventName: string,
     question: ValueMapEntry[],
@@ -105,7 +108,7 @@ export class SyncGrvInitial extends SyncStep {
       try {
         valueMap = await answer(Object.fromEntries((reply?.valueMap ?? []).map((entry) => [entry.key, entry])));
       } catch (error) {
-        if (this._isPurge()) throw error; // it would delete what it could not read
+        if (this._isPurge()) throw error; // a purge would delete what couldn't be read
         this.__logger.error(`${eventName} cannot be read: ${error}`);
         this._setState("LastDataSyncTime", undefined); // the next sync asks for the same changes again
         return;

@@ -7,12 +7,12 @@ import { SyncGrvInitial } from "./sync-grv-initial.ts";
 
 declare module "../api.ts" {
   interface RunState {
-    /** Ids of installed products that stand at the top. */
+    /** Ids of the topmost installed products. */
     GRV_LOCAL_TOP_LEVEL_IBS?: string[];
   }
 }
 
-/** Keys of an answer, and the objects of which they list ids. The same key with "_DELETED" lists what is gone. */
+/** Keys of a reply, and the object whose ids each of them lists. The same key with "_DELETED" lists deleted records. */
 type Lists = readonly (readonly [key: string, object: string])[];
 
 /** Downloads what can be measured at products, or what was measured. */
@@ -21,7 +21,7 @@ export abstract class GrvTechnicalAttributesInitial extends SyncGrvInitial {
   protected abstract readonly eventName: string;
   protected abstract readonly lists: Lists;
 
-  /** What every question of the exchange carries. */
+  /** Entries that every request of the exchange contains. */
   protected constantEntries(): ValueMapEntry[] {
     return [];
   }
@@ -48,7 +48,7 @@ export abstract class GrvTechnicalAttributesInitial extends SyncGrvInitial {
     });
   }
 
-  /** What an entry lists of an object: one request, or none. */
+  /** Turns an entry into requests for the records that it lists: one, or none. */
   parseAndGetRecordIds(entry: ValueMapEntry | undefined, objectName: string): ObjectRequest[] {
     return entry?.values?.length ? [{ value: objectName, values: entry.values }] : [];
   }
@@ -80,7 +80,7 @@ export class SyncGrvGetLocalTopLevelIbs extends SyncGrvInitial {
   async getTopLevelIbs(): Promise<string[]> {
     const table = this.getGrvTableName(KLOR.getCustomObjectName("Installed_Product"));
     const top = KLOR.getCustomFieldName("Top_Level");
-    if (!(await this._getColumns(table))?.[top]) return []; // the technician may not see it
+    if (!(await this._getColumns(table))?.[top]) return []; // the technician may not see the field
     const rows = await this._initSQLServiceRequest<{ Id: string }>({
       query: `SELECT Id FROM ${sqlName(table)} WHERE ifnull(${sqlName(top)}, '') = ''`,
       isVital: true,
@@ -106,9 +106,9 @@ export class GrvIBAttributeDataInitialIncremental extends GrvIBAttributeDataInit
 }
 
 /**
- * Fetches what was measured at machines before they came to the device: when asked for changes, the server leaves that out.
- * Asks for everything about the machines that this run has brought, or that were fetched on demand, and downloads what is
- * missing.
+ * Fetches what was measured at machines before they came to the device, because the server leaves that out when it is asked
+ * for changes. Asks for everything about the machines that this run has brought, or that were fetched on demand, and downloads
+ * what is missing.
  */
 export class GrvIBAttributeDataOfNewIbs extends GrvIBAttributeDataInitial {
   protected override readonly actionMode = "insert.incremental";

@@ -6,16 +6,16 @@ import { signIn } from "#org/testing/visitor";
 import type { SyncType } from "../api.ts";
 import { startDevice } from "../testing/start-device.ts";
 
-/** Spread evenly over the requests of a sync, to the container as well as to the server. */
+/** How often a sync is interrupted, spread evenly over its requests to the container and to the server. */
 const PLACES = 20;
 
-vi.setConfig({ testTimeout: 900_000 }); // on a machine that does as much again beside it, ten times as long as alone
+vi.setConfig({ testTimeout: 900_000 }); // with other work on the same machine, the tests take ten times as long as alone
 
 const ORDER = "a0W000000000001EAA";
 
 /**
- * Tables that aren't compared: the device's own, those that a run only builds or notes in, and those of files, which have
- * runs of their own.
+ * Tables that aren't compared: the device's own, those that a run only builds or takes notes in, and those of files, which
+ * have syncs of their own.
  */
 const OWN = /^(sqlite_|TEMP__|Client|SynchronousCache|SFRecordName|SFAttachments|TarvonelEventIdMapping)/;
 
@@ -46,7 +46,7 @@ function changeConfiguration(): void {
   org.happen("the configuration changes");
 }
 
-/** Ends the page: after a new configuration a data sync may have begun by itself, which must not disturb the next first sync. */
+/** Ends the page: after a new configuration a data sync may have begun by itself, which would disturb the next first sync. */
 async function endPage(): Promise<void> {
   await device.losePower();
   device.restart();
@@ -81,7 +81,7 @@ function differing(found: Contents, expected: Contents = {}): string[] {
   return tables.filter((table) => JSON.stringify(found[table]) !== JSON.stringify(expected[table]));
 }
 
-/** Runs a sync. Another one may have begun by itself: then this one follows it. */
+/** Runs a sync. If another one has begun by itself, this one follows it. */
 async function run(type: SyncType): Promise<void> {
   for (let hasBegun = false; !hasBegun; ) {
     const ended = device.hears("SYNC_STOPPED");
@@ -99,7 +99,7 @@ const syncs = {
   ONECALLSYNC: () => run("ONECALLSYNC"),
 };
 
-/** Each answers whether the application has opened again. */
+/** Each returns whether the application has opened again. */
 const mishaps = {
   "the power goes": async () => {
     device.restart();
@@ -145,7 +145,7 @@ async function interrupt(
     await before(place);
     const last = Math.floor((requests * place) / (PLACES + 1));
     device.requestsLeft = isPower ? last : ALL;
-    let isOver = false; // earlier than the first time, when another one went before it
+    let isOver = false; // this may happen earlier than at the first time, when another sync went before
     const running = sync().then(() => {
       isOver = true;
     });
@@ -154,7 +154,7 @@ async function interrupt(
   }
 }
 
-/** Tests of one way. */
+/** Declares the tests of one way. */
 export function interruptSyncs(mishap: keyof typeof mishaps): void {
   it.each(["INITIAL", "CONFIG"] as const)(`leaves nothing half done when during %s ${mishap}`, async (type) => {
     const expected = complete[type];
@@ -167,7 +167,7 @@ export function interruptSyncs(mishap: keyof typeof mishaps): void {
         if (type === "CONFIG") expect([differing(contents(), old), differing(contents(), expected)]).toContainEqual([]);
         else if (isOpen) {
           expect(differing(contents(), expected)).toEqual([]);
-          await endPage(); // an open application may have begun a data sync, and never takes a first one after it
+          await endPage(); // an open application may have begun a data sync, and never runs a first sync after that
         }
         await syncs[type]();
         expect(differing(contents(), expected)).toEqual([]);

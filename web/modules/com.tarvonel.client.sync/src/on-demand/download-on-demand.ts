@@ -9,7 +9,7 @@ declare module "../api.ts" {
   }
 }
 
-/** Fetches one record that the device doesn't keep: the run's state names it. */
+/** Fetches the one record that the run's state names. Other syncs don't bring it. */
 export class SyncDownloadOnDemand extends SyncStep {
   protected override async perform(): Promise<void> {
     const recordId = this._getState("recordId");

@@ -11,8 +11,8 @@ import { findOwnLines } from "./own-lines.ts";
 import type { ServerRecord } from "./server-record.ts";
 
 /**
- * Deletes the lines of a record that others have deleted since it came to the device. The server hasn't sent them with the
- * record. As it may only have left some out, it is asked about each.
+ * Deletes the lines of a record that others have deleted since it came to the device. The server may also have left out a line
+ * for another reason, so it is asked about each one that it didn't send with the record.
  */
 export async function takeLostLines(
   step: SyncStep,

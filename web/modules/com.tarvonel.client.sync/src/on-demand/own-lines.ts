@@ -18,14 +18,14 @@ interface LineKind {
 
 /**
  * Fetches the lines that the server doesn't send with their record: those of cases, and those of the office's own objects.
- * Without them pages would show none, and save a sum of nothing. Only the package's own lines come with their work order.
+ * Without them pages would show no lines, and save a sum of zero. Only the package's own lines come with their work order.
  */
 export async function fetchOwnLines(recordId: string, objectName: string): Promise<RecordGroup[]> {
   const kinds = await readOwnKinds(objectName);
   return (await Promise.all(kinds.map(({ name, field }) => fetchLines(name, field, recordId)))).flat();
 }
 
-/** Finds the lines of this kind that the device has: by object their ids. */
+/** Finds the lines of these kinds that the device has. Returns their ids for each object. */
 export async function findOwnLines(recordId: string, objectName: string): Promise<{ name: string; ids: string[] }[]> {
   const find = async ({ name, field }: LineKind) => {
     const query = `SELECT Id FROM ${sqlName(name)} WHERE ${sqlName(field)} = ${sqlLiteral(recordId)}`;
@@ -48,7 +48,7 @@ function readOwnKinds(objectName: string): Promise<LineKind[]> {
   return askDevice<LineKind[]>({ query });
 }
 
-/** The objects whose records are of no use without all of their lines, nor the lines without them. */
+/** The objects whose records are of no use without all of their lines, and whose lines are of no use without them. */
 export function wholeOwners(): string[] {
   return [KLOR.getCustomObjectName("Service_Order"), "Case"];
 }

@@ -17,11 +17,11 @@ export interface ServerRecord {
   parent?: RecordGroup;
   /** Its lines, by their object. */
   lines: RecordGroup[];
-  /** What prices of a work order are worked out from. */
+  /** The records from which a work order's prices are worked out. */
   prices: RecordGroup[];
 }
 
-/** A work order comes with its lines. */
+/** Builds the request for a record. A work order comes with its lines. */
 export function questionFor(recordId: string, objectName: string): ServerRequestBody {
   const id = { key: "Id", value: recordId };
   const valueMap: ValueMapEntry[] = [{ key: "Object_Name", value: objectName, valueMap: [id] }];
@@ -59,9 +59,9 @@ function hasPlace(objectName: string): boolean {
 }
 
 /**
- * Stores the records below the technician's unsent edits, with the names that they mention, and notes that they were fetched
- * on demand. Their owner comes last: if the power or a write fails, it is missing, which is better than an owner without its
- * lines.
+ * Stores the records without touching the technician's unsent edits, together with the names that they mention, and notes that
+ * they were fetched on demand. Their owner comes last: if the power or a write fails, it is missing, which is better than an
+ * owner without its lines.
  */
 export async function storeServerRecord(step: SyncStep, { parent, lines, prices }: ServerRecord): Promise<void> {
   for (const group of [parent, ...lines]) if (group) step._bufferRecordNames(group.records);
