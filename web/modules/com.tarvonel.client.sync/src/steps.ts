@@ -1,4 +1,4 @@
-/** The steps that belong to none of the other rooms. */
+/** The steps that belong to none of the other folders. */
 export * from "./steps/clean-up.ts";
 export * from "./steps/init-server.ts";
 export * from "./steps/left-behind-machines.ts";

@@ -4,12 +4,12 @@ import { SyncGetPriceData } from "./get-price-data.ts";
 
 declare module "../api.ts" {
   interface RunState {
-    /** The run brings prices even if the org leaves them out of the syncs that follow a save. */
+    /** If set, the run downloads prices even if the org leaves them out of the syncs that follow a save. */
     BRINGS_PRICES?: true;
   }
 }
 
-/** Brings up to date what prices are worked out from. */
+/** Updates the records from which prices are worked out. */
 export class SyncGetPriceDataIncremental extends SyncGetPriceData {
   override readonly _objectDescribeTable = "SFObjectDescribe";
 
@@ -29,8 +29,9 @@ export class SyncGetPriceDataIncremental extends SyncGetPriceData {
   }
 
   /**
-   * Writes into the live tables, even if nobody knows when the last sync was: a copy would replace its table, and lose what
-   * it doesn't hold. Leaves out what this run has fetched: the server names every changed work order again.
+   * Writes into the live tables, even if the time of the last sync is unknown: a temporary table would replace the live one,
+   * and records that it lacks would be lost. Skips what this run has already fetched, since the server lists every changed work
+   * order again.
    */
   override _commonSyncObjectRecords(requests: readonly ObjectRequest[]): Promise<string[]> {
     this._commonSaveRecordIds(requests);

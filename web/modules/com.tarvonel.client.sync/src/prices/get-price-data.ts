@@ -6,7 +6,7 @@ import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { partsOf, type ServiceData } from "../sync-step/service-data.ts";
 import { SyncStep } from "../sync-step.ts";
 
-/** The server selects in three passes: what covers the work orders, what contracts say, and price lists. */
+/** The server selects in three passes: the coverage of work orders, the terms of contracts, and price lists. */
 export interface PriceQuestion {
   lastIndex: 0 | 1 | 2;
   lastSyncTime?: string;
@@ -19,20 +19,20 @@ export interface Pricebook {
   CurrencyIsoCode?: string;
 }
 
-/** What the next question has to repeat before a long answer goes on. */
+/** What the next request has to repeat so that the server continues a long reply. */
 interface FollowUp {
   values: string[];
   partial?: ValueMapEntry;
 }
 
-/** Members of an answer that are no objects. */
+/** Members of a reply that don't name objects. */
 const OTHERS = ["CALL_BACK", "LAST_INDEX", "PARTIAL_EXECUTED_OBJECT"];
 
-/** Downloads what prices are worked out from without a connection. */
+/** Downloads the records from which prices are worked out when there is no connection. */
 export class SyncGetPriceData extends SyncStep {
   protected override readonly __description: readonly [string, string] = ["IPAD012_TAG046", "Downloading records"];
 
-  /** By default the copy of the table, where a first sync has its describes. */
+  /** The table of object describes. By default this is the temporary one, which a first sync fills. */
   _objectDescribeTable?: string;
 
   protected override async perform(): Promise<void> {
@@ -76,7 +76,7 @@ export class SyncGetPriceData extends SyncStep {
     const [row] = await this._initSQLServiceRequest<{ object_describe: string }>({
       query: `SELECT object_describe FROM ${table} WHERE object_name = {{name}}`,
       binds: { name: KLOR.getCustomObjectName("Service_Order_Line") },
-      isVital: true, // the server never tells again of prices for which this question doesn't ask
+      isVital: true, // if this request leaves prices out, the server never reports them again
     });
     const describe = KLOR.toObject<ObjectDescribe | undefined>(row?.object_describe || undefined);
     const field = describe?.fields?.find(({ name }) => name === KLOR.getCustomFieldName("Activity_Type"));
@@ -109,7 +109,10 @@ function entriesFor(question: PriceQuestion, followUp?: FollowUp): ValueMapEntry
   return followUp?.partial ? [...entries, followUp.partial] : entries;
 }
 
-/** Ids come as one text, or as texts of records. If an object comes more than once, there are several lists of these. */
+/**
+ * The ids in a part of a reply. They come as one text, or as texts of records, and in several lists if an object occurs
+ * repeatedly.
+ */
 function listedRecords(part: ServiceData): ObjectRequest[] {
   return Object.entries(part)
     .filter(([name]) => !OTHERS.includes(name))
@@ -121,8 +124,8 @@ function listedRecords(part: ServiceData): ObjectRequest[] {
 }
 
 /**
- * The questions that ask for the rest of a long answer. They name the work orders of all answers so far, which the server then leaves out.
- * If only the last ones were named, it would go on with the first ones again, without end.
+ * Returns the requests for the rest of a long reply. They name the work orders of all earlier replies, which the server then
+ * leaves out. If they named only the latest ones, it would begin again with the first ones, and never end.
  */
 function followUpsOf(parts: ServiceData[], callBackValues: string[], earlier: string[] = []): FollowUp[] {
   return parts.filter(hasMore).flatMap((part) => {

@@ -1,6 +1,6 @@
 /**
- * Steps that ask the server which records the technician shall still have. They ask as the first sync does, but download
- * nothing: the purge keeps what is named.
+ * Steps that ask the server which records the technician should still have. They ask as the first sync does, but download
+ * nothing: the purge keeps the records that the server names.
  */
 import { isTrue } from "#lib/utils";
 import { SyncGetAdvDownloadCriteria } from "../download/get-advanced-criteria.ts";
@@ -62,7 +62,7 @@ export class SyncGetPriceDataPurge extends SyncGetPriceData {
   }
 }
 
-/** Machines hardly ever change, and few of them stand on a work order: only the explorer's questions name them all. */
+/** Machines hardly ever change, and few of them are on a work order, so only the explorer's requests name them all. */
 export class GrvDataPurge extends GrvDataSync {
   override getDescription(): string {
     return DESCRIPTION;

@@ -14,7 +14,7 @@ const PREFIX = "substr(ParentId, 1, 3) COLLATE BINARY";
 /** The file was made on the device, and exists nowhere else until it is uploaded. */
 const IS_OWN_FILE = "Id LIKE 'attach\\_local\\_%' ESCAPE '\\'";
 
-/** Deletes attachments that are old, or whose record is gone. Their files go with the files that nobody names. */
+/** Deletes attachments that are old, or whose record is gone. Their files are deleted with all others that no row names. */
 export async function purgeAttachments(step: SyncStep, days: number): Promise<void> {
   const objects = await step._initSQLServiceRequest<{ key_prefix: string; object_name: string }>({
     query: `SELECT key_prefix, object_name FROM SFObjectDescribe
@@ -43,7 +43,7 @@ async function purgeAttachmentsOf(step: SyncStep, days: number, keyPrefix: strin
   await deleteBesidesListed(step, "Attachment", isTemplate ? [orphans] : [orphans, old]);
 }
 
-/** Files of the device that no longer wait for upload. */
+/** Deletes files that were made on the device and no longer wait for upload. */
 async function purgeUploadedFiles(step: SyncStep): Promise<void> {
   const where = `${IS_OWN_FILE} AND Id NOT IN (${PENDING_IDS})`;
   const files = await readRows<{ Id: string; file_path: string }>(step, {

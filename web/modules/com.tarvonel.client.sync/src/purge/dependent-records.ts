@@ -31,12 +31,12 @@ export async function purgeChecklists(step: SyncStep): Promise<void> {
   });
 }
 
-/** Deletes the attributes of products that are gone, without waiting for the end. */
+/** Deletes the attributes of products that are gone, but doesn't wait until that is done. */
 export function purgeProductAttributes(step: SyncStep): void {
   void runExtension(step, "PurgeGrvTechnicalAttributeRelatedRecords", { syncEvent: step });
 }
 
-/** Deletes what was measured and planned on installed products that are gone. */
+/** Deletes the attributes of installed products that are gone, and what was measured there. */
 export async function purgeInstalledBase(step: SyncStep): Promise<void> {
   step.__logger.info("deleting IB related records from SM_IB_Attributes_History Table");
   const tables = ["SM_IB_Attributes_History", "SM_IB_Attributes_Template_Instance"].map(KLOR.getCustomObjectName);

@@ -16,7 +16,7 @@ const NAMED_FILES = [
   "SELECT '{UploadDirectory}/' || name AS path FROM QuillsheetSignature",
 ];
 
-/** Not every technician may see these, and then there is no such table. */
+/** Not every technician may see these. If they may not, the table doesn't exist. */
 const DOCUMENTS = "SELECT '{DownloadDirectory}/' || Id || '_' || DeveloperName || '.' || Type AS path FROM Document";
 const HAS_DOCUMENTS = "SELECT name FROM sqlite_master WHERE type = 'table' AND name = 'Document'";
 
@@ -31,7 +31,7 @@ interface ProductDocument {
   Keywords?: string | null;
 }
 
-/** Deletes the files that no row names. Unless all rows can be read, and none is just being added, none is deleted. */
+/** Deletes the files that no row names. Deletes nothing if some rows can't be read, or if a file is just being added. */
 export async function purgeFiles(step: SyncStep): Promise<void> {
   // the files are listed before the rows are read, since a file is stored before its row
   const found = (await Promise.all(FOLDERS.map((folder) => filesIn(step, folder)))).flat();
@@ -50,7 +50,9 @@ export async function purgeFiles(step: SyncStep): Promise<void> {
   await Promise.all(found.filter((file) => !named.has(file)).map((file) => deleteFile(step, file)));
 }
 
-/** Deletes downloaded documents that help with no product that the device still has, or has work on. */
+/**
+ * Deletes downloaded documents, except those about a product that the device still has, or that is on one of its work orders.
+ */
 export async function purgeProductDocuments(step: SyncStep): Promise<void> {
   const documents = await step._initSQLServiceRequest<ProductDocument>({
     query: `SELECT Id, Name, Type, parentId, Keywords FROM Product_Troubleshoot_Documents

@@ -10,8 +10,8 @@ const TABLE = "TEMP__NotPurgeIds";
 export const LISTED_IDS = `SELECT Id FROM ${TABLE}`;
 
 /**
- * Runs deletions that compare with the ids that the server still lists of one object; there may be thousands. Ids and
- * deletions go as one, so that none ever meets an incomplete list, or that of another object.
+ * Runs deletions that spare the records of one object that the server still lists; there may be thousands. The list and the
+ * deletions go in one transaction, so that no deletion ever sees an incomplete list, or that of another object.
  */
 export async function deleteBesidesListed(step: SyncStep, objectName: string, deletions: string[]): Promise<void> {
   const ids = Object.keys(step._getState("DO_NOT_PURGE_IDS")?.[objectName] ?? {});

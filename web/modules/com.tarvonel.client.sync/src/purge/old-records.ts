@@ -7,7 +7,7 @@ import type { SyncStep } from "../sync-step.ts";
 import { deleteBesidesListed, LISTED_IDS } from "./listed-ids.ts";
 import { IS_LOCAL, inWork } from "./pending-work.ts";
 
-/** Objects whose records the device needs whatever their age, or whose records go together with those that they belong to. */
+/** Objects whose records the device needs whatever their age, or deletes together with the records that they belong to. */
 const EXCLUDED = ["Attachment", "Document", "Pricebook2", "RecordType", "User", "Task"];
 const EXCLUDED_OF_PACKAGE = [
   "Code_Snippet_Manifest",
@@ -38,7 +38,7 @@ const TERMS = [
   "Expense_Pricing",
 ];
 
-/** Deletes records that have not changed for so many days, that the server no longer lists, and that nobody is working on. */
+/** Deletes records that have not changed for this many days, that the server no longer lists, and that nobody is working on. */
 export async function purgeOldRecords(step: SyncStep, days: number): Promise<void> {
   const excluded = [...EXCLUDED, ...EXCLUDED_OF_PACKAGE.map(KLOR.getCustomObjectName)];
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
@@ -55,7 +55,7 @@ export async function purgeOldRecords(step: SyncStep, days: number): Promise<voi
       ORDER BY object_name IN (${sqlLiteral(afterOrders)}), object_name = ${sqlLiteral(orders)}`,
   });
   for (const { object_name } of tables) {
-    // an order or a case that stays would look as if nothing had been done on it
+    // without its lines, an order or a case that stays would look as if nothing had been done on it
     const isStray = belongings
       .filter(({ name }) => name === object_name)
       .map(({ field, owner }) => `AND ifnull(${sqlName(field)}, '') NOT IN (SELECT Id FROM ${sqlName(owner)})`)
@@ -69,7 +69,7 @@ export async function purgeOldRecords(step: SyncStep, days: number): Promise<voi
   }
 }
 
-/** An object whose records stay as long as their owner: the one is of no use without the other. */
+/** An object whose records stay as long as their owner does, since neither is of use without the other. */
 interface Belonging {
   name: string;
   field: string;
@@ -77,8 +77,8 @@ interface Belonging {
 }
 
 /**
- * Selects the objects of what covers an order, down to the terms of its contract: without these the order would be charged in full. The
- * server lists such records only for orders that it lists, and not for those that were fetched on demand.
+ * Selects the objects that describe an order's coverage, down to the terms of its contract: without these the order would be
+ * charged in full. The server lists such records only for orders that it lists, and not for those that were fetched on demand.
  */
 function selectCoverage(): Sql {
   const coverage = [
@@ -92,8 +92,8 @@ function selectCoverage(): Sql {
 }
 
 /**
- * Selects the records that others need: those that appointments and unfinished checklists are about, and the warranties and contracts that
- * cover an order.
+ * Selects the records that others need: the subjects of appointments and unfinished checklists, and the warranties and
+ * contracts that cover an order.
  */
 async function selectNamed(step: SyncStep): Promise<string | undefined> {
   const [checklists, whatId, events, history] = ["Checklist", "What_Id", "KLOR_Event", "Entitlement_History"].map(
@@ -118,7 +118,7 @@ async function selectNamed(step: SyncStep): Promise<string | undefined> {
     .join("");
 }
 
-/** Stored times are GMT. What has no readable time is not old. */
+/** Stored times are GMT. A record without a readable time doesn't count as old. */
 export function isOlderThan(days: number, column: string): Sql {
   return `datetime(${sqlName(column)}) < datetime('now', '-${days} days')`;
 }

@@ -2,16 +2,16 @@ import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { getOpenRecords } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 
-/** The ids of records with changes that the server hasn't got, and of the records that these belong to. */
+/** Selects the ids of records with changes that the server doesn't have yet, and of the records that they belong to. */
 export const PENDING_IDS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"]
   .flatMap((table) => ["Id", "parent_id"].map((column) => `SELECT ${column} FROM ${table} WHERE ${column} <> ''`))
   .join(" UNION ");
 
-/** What follows the kind of a draft in its key: the id of the record, and then perhaps more. */
+/** The part of a draft's key that follows its kind: the id of the record, and perhaps more. */
 const ABOUT = `SELECT substr(key, instr(substr(key, ${DRAFT.length + 1}), '.') + ${DRAFT.length + 1}) || '.' AS about
   FROM ClientCache WHERE key LIKE '${DRAFT}%'`;
 
-/** Ids of records on whose pages something was typed, or signed, that nobody has saved yet. */
+/** Selects the ids of records with input or signatures on their pages that nobody has saved yet. */
 export const DRAFTED_IDS = `SELECT substr(about, 1, instr(about, '.') - 1) FROM (${ABOUT})`;
 
 const UNFINISHED = `${PENDING_IDS} UNION ${DRAFTED_IDS}

@@ -29,14 +29,14 @@ export interface DownloadedRecords {
 }
 
 export interface DownloadQuestion extends Question<WantedRecord> {
-  /** Rejected to cancel the download. A function as its reason hears whether all is as before. */
+  /** Reject it to cancel the download. If the reason is a function, it is told whether everything is as it was before. */
   dodDefer?: Outcome;
 }
 
-/** Brings a record to the device that is kept on the server only. It can be cancelled, also afterwards. */
+/** Downloads a record that only the server has. The download can be cancelled, even after it has ended. */
 export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
   #isCancelled = false;
-  /** What has been stored. Set once everything is. */
+  /** The stored records. Set once all of them are stored. */
   #stored?: DownloadedRecords[];
 
   trigger({ recordId, objectName }: WantedRecord, cancellation?: Outcome) {
@@ -45,7 +45,7 @@ export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
       const found = await this.#fetch(recordId, objectName);
       if (!found.parent && !this.#isCancelled) throw NOT_THERE;
       const groups = await this.#withOldRows(found);
-      if (this.#isCancelled) return new Promise<never>(() => {}); // nobody waits any more
+      if (this.#isCancelled) return new Promise<never>(() => {}); // nobody is waiting for an answer any more
       const state = {};
       const run = new SyncEventCollection({ dispatchEvent: () => undefined }, { state, sideRun: { pause: () => {} } });
       const step = new SyncStep({}, "DownloadOnDemand", run);
@@ -63,7 +63,7 @@ export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
 
   /**
    * Fetches a record with its lines. If an order or a case has other orders or cases as lines, these bring their own lines,
-   * too: without them they would save a sum of nothing.
+   * too: without them they would save a sum of zero.
    */
   async #fetch(recordId: string, objectName: string, known = new Set([recordId])): Promise<ServerRecord> {
     const data = { ...questionFor(recordId, objectName), value: this.getClientId() };
@@ -80,7 +80,7 @@ export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
     return found;
   }
 
-  /** Takes back what has been stored, except records that the technician has worked on since. */
+  /** Undoes what has been stored, except records that the technician has worked on since. */
   async _cancelDownload(tell?: Told): Promise<void> {
     this.#isCancelled = true;
     if (!this.#stored) return;

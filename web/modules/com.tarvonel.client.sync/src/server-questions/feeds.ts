@@ -60,7 +60,7 @@ export interface Post {
   text?: string;
 }
 
-/** How many posts the technician's company wants to see; 0 for as many as the server gives at once. */
+/** How many posts the office wants to show; 0 for as many as the server gives at once. */
 async function wantedPosts(): Promise<number> {
   const query = "SELECT value FROM MobileDeviceSettings WHERE setting_id = 'Chatter Threads'";
   try {
@@ -82,7 +82,7 @@ async function readPosts(firstPage: string, limit: number): Promise<FeedElement[
   return posts;
 }
 
-/** A post comes with its first comments only. */
+/** Fetches the other comments of a post, which comes with the first ones only. */
 async function completeComments({ id, capabilities }: FeedElement): Promise<void> {
   const page = capabilities?.comments?.page;
   if (!page?.nextPageUrl) return;

@@ -6,13 +6,16 @@ import type { AnswerCallback } from "./request-base.ts";
 import { SearchResult } from "./search-result.ts";
 import { GetLastConfigModified, GetServerRecords } from "./server-records.ts";
 
-/** How a screen asks: what it wants to know, and who shall hear of the answer first. */
+/** The parameters of a question. The callback gets the answer before the returned outcome does. */
 export interface Question<Data> {
   data?: Data;
   callback?: AnswerCallback;
 }
 
-/** The sync manager's methods for single questions to the server. Each answers {isSuccess, data} or {isSuccess, error}. */
+/**
+ * The sync manager's methods for single questions to the server. Each resolves with {isSuccess, data}, or rejects with
+ * {isSuccess, error}.
+ */
 export const pluginMethods = {
   getOnlineSearchResults: methodOf(SearchResult),
   downloadRecordOnDemand: ({ data, callback, dodDefer }: DownloadQuestion = {}) =>

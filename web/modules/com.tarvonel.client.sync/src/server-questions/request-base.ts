@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
 
-/** What a one-shot request answers, first through its callback and then through its outcome. */
+/** The result of a one-shot request. The callback gets it first, and then the outcome. */
 export type Answer<Data = unknown> = { isSuccess: true; data: Data } | Failure;
 
 /** If one request runs another, its failure holds the whole failure of the inner one as `error`. */
@@ -20,7 +20,7 @@ export abstract class RequestBase<Data = unknown> extends BaseObject {
     super();
   }
 
-  /** Bound, so that it can be handed on. */
+  /** Bound, so that it can be passed on as a callback. */
   readonly responseHandler = (data?: Data | null): void => {
     const answer = { isSuccess: true, data: data || ({} as Data) } as const;
     this.callback?.(answer as Answer<never>);
@@ -37,7 +37,7 @@ export abstract class RequestBase<Data = unknown> extends BaseObject {
     return `Sync_${Date.now()}_${Math.floor(Math.random() * 1000)}`;
   }
 
-  /** Answers with what the work gives, and with what it fails with. */
+  /** Settles the request with the result of the work, or with the reason why it failed. */
   protected answerWith(work: () => PromiseLike<Data | null | undefined>): Outcome<{ isSuccess: true; data: Data }> {
     void (async () => {
       let data: Data | null | undefined;

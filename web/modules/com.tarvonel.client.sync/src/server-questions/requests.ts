@@ -49,7 +49,7 @@ export class SQLRequest<Reply = unknown> extends RequestBase<Reply> {
 
 const FOREIGN_NETWORK = "The server could not be reached. This network may want you to log in first.";
 
-/** Asks the server, and fails with its failure. A hotel's log-in page is no answer. */
+/** Returns the server's reply, or throws its failure. A hotel's log-in page doesn't count as a reply. */
 export async function askServer<Reply>(call: ServerCall): Promise<Reply> {
   const { data } = await new ServerRequest<Reply>().execute(call);
   if (typeof data === "string") throw translateWords(FOREIGN_NETWORK);
@@ -58,21 +58,24 @@ export async function askServer<Reply>(call: ServerCall): Promise<Reply> {
   return data;
 }
 
-/** Asks the device, and fails with its failure. */
+/** Returns the device's answer, or throws its failure. */
 export async function askDevice<Reply>(parameters: Parameters<SQLRequest["execute"]>[0]): Promise<Reply> {
   return (await new SQLRequest<Reply>().execute(parameters)).data;
 }
 
-/** What the CRM answers to a query in its own language. */
+/** The CRM's reply to a query in its own language. */
 export interface QueryReply<Row = Record<string, unknown>> {
   done: boolean;
-  /** How many records there are, also where they are only counted. */
+  /** How many records there are, even if the query only counts them. */
   totalSize: number;
   nextRecordsUrl?: string;
   records: (Row & { attributes?: { type: string; url: string } })[];
 }
 
-/** Asks the server for records. "queryAll" also finds deleted ones. The server answers page by page: the reply holds all of them. */
+/**
+ * Asks the server for records. "queryAll" also finds deleted ones. The server answers page by page, but the returned reply
+ * holds all records.
+ */
 export async function queryServer<Row>(
   query: string,
   resource: "query" | "queryAll" = "query",
@@ -86,7 +89,7 @@ export async function queryServer<Row>(
   return reply;
 }
 
-/** The reply itself, or as a failure the reason that the container gave. */
+/** Returns the reply, or throws the reason that the container gave. */
 async function answerOf<Reply>(work: PromiseLike<{ data: Reply }>): Promise<Reply> {
   try {
     return (await work).data;

@@ -18,7 +18,7 @@ export interface SearchDetail {
 export interface SearchField {
   fieldName: string;
   displayType?: string;
-  /** The lookup that leads to the record whose field this is, and that record's object. */
+  /** Set for a field of another record: the lookup that leads to that record, and its object. */
   parentReferenceName?: string;
   parentName?: string;
 }
@@ -35,7 +35,7 @@ export interface OnlineSearch {
 export interface FoundField {
   key: string;
   value: unknown;
-  /** The record that the value names. */
+  /** The id of the record that the value names. */
   value1?: string;
   type?: string;
 }
@@ -46,10 +46,10 @@ export interface FoundRecord {
 }
 
 export interface OnlineResult {
-  /** Only records that the device lacks. */
+  /** Only the records that the device lacks. */
   MapStringMap: FoundRecord[];
   stringMap: { key: "SEARCH_OBJECT_ID"; value: string }[];
-  /** With those that the device has. */
+  /** Also counts the records that the device has. */
   totalCount: number;
 }
 
@@ -85,12 +85,12 @@ export function readRecord({ value, valueMap }: ValueMapEntry, { fields }: Searc
   const values = new Map<string, FoundField>();
   let ownId: string | undefined;
   const entries = valueMap ?? [];
-  // if the answer has every field in its place, the place tells which of two lookups to the same object it belongs to
+  // if the answer contains all fields in order, a field's position tells to which of two lookups to the same object it belongs
   const isWhole = entries.length === fields.length && fields.every((field, at) => field.fieldName === entries[at]!.key);
   for (const [at, entry] of entries.entries()) {
     const key = entry.key ?? "";
     const reference = referenceOf(entry);
-    if (!reference && !entry.value) continue; // a lookup that leads nowhere looks like a field of the record itself
+    if (!reference && !entry.value) continue; // an empty lookup looks like a field of the record itself
     const isOwn = reference === value;
     if (key === "Name" && isOwn) ownId = reference;
     const table = reference && !isOwn && MetaData.getTableForId(reference);
@@ -103,7 +103,7 @@ export function readRecord({ value, valueMap }: ValueMapEntry, { fields }: Searc
   const shown = fields.flatMap((field) => {
     const found = values.get(fieldKey(field));
     if (!found) return [];
-    // the answer names the record on the way, not the one that this name belongs to
+    // the answer gives the id of the record in between, not of the one that this name belongs to
     const leadsOn = field.displayType === "REFERENCE" && field.parentReferenceName;
     return [{ ...found, value1: leadsOn ? "" : found.value1, type: field.displayType }];
   });

@@ -3,7 +3,7 @@ import type { ServerReply } from "../api.ts";
 import { RequestBase } from "./request-base.ts";
 import { askServer, type QueryReply, queryServer } from "./requests.ts";
 
-/** When the server's configuration was changed last: the value of the reply's first entry. */
+/** When the server's configuration was last changed: the value of the reply's first entry. */
 export class GetLastConfigModified extends RequestBase<ServerReply> {
   trigger() {
     const data = { eventType: "SYNC", eventName: "SYNC_CONFIG_LMD" };

@@ -16,7 +16,7 @@ export class CleanUnwantedTableData extends SyncStep {
   }
 }
 
-/** Lets the server forget what it remembers of the run's selections. */
+/** Tells the server to forget the selections that it has kept for this run. */
 export class SyncCleanUpSelect extends SyncStep {
   protected override readonly __description = DOWNLOADING;
 
@@ -33,7 +33,8 @@ export class SyncFailedRequestIds extends SyncStep {
     if (!this._tempTableCreated("ClientCache")) return;
     const failedIds = await this._getCache(FAILED_IDS);
     if (failedIds) await this._setTempCache(FAILED_IDS, failedIds);
-    // on phones no answer counts as consent: a technician who has refused to be located would be located again after a reset
+    // on phones a missing answer counts as consent, so a technician who has refused to be located would be located again after
+    // a reset
     const consent = await this._getCache(LOCATION_CONSENT);
     if (consent === "DONTALLOW") await this._setTempCache(LOCATION_CONSENT, consent);
   }

@@ -19,7 +19,7 @@ export class SyncInitServer extends SyncStep {
     if (this._isInitialSync() && !this._getState("USER_INFO")) this._fail();
   }
 
-  /** Asks the server who the technician is. Times are shown as the device has them. */
+  /** Asks the server who the technician is. The time zone is taken from the device. */
   async refreshUserInfo(): Promise<void> {
     const userInfo = await this._askWhoIsSignedIn();
     if (!userInfo || !(await this.__getNativeTimeZoneOffset(userInfo))) return;
@@ -27,7 +27,7 @@ export class SyncInitServer extends SyncStep {
     if (member) await this.setUserInfo({ ...userInfo, UserTechId: member.id, ...member.address }, true);
   }
 
-  /** Answers false when the device does not tell. */
+  /** Returns false if the device doesn't tell. */
   async __getNativeTimeZoneOffset(userInfo: UserInfo): Promise<boolean> {
     const login = (await this._initNativeServiceRequest("LoginInfo"))?.data as LoginTimes | undefined;
     if (!login) return false;
@@ -53,7 +53,10 @@ export class SyncInitServer extends SyncStep {
     if (TOOLS_SERVER_URL) this._setState("TOOLS_SERVER_URL", String(TOOLS_SERVER_URL));
   }
 
-  /** Asks when the configuration was changed last. This comes before its download, which may lack what the office changes from now on. */
+  /**
+   * Asks when the configuration was last changed. This has to come before its download, which may lack what the office changes
+   * from now on.
+   */
   async #noteConfigurationTime(): Promise<void> {
     const data = { eventType: "SYNC", eventName: "SYNC_CONFIG_LMD" };
     const reply = await this._initHTTPServiceRequest({ methodName: "MetaSyncRequest", data, canFail: true });

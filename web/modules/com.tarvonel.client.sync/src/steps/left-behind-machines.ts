@@ -11,7 +11,7 @@ import {
 import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import { SyncStep } from "../sync-step.ts";
 
-/** Lets parts follow the machines that they belong to, as these stand after this run. The next sync tells the org. */
+/** Lets parts follow their machines, once this run has brought others' changes. The next sync tells the org. */
 export class SyncLeftBehindMachines extends SyncStep {
   protected override async perform(): Promise<void> {
     if (this._getState("FAILED") || !this._isTableInDatabase(machines())) return;
@@ -19,7 +19,7 @@ export class SyncLeftBehindMachines extends SyncStep {
   }
 }
 
-/** Reads the machines among these records, whose changes the technician gives up, before the org's versions replace them. */
+/** Reads the machines among these records before the org's versions replace them. The technician is giving up their changes. */
 export async function readGivenUpMoves(step: SyncStep, ids: readonly string[]): Promise<GivenUpMove[]> {
   if (ids.length === 0 || !step._isTableInDatabase(machines())) return [];
   const query = `SELECT moved.*, old_values, error_type = 'error' AS isRefused FROM ${sqlName(machines())} AS moved

@@ -19,7 +19,7 @@ type Report = Omit<Row<"UserGPSLog">, "local_id">;
 interface Place {
   lat: string;
   lng: string;
-  /** Whether the server has the place as the technician's home, or doesn't want it. */
+  /** Whether the server has stored the place as the technician's home, or doesn't want it. */
   wasTechHomeUpdateSuccess?: boolean;
 }
 
@@ -40,7 +40,10 @@ export class SyncLocationData extends SyncStep {
     await this._updateLocationRecordsToServer();
   }
 
-  /** On phones and tablets no answer counts as consent. On a laptop, or while the technician is just being asked, it doesn't. */
+  /**
+   * On phones and tablets a missing answer counts as consent. On a laptop, or while the technician is just being asked, it
+   * doesn't.
+   */
   async #consent(): Promise<string | undefined> {
     const stored = await this._getCache(LOCATION_CONSENT);
     if (stored) return stored;
@@ -69,10 +72,10 @@ export class SyncLocationData extends SyncStep {
     return !last || Number(last.lat) !== Number(lat) || Number(last.lng) !== Number(lng);
   }
 
-  /** The oldest report makes way when there are as many as the company wants to keep. */
+  /** If there are already as many reports as the office wants to keep, the oldest one is deleted. */
   async _insertLocationRecord(report: Report): Promise<void> {
     const { [MOST_ROWS]: most = "100" } = await readValues("MobileDeviceSettings", "setting_id", [MOST_ROWS]);
-    const limit = Number.parseInt(most, 10); // with 0, too, the last report stays until it is sent
+    const limit = Number.parseInt(most, 10); // even with 0, the latest report stays until it is sent
     const isFull = `(SELECT count(*) FROM UserGPSLog) >= ${Number.isNaN(limit) ? 100 : limit}`;
     await this._initSQLServiceRequest({
       queryArray: [
@@ -82,7 +85,7 @@ export class SyncLocationData extends SyncStep {
     });
   }
 
-  /** Answers whether the reports are to be sent. */
+  /** Returns whether the reports should be sent. */
   async _updateTechHomeLocation(place: Place): Promise<boolean> {
     const { [MOVES_HOME]: movesHome } = await readValues("MobileDeviceSettings", "setting_id", [MOVES_HOME]);
     if (movesHome === undefined) return false;

@@ -19,19 +19,19 @@ interface AttachmentRun {
   dispatcher: SyncEventDispatcher;
   /** Resolved when another run waits for this one. */
   isInTheWay: Deferred;
-  /** Set once everybody has been told that there are files to carry. */
+  /** Set once everybody has been told that there are files to transfer. */
   isAnnounced?: true;
 }
 
-/** Carries files to and from the server when records have been synced: one run at a time, beside the main one. */
+/** Transfers files to and from the server after records have been synced: one run at a time, beside the main one. */
 export class AttachmentRuns {
   #run?: AttachmentRun;
-  /** What was asked for while a run was going on. */
+  /** The run that was asked for during the current one. */
   #next?: SyncType;
   /** Set while the server makes PDFs, perhaps for an earlier run. */
   #pdfs?: { side: SideRun; isOver: Deferred };
   readonly #uploads = new Set<Promise<void>>();
-  /** Whether the server has refused changes of records whose files it didn't have by then. */
+  /** Whether the server has refused changes of records whose files hadn't gone up yet. */
   #isAwaited = false;
 
   constructor(private readonly manager: SyncService) {}
@@ -40,13 +40,13 @@ export class AttachmentRuns {
     return Boolean(this.#run);
   }
 
-  /** Answers a dispatcher for the events of this run, or nothing where the type brings no files. */
+  /** Returns a dispatcher for the events of this run, or nothing if this type of sync brings no files. */
   start(type: SyncType = "ONECALLSYNC"): SyncEventDispatcher | undefined {
     if (type !== "INITIAL" && !isDataSync(type) && !isDataPurge(type)) return undefined;
     if (hasAwaitedFiles(this.manager.getState())) this.#isAwaited = true;
     if (this.#run) {
       if (this.#next !== "INITIAL") this.#next = type;
-      this.#run.state.MAKES_WAY = true; // new photos go up before all others have come down
+      this.#run.state.MAKES_WAY = true; // new photos go up before all others have been downloaded
       this.#run.isInTheWay.resolve();
       return this.#run.dispatcher;
     }
