@@ -8,17 +8,20 @@ import type { SyncService } from "./sync-service.ts";
 const PAUSE = 5000;
 const ATTEMPTS = 3;
 
-/** Nobody waits any more for a file that was given up, but it keeps its turn. */
+/** Nobody is waiting any more for a file that was given up, but it keeps its turn. */
 type Status = "waiting" | "downloading" | "given up" | "error";
 
-/** Files that the technician has tapped, fetched one after another. Screens hear of each from the attachment notifications. */
+/**
+ * Fetches the files that the technician has tapped, one after another. Screens hear about each from the attachment
+ * notifications.
+ */
 export class AttachmentsOnDemand {
   readonly #statuses = new Map<string, Status>();
   #last: PromiseLike<unknown> = Promise.resolve();
 
   constructor(private readonly manager: SyncService) {}
 
-  /** Whether a file is waited for: then the connection is worth watching. */
+  /** Whether somebody is waiting for a file, so that the connection is worth watching. */
   get isBusy(): boolean {
     return [...this.#statuses.values()].some((status) => status !== "error");
   }
@@ -40,10 +43,10 @@ export class AttachmentsOnDemand {
     this.#tell("STARTING", id);
     if (before === "given up") return;
     const turn = () => this.#takeTurn(id);
-    this.#last = this.#last.then(turn, turn); // also if the file before couldn't be fetched
+    this.#last = this.#last.then(turn, turn); // even if the previous file couldn't be fetched
   }
 
-  /** A file that is already on its way may still come. If this attempt fails, there is no other. */
+  /** A download in progress may still succeed. If it fails, it isn't tried again. */
   cancel(id?: string): void {
     if (!id || !this.#statuses.has(id)) {
       console.warn("Tried to cancel an attachment download on demand that was not yet queued!");

@@ -3,7 +3,7 @@ import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativ
 
 const EVERY = 5000;
 
-/** Is resolved if the device reports a connection, and rejected otherwise. The device answers after the given delay. */
+/** Resolves if the device reports a connection, and rejects otherwise. The device answers after the given delay. */
 export function checkConnectivity({ delay }: { delay?: number } = {}): Outcome {
   const answer = new Deferred();
   Facade.createConnectivityRequest()
@@ -18,8 +18,9 @@ export function isConnected(): Outcome<boolean> {
 }
 
 /**
- * Tells when the connection comes or goes, for as long as the page lives, and at first in any case. Answers a function that asks in
- * between. What it finds is told as well: a screen that learns of a short break in this way also hears of its end.
+ * Reports the first state of the connection and then every change, for as long as the page lives. Returns a function for
+ * checks in between. Their results are reported, too, so a screen that learns of a short break in this way also hears of its
+ * end.
  */
 export function watchConnection(tell: (isConnected: boolean) => void): typeof checkConnectivity {
   let last: boolean | undefined;
@@ -32,6 +33,6 @@ export function watchConnection(tell: (isConnected: boolean) => void): typeof ch
       .done(() => hear(true))
       .fail(() => hear(false));
   const timer = setInterval(ask, EVERY);
-  (timer as { unref?(): void }).unref?.(); // outside a page it keeps nothing alive
+  (timer as { unref?(): void }).unref?.(); // outside a page, the timer mustn't keep the process alive
   return ask;
 }

@@ -11,7 +11,7 @@ interface Console extends AbstractApplication {
   checkForMessageId?(itemId: string): boolean;
 }
 
-/** A new configuration may want the laptop's database encrypted, or no longer. The container converts it at a restart. */
+/** A new configuration may want the laptop's database to be encrypted, or decrypted. The container converts it at a restart. */
 export async function checkEncryption(logger: Logger): Promise<void> {
   if (String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() !== "laptop") return;
   try {
@@ -31,7 +31,7 @@ function offerRestart(logger: Logger): void {
     text: translate("IPAD011_TAG012111", "Application Will Restart In Order to Apply the New Configuration Settings"),
     buttons: ["OK"],
     itemId: RESTART_MESSAGE,
-    backAnswers: true, // nobody can decline
+    backAnswers: true, // the technician can't decline
     handler: () =>
       void Facade.createAppRestartRequest()
         .execute()

@@ -7,11 +7,11 @@ const TYPES = "LAST_FAILED_SYNC_TYPES";
 const IDS = "LAST_FAILED_REQUEST_IDS";
 
 /**
- * Remembers which runs have failed. The next run of the same type bears the id of the failed one, so that the server sees one attempt go
- * on. The server also learns the ids of all runs that have failed since the last success.
+ * Remembers which runs have failed. The next run of the same type gets the id of the failed one, so that the server takes both
+ * for one attempt. The server also learns the ids of all runs that have failed since the last success.
  */
 export class FailedRuns {
-  /** By type, all data syncs as one. */
+  /** By type. All data syncs count as one type. */
   #idByType: Record<string, string> = {};
   #ids: string[] = [];
   #requestId?: string;
@@ -28,7 +28,7 @@ export class FailedRuns {
     this.#ids = Array.isArray(ids) ? ids : [];
   }
 
-  /** The id for a run of that type: the id of a failed one, else the one in use, else a new one. */
+  /** Returns the id for a run of this type: that of a failed run, or else the current id, or else a new one. */
   requestIdFor(type?: SyncType, replace = false): string {
     const failed = this.#idByType[storedType(type) ?? ""];
     if (failed) this.#requestId = failed;
@@ -60,7 +60,7 @@ export class FailedRuns {
     this.#storeIds();
   }
 
-  /** The server has learnt the ids as soon as a run succeeds. */
+  /** Once a run has succeeded, the server has learnt the ids of the failed ones, and they can be forgotten. */
   finishRun(type: SyncType, hasFailed: boolean): void {
     if (hasFailed) this.#add(this.requestIdFor(type));
     else if (this.#ids.length === 0) return;

@@ -29,7 +29,7 @@ export async function finishRun(manager: SyncService, run: Run): Promise<void> {
   } catch (error) {
     manager.logger.error(`Error in __finalizeSync event handler: ${error}`);
   }
-  // the first files replace all others. After a failed first sync the old records are still there, and keep theirs
+  // the first files replace all others. After a failed first sync the old records are still there, and keep their files
   const keepsFiles = type === "INITIAL" && manager.getState("FAILED");
   if (!keepsFiles) manager.startAttachmentSync({ syncType: type }); // while the run's state is still there
   const user = manager.getState("USER_INFO");
@@ -37,14 +37,17 @@ export async function finishRun(manager: SyncService, run: Run): Promise<void> {
   manager.release(run);
 }
 
-/** Stores from when on the next run asks for changes. After a failed run it asks for the same ones again, and a purge asks for none. */
+/**
+ * Stores the times from which the next run asks for changes. After a failed run it asks for the same ones again, and a purge
+ * doesn't ask for any.
+ */
 async function storeServerTimes(manager: SyncService, { type }: Run): Promise<void> {
   if (manager.getState("FAILED") || isDataPurge(type)) return;
   const times = SERVER_TIMES.filter((key) => manager.getState(key));
   await Promise.all(times.map((key) => Cache.writeToDBCache(key, manager.getState(key))));
 }
 
-/** The run comes to its end whatever goes wrong in an extension, even if there is none of that name. */
+/** Runs the extensions. Whatever goes wrong in them, the run still comes to its end. */
 async function runExtensions(manager: SyncService): Promise<void> {
   try {
     await ExtensionRunner.run(manager, "com.tarvonel.client.sync.extensions");
@@ -53,7 +56,7 @@ async function runExtensions(manager: SyncService): Promise<void> {
   }
 }
 
-/** Tells how the run has ended, and keeps it for the tools screens. */
+/** Announces how the run has ended, and stores that for the tools screens. */
 function announce(manager: SyncService, { type, startedAt }: Run, syncData?: object): void {
   const state = manager.getState();
   const { USAGE_LOGGING_ENABLED: usageLogging, TOOLS_SERVER_URL: toolsServerURL } = state;

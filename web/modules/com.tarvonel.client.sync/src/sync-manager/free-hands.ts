@@ -1,8 +1,8 @@
 const LOOK_AGAIN = 250;
-/** The screen takes at most so long to show what a finger has led to, such as the question after a drop. */
+/** How long the screen takes at most to show the result of a touch, such as the question after a drop. */
 const ANSWER = 1000;
 
-/** In the page's own time. */
+/** As a time of `performance.now()`. */
 let isTouchedUntil = 0;
 
 const hold = () => {
@@ -20,7 +20,7 @@ for (const [event, follow] of Object.entries(FOLLOWERS)) {
   globalThis.window?.addEventListener(event as keyof typeof FOLLOWERS, follow, { capture: true });
 }
 
-/** Waits until the technician neither holds anything on the screen nor has a dialog before them. */
+/** Waits until the technician isn't touching the screen, and no dialog is open. */
 export async function untilHandsAreFree(): Promise<void> {
   while (isTouchedUntil > performance.now() || globalThis.document?.querySelector("dialog:modal")) {
     await new Promise((pass) => setTimeout(pass, LOOK_AGAIN));

@@ -6,7 +6,7 @@ import type { SyncEvent } from "../synchronizer/events.ts";
 /** What comes after the last step: the clean-up and the finish. */
 const AFTER_STEPS = 2;
 
-/** Turns the events of a run into "SYNC_PROGRESS". Steps that are added later may lead beyond the total. */
+/** Turns the events of a run into "SYNC_PROGRESS". Steps that are added later may exceed the total. */
 export function trackProgress(manager: EventSink, run: EventDispatcher, groups: readonly StepGroup[]): void {
   const totalCount = groups.flat().length + AFTER_STEPS;
   let currentStep = 0;

@@ -17,7 +17,7 @@ declare module "#lib/core" {
 }
 
 let errorManager: ErrorManager | undefined;
-/** Records and files with the reasons that the technician has been shown. */
+/** The errors that the technician has already been shown, each with the id of its record or file. */
 const shown = { records: new Set<string>(), files: new Set<string>() };
 
 /**

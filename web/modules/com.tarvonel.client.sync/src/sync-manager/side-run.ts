@@ -5,7 +5,7 @@ import { SyncEventCollection } from "./sync-event-collection.ts";
 export interface SideRunParameters {
   group: StepGroup;
   state?: RunState;
-  /** Hears what happens in the run, and nobody else does. */
+  /** The only one that receives the run's events. */
   listener: EventSink;
   onCompleted(): void;
 }
@@ -37,7 +37,7 @@ export class SideRun {
     this.#runner.stopAll();
   }
 
-  /** Until there is a connection again. */
+  /** Pauses the run until there is a connection again. */
   pause(): void {
     if (this.#phase !== "running") return;
     this.#phase = "paused";

@@ -109,7 +109,7 @@ export class SyncEventCollection extends BaseObject implements SharesRunState {
     this.manager.dispatchEvent("SYNC_EVENT_REQUEST_COMPLETED", request);
   }
 
-  /** Told once, and again only after the run was resumed. */
+  /** Reported once, and again only after the run has been resumed. */
   __onEventConnectionWarning(step: SyncStep): void {
     if (this.getState("CONNECTION_WARNED")) return;
     this.setState("CONNECTION_WARNED", true);
@@ -121,7 +121,7 @@ export class SyncEventCollection extends BaseObject implements SharesRunState {
     this.manager.dispatchEvent("SYNC_CONNECTION_LOSS");
   }
 
-  /** All or none: a run that lacks a step would leave the device with half of what it needs. */
+  /** Creates all steps or none: a run that lacks a step would leave the device with half of what it needs. */
   #createSteps(names: string[]): SyncStep[] {
     const missing = names.filter((name) => !KLOR.getClass(`${STEPS}.${name}`, true));
     try {

@@ -26,7 +26,7 @@ import { SideRun } from "./side-run.ts";
 import { SyncEventCollection } from "./sync-event-collection.ts";
 import { isConfigSync, isDataPurge, isDataSync, isInitialSync } from "./sync-types.ts";
 
-/** A sync, from the moment in which somebody has asked for it until it is finished or stopped. */
+/** A sync, from the moment when it is asked for until it has finished or been stopped. */
 export interface Run {
   readonly type: SyncType;
   readonly startedAt: Date;
@@ -39,7 +39,7 @@ export interface Run {
     | "running"
     | "paused"
     | "finishing" // all steps are done, or one has failed
-    | "over"; // everybody is being told of the end, which nobody can stop any more
+    | "over"; // the end is being announced, and nobody can stop the run any more
 }
 
 const PLUGINS = "com.tarvonel.client.sync.syncserviceplugin";
@@ -47,7 +47,7 @@ const ANSWER_LIMIT = 60_000;
 
 export interface SyncService extends PluginMethods {}
 
-/** Runs one sync at a time, group after group, and tells everybody how it goes. */
+/** Runs one sync at a time, group after group, and reports its progress. */
 export class SyncService extends EventDispatcher implements SyncManager {
   readonly logger = KLOR.getLoggingService().getLogger("SYNC-MANAGER");
   readonly failedRuns = new FailedRuns(this.logger);
@@ -83,7 +83,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
       this.logger.info("Location Tracking is NOT Enabled for this User By Admin");
       return undefined;
     }
-    const groups = structuredClone(eventConfig ?? (SYNCS[type] as StepGroup[] | undefined)); // the run uses it up
+    const groups = structuredClone(eventConfig ?? (SYNCS[type] as StepGroup[] | undefined)); // the run removes groups from it
     if (!groups) {
       this.logger.error(`Unknown sync type '${type}'`);
       return undefined;
@@ -118,7 +118,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
       if (this.#attachments.pause()) this.dispatchEvent("SYNC_PAUSED", this);
       return;
     }
-    // also again: a step may have gone on by itself to find out whether there is a connection
+    // a paused run is paused again, since a step may have gone on by itself to find out whether there is a connection
     if (run.phase === "running" || run.phase === "paused") {
       run.phase = "paused";
       run.runner?.pauseAll();
@@ -138,7 +138,10 @@ export class SyncService extends EventDispatcher implements SyncManager {
     this.dispatchEvent("SYNC_RESUMED", this);
   }
 
-  /** Carries the files that belong to what has been synced. Answers a dispatcher, or nothing where that brings no files. */
+  /**
+   * Transfers the files that belong to the synced records. Returns a dispatcher, or nothing if this type of sync brings no
+   * files.
+   */
   startAttachmentSync({ syncType }: { syncType?: SyncType } = {}): EventDispatcher | undefined {
     return this.#attachments.start(syncType);
   }
@@ -147,10 +150,10 @@ export class SyncService extends EventDispatcher implements SyncManager {
     return this.#attachments.stop();
   }
 
-  /** The first files have arrived, or were given up: nothing hinders a restart any more. */
+  /** Called when the first files have arrived, or were given up. From then on, nothing stands in the way of a restart. */
   onFirstFilesEnded(): void {
     void checkEncryption(this.logger);
-    if (!this.#run) this.dispatchEvent("SYNC_STOPPED", {}); // during a run it would sound like that run's end
+    if (!this.#run) this.dispatchEvent("SYNC_STOPPED", {}); // during a run, listeners would take it for that run's end
   }
 
   startLocationSync(): void {
@@ -161,7 +164,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     return this.#location.isRunning;
   }
 
-  /** Fetches a record that the device doesn't keep. Is resolved when the attempt has ended, whatever has come of it. */
+  /** Fetches a single record. Resolves when the attempt has ended, whether it has succeeded or not. */
   downloadOnDemand(recordId: string, callback?: () => void): Outcome<void> {
     const done = new Deferred<void>();
     new SideRun({
@@ -184,7 +187,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     this.#onDemand.cancel(recordId);
   }
 
-  /** "waiting", "downloading" or "error"; empty when nobody has asked for the file, or when it has come. */
+  /** "waiting", "downloading" or "error"; empty if nobody has asked for the file, or if it has arrived. */
   downloadAttachmentOnDemandStatus(recordId: string): string {
     return this.#onDemand.statusOf(recordId);
   }
@@ -239,18 +242,20 @@ export class SyncService extends EventDispatcher implements SyncManager {
     this.dispatchEvent("CONNECTIVITY_CHANGED", { isConnected }),
   );
 
-  /** The connection is watched from the beginning, for as long as the page lives: this only looks at once. */
+  /** Checks the connection right away. Apart from that, it is watched for as long as the page lives. */
   checkConnectionService(): void {
     void this.checkConnectivity();
   }
 
-  /** For work beside the syncs during which the device must not lock itself. Who has prevented that allows it again. */
+  /**
+   * For work outside the syncs during which the device must not lock itself. Whoever prevents the lock has to allow it again.
+   */
   enableDisableAutoLock(isPrevented: boolean): void {
     if (isPrevented) this.autoLock.prevent();
     else this.autoLock.allow();
   }
 
-  /** Writes down anew which objects make up the installed base. */
+  /** Stores again which objects make up the installed base. */
   loadInstallBaseTable(): Outcome<unknown> {
     return Deferred.of(Promise.resolve(new InstallBaseExtension().perform(this))).promise();
   }
@@ -326,8 +331,8 @@ export class SyncService extends EventDispatcher implements SyncManager {
   }
 
   /**
-   * Brings the device's own tables to their current form. Answers whether the configuration is complete, and fails when the
-   * device cannot be read; a callback hears false then, too.
+   * Brings the device's own tables to their current form. Returns whether the configuration is complete, and fails if the
+   * device can't be read; the callback then gets false.
    */
   validateLocalMetadata(callback?: (isValid: boolean) => void): Promise<boolean> {
     const answer = new SyncLocalMetadata({}, "SyncLocalMetadata", new SyncEventCollection(this)).validateSchema();
@@ -335,7 +340,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     return answer;
   }
 
-  /** Adds another pass to the data sync in progress, for what this one has held back. */
+  /** Adds another pass to the data sync in progress, for the changes that this pass has held back. */
   triggerRecursiveDataSync(callback: () => void): void {
     this.#run?.groups.unshift(...structuredClone(UPLOAD as StepGroup[]));
     callback();
@@ -371,7 +376,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     void conflicts.getSyncConflictCount().then(callback);
   }
 
-  /** By id, or null where there are none. */
+  /** Passes on the conflicts by id, or null if there are none. */
   getConflicts(callback: (found: Record<string, conflicts.Conflict> | null) => void): void {
     void conflicts.getSyncConflicts().then(callback);
   }
@@ -406,7 +411,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     return Boolean(this.getSyncImpl()?.getSyncSettingValue(setting));
   }
 
-  /** Whether a run of that type may start; if need be, the one in progress is stopped for it. */
+  /** Returns whether a run of this type may start. If need be, stops the one in progress. */
   #makesWay(type: SyncType, params: StartParameters): boolean {
     const running = this.getSyncType();
     if (isDataSync(type) && !this.validateDataSyncSequence()) {
@@ -440,7 +445,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     this.autoLock.allow();
   }
 
-  /** Sends in one run all records that the explorer has asked for during a data sync. */
+  /** Sends all records that the explorer has asked for during a data sync, in one run. */
   #startQueued(): void {
     const recordIds = this.#queue.splice(0).flatMap(({ state }) => state?.INSERT_RECORD_IDS ?? []);
     if (recordIds.length > 0) this.getSyncImpl()?.processExternalRequest({ recordIds });
@@ -479,7 +484,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
     else void this.#complete(run, lastStep);
   }
 
-  /** Has the last step put the downloaded tables in their places, unless the run has failed. */
+  /** Has the last step replace the live tables with the downloaded ones, unless the run has failed. */
   async #complete(run: Run, lastStep?: SyncStep): Promise<void> {
     try {
       if (!this.getState("FAILED")) await lastStep?.cleanUp();

@@ -28,7 +28,7 @@ export interface Attachment {
 /** What the device knows of a file. */
 export type LocalFile = Row<"SFAttachments">;
 
-/** Files that are on their way at the same time. */
+/** How many files are transferred at the same time. */
 export const FILES_AT_ONCE = 3;
 const ATTEMPTS = 3;
 
@@ -40,25 +40,29 @@ const NOTE_DELAY = 250;
 /** Joins the server's records with what the device knows of them. */
 const JOINED = "Attachment a LEFT JOIN SFAttachments f ON f.Id = a.Id";
 
-/** Files that the device has sent itself are older than their records, but nothing in these has changed since they were made. */
+/**
+ * Whether a file has changed at the server. Files that the device itself has uploaded are older than their records, but those
+ * haven't changed since they were created.
+ */
 const HAS_CHANGED = "(f.last_modified_date < a.LastModifiedDate AND a.CreatedDate < a.LastModifiedDate)";
 
 const IS_MISSING = `ifnull(f.downloaded, '') <> 'true' OR ${HAS_CHANGED}`;
 
-/** Files that are missing or old. */
+/** Selects from files that are missing or outdated. */
 export const MISSING_FILES = `${JOINED} WHERE ${IS_MISSING}`;
 
-/** Brings the files of records to the device, and keeps account of which are there. */
+/** Brings the files of records to the device, and keeps track of which are there. */
 export class StepAttachmentFiles extends StepUserInfo {
-  /** Files that have come and are not noted yet. */
+  /** Files that have arrived, but aren't noted yet. */
   readonly #arrived: Attachment[] = [];
 
-  /** Counts a file that is about to be carried, in steps that report it. */
+  /** Counts a file that is about to be transferred, in steps that report this. */
   incrementProgress(): void {}
 
   /**
-   * Notes all files of the server, and downloads those that are missing or old. Some devices download files only at a tap. They still get
-   * the templates of documents, and new versions of files that they have already: these may be wanted where there is no signal.
+   * Notes all files of the server, and downloads those that are missing or outdated. Some devices download files only at a tap.
+   * They still get the templates of documents, and new versions of files that they already have, since these may be needed
+   * where there is no signal.
    */
   async _downloadAttachmentsOptimized(this: SyncStep): Promise<void> {
     await this._downloadAttachmentsUpsert();
@@ -77,8 +81,9 @@ export class StepAttachmentFiles extends StepUserInfo {
   }
 
   /**
-   * Notes all files of the server. A file that the device has stays where it is, even if it has another name now. If it has changed at the
-   * server, its row keeps the old date until the new version has come: without a signal the old one is better than none.
+   * Notes all files of the server. A file that the device has stays where it is, even if its name has changed. If it has
+   * changed at the server, its row keeps the old date until the new version has arrived: without a signal the old one is better
+   * than none.
    */
   async _downloadAttachmentsUpsert(this: SyncStep): Promise<void> {
     await this._initSQLServiceRequest({
@@ -93,7 +98,10 @@ export class StepAttachmentFiles extends StepUserInfo {
     });
   }
 
-  /** Downloads the given files. With `isForced` it also downloads those that are there, and on devices that take files only at a tap. */
+  /**
+   * Downloads the given files. With `isForced`, it also downloads those that are already there, even if the device fetches
+   * files only at a tap.
+   */
   async _downloadAttachmentsArray(this: SyncStep, attachments: readonly Attachment[], isForced = false): Promise<void> {
     await inLanes(this, attachments, (attachment) => this._processDownloadAttachment(attachment, isForced));
   }
@@ -103,7 +111,7 @@ export class StepAttachmentFiles extends StepUserInfo {
     await this._downloadAttachmentsArray(await this._getRecords<Attachment>(table));
   }
 
-  /** Downloads one file, whatever the device has of it. Fails with its id. */
+  /** Downloads one file, whether or not the device already has it. Fails with the file's id. */
   async _downloadAttachment(this: SyncStep, id: string, isTemp = false): Promise<string> {
     const table = isTemp ? this._getTempTableName("Attachment") : "Attachment";
     const attachment = await this._getRecord<Attachment>(table, id);
@@ -125,7 +133,7 @@ export class StepAttachmentFiles extends StepUserInfo {
     await this._processDownloadAttachmentFile(attachment);
   }
 
-  /** Answers the row as it was before, or null. A file that has changed on the server has to be fetched again. */
+  /** Returns the row as it was before, or null. A file that has changed on the server has to be fetched again. */
   async _insertUpdateAttachmentMetadata(row: Partial<LocalFile> & { Id: string }): Promise<LocalFile | null> {
     const { Id, ...values } = row;
     const before = (await this._getRecord<LocalFile>("SFAttachments", Id)) ?? null;
@@ -168,7 +176,7 @@ export class StepAttachmentFiles extends StepUserInfo {
     if (!isThere) throw new Error(`Attachment ${Id} of ${ParentId} could not be downloaded`);
   }
 
-  /** Answers whether the file is there. Waits for a connection where there is none. With one, it tries three times. */
+  /** Returns whether the file has arrived. Without a connection it waits for one; with a connection it tries three times. */
   async _downloadFile(this: SyncStep, file: ServerFile, label: string, length: string | number): Promise<boolean> {
     for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
       this.__onInfo(`(HTTP) Downloading attachment: ${label} Download Attempts: ${attempt}`);
@@ -188,13 +196,13 @@ async function isWhole({ file }: ServerFile, length: number): Promise<boolean> {
   return !length || (await lengthOf(`{DownloadDirectory}/${file}`).catch(() => undefined)) === length;
 }
 
-/** Bytes of a file on the device. */
+/** The length of a file on the device, in bytes. */
 export async function lengthOf(file: string): Promise<number | undefined> {
   const { data } = await Facade.createFileRequest().execute({ operation: "INFO", file });
   return KLOR.toObject<{ FileSizeInBytes?: number } | undefined>(data)?.FileSizeInBytes;
 }
 
-/** Downloads a few files at a time. Once the step is stopped, or its run has to make way for another, it begins no more. */
+/** Downloads a few files at a time. It begins no more once the step is stopped, or once another run is waiting. */
 async function inLanes(
   step: SyncStep,
   attachments: readonly Attachment[],
@@ -216,7 +224,7 @@ async function inLanes(
 interface ServerFile {
   sourceObject: "Attachment" | "Document";
   recordId: string;
-  /** Its name here. */
+  /** Its name on the device. */
   file: string;
 }
 
@@ -224,7 +232,7 @@ function isOlder({ last_modified_date: date }: LocalFile, than: unknown): boolea
   return Boolean(date) && String(date) < String(than ?? "");
 }
 
-/** Some devices take files only when somebody wants to see them, to save space. */
+/** To save space, some devices download a file only when somebody wants to see it. */
 function isDownloadedOnDemand(): boolean {
   return String(KLOR.getClient().getApplicationParameter("klor-mobile")) === "true";
 }

@@ -17,14 +17,14 @@ import type { SyncStep } from "./sync-step.ts";
 export type Operation = "insert" | "update" | "delete";
 export type SyncConflict = Row<"ClientSyncConflict">;
 
-/** A row of the change log. Of a record in conflict that isn't in the log there is only the id. */
+/** A row of the change log. If a record in conflict isn't in the log, only its id is set. */
 export type LogRow = Pick<Row<"ClientSyncLog">, "Id"> & Partial<Row<"ClientSyncLog">>;
 
-/** The records that are to be sent for one operation. Those of which the device has no row or no describe are empty. */
+/** The records to be sent for one operation. A record is empty if the device has no row or no describe for it. */
 export interface SyncRecords {
   ids: string[];
   records: Record<string, SyncRecord>;
-  /** What the records held before. */
+  /** The values that the records had before. */
   oldRecords: Record<string, SyncRecord>;
   /** By key prefix. */
   describe: Record<string, Partial<ReducedDescribe>>;
@@ -35,7 +35,7 @@ export interface SyncRecords {
   syncLogRecords: Record<string, LogRow>;
 }
 
-/** So many rows are read by one statement. */
+/** How many rows one statement reads. */
 const AT_ONCE = 500;
 
 /** Reads the technician's changes in the form and order in which the server takes them, and stores its refusals. */
@@ -92,7 +92,7 @@ export class StepChangeLog extends StepRecordNames {
     return found;
   }
 
-  /** Hands over the records of each object, tier after tier. */
+  /** Passes on the records of each object, tier after tier. */
   async _getSyncRecordsByObjectOrder(
     this: SyncStep,
     operation: Operation,
@@ -109,7 +109,7 @@ export class StepChangeLog extends StepRecordNames {
     }
   }
 
-  /** By id, of one operation or of all. */
+  /** The conflicts of one operation, or of all, by the ids of their records. */
   async _getSyncConflicts(operation?: Operation): Promise<Record<string, SyncConflict>> {
     const query = "SELECT * FROM ClientSyncConflict";
     const rows = await this._initSQLServiceRequest<SyncConflict>(
@@ -119,8 +119,8 @@ export class StepChangeLog extends StepRecordNames {
   }
 
   /**
-   * Stores a refusal of one record or several. The technician has to decide anew what becomes of a record, unless they have given it up
-   * while the server was refusing it for the same reason again.
+   * Stores the refusal of one record or several. The technician has to decide again what becomes of a record, unless they gave
+   * it up while the server was refusing it for the same reason again.
    */
   async _insertUpdateSyncConflict(
     values: Partial<Omit<SyncConflict, "Id">> & { Id: string | string[] },
@@ -134,7 +134,7 @@ export class StepChangeLog extends StepRecordNames {
     }
   }
 
-  /** Keeps what the server has refused, by its reasons. Answers whether it has refused anything. */
+  /** Stores what the server has refused, with its reasons. Returns whether it has refused anything. */
   async _handleServerErrors(errors: unknown, operation: Operation, isConflict = false): Promise<boolean> {
     const refusals = partsOf(errors).flatMap(Object.entries) as [reason: string, ids: unknown][];
     for (const [error_message, ids] of refusals) {
@@ -148,7 +148,7 @@ export class StepChangeLog extends StepRecordNames {
   /** Has refused records sent again with the next sync. Until then the technician can read the refusal, but isn't led to it. */
   async _askAgain(Id: string[]): Promise<void> {
     const refused = update("ClientSyncConflict", { override_flag: "CLIENT_OVERRIDE" }, { Id, error_type: "error" });
-    // the technician may have decided in this moment
+    // the technician may have decided at this very moment
     await this._initSQLServiceRequest({ query: `${refused} AND coalesce(override_flag, '') = ''` });
   }
 
@@ -156,7 +156,7 @@ export class StepChangeLog extends StepRecordNames {
     await this.#store("ClientSyncLog", { ...values, modified_at: DatetimeUtil.getCurrentDatetimeGMT() });
   }
 
-  /** Deletes rows of the log, or of the one that takes what is saved while a sync runs. */
+  /** Deletes rows of the change log, or of the one for changes that are saved during a sync. */
   async _deleteSyncRecord(ids: string | string[], isSuccessive = false): Promise<void> {
     await this._deleteRecord(isSuccessive ? "ClientSuccSyncLog" : "ClientSyncLog", ids);
   }
@@ -183,7 +183,7 @@ export class StepChangeLog extends StepRecordNames {
     }
   }
 
-  /** The local rows by id, with as many columns as each is asked for. Notes the describe of each object. */
+  /** Returns the local rows by id, with the columns that `columnsOf` wants. Also fills in the describe of each object. */
   async #readRecords(
     { ids, describe }: SyncRecords,
     columnsOf: (id: string) => "Id" | "*",
@@ -204,12 +204,12 @@ export class StepChangeLog extends StepRecordNames {
   }
 
   /**
-   * Takes out what was typed or counted after a change was logged: it follows with the next one. If it went along and the answer got lost,
-   * nobody could tell it from others' work.
+   * Takes out what was typed or counted after a change was logged, because that is sent later. If it were sent now and the
+   * answer got lost, nobody could tell it from others' work.
    */
   async #leaveOutLater(this: SyncStep, stored: Map<string, SyncRecord>): Promise<void> {
     if (stored.size === 0) return;
-    await SyncData.writeSyncRecords({}); // saves that have begun are in the log then
+    await SyncData.writeSyncRecords({}); // waits until all saves that have begun are in the log
     const query = "SELECT Id, old_values FROM ClientSuccSyncLog WHERE operation = 'update'";
     for (const { Id, old_values } of await this._initSQLServiceRequest<LogRow>({ query })) {
       const row = stored.get(Id);

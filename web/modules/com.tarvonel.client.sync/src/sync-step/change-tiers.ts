@@ -10,8 +10,8 @@ export interface ChangeOrder {
 }
 
 /**
- * Arranges records so that a parent goes to the server before its children, or with them: a header and its lines share a
- * tier, and a parent always travels in the tier of its child.
+ * Arranges records so that a parent goes to the server before its children, or with them: a header and its lines share a tier,
+ * and a parent is always sent in the tier of its child.
  */
 export function inTiers({ records, parents, types }: ChangeOrder): Tier[] {
   const allTypes = [...new Set(Object.values(types))];

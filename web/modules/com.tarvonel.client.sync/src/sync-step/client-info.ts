@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 
-/** What the server learns of the device with every request. */
+/** What every request tells the server about the device. */
 export interface ClientInfo {
   clientType: string;
   clientInfo: string[];
@@ -28,7 +28,7 @@ export function clientInfo({ userId, deviceId, startTime = "" }: Run): ClientInf
   };
 }
 
-/** What the server calls this kind of device. */
+/** The server's name for this kind of device. */
 export function deviceType(): string {
   const type = String(KLOR.getClient().getApplicationParameter("client-type") ?? "").toUpperCase();
   if (type === "LAPTOP") return "QDL";

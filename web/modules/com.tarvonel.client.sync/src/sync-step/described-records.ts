@@ -10,7 +10,7 @@ import type { SyncStep } from "./sync-step.ts";
 
 export type SyncRecord = Record<string, unknown>;
 
-/** As much of a describe as the change log needs, for many objects at once. */
+/** The part of an object's describe that the change log needs. It is small enough to be cached for many objects. */
 export interface ReducedDescribe {
   name: string;
   fields: { name: string; type: string; updateable: boolean; createable?: boolean }[];
@@ -23,7 +23,7 @@ const BY_KEY = "DescribeObjectByKey";
 
 /** Finds describes by the name of an object or the beginning of an id, reads rows, and brings values into the form that tables store. */
 export class StepDescribedRecords extends StepServerRequests {
-  /** Asks the server where the device has no describe; answers nothing where neither has one. */
+  /** Asks the server if the device has no describe. Resolves with nothing if neither has one. */
   _describeObjectByName(this: SyncStep, objectName: string): Outcome<ObjectDescribe | undefined> {
     Cache.registerJSCache(BY_NAME, 10);
     const known = Cache.readFromJSCache<ObjectDescribe>(BY_NAME, objectName);
@@ -33,7 +33,7 @@ export class StepDescribedRecords extends StepServerRequests {
     return answer.promise();
   }
 
-  /** Answers null for a prefix that no object has. Prefixes may differ in letter case only. */
+  /** Returns null for a prefix that no object has. Prefixes may differ in letter case only. */
   async _describeObjectByKeyPrefix(keyPrefix: string): Promise<ReducedDescribe | null> {
     Cache.registerJSCache(BY_KEY, 100);
     const known = Cache.readFromJSCache<ReducedDescribe>(BY_KEY, keyPrefix);
@@ -54,7 +54,7 @@ export class StepDescribedRecords extends StepServerRequests {
     return reduced;
   }
 
-  /** Sorts the ids of records by their objects. Leaves out those of objects that the device doesn't know. */
+  /** Groups the ids of records by object. Leaves out those of objects that the device doesn't know. */
   async _byObject(ids: readonly string[]): Promise<ObjectRequest[]> {
     const prefixes = [...new Set(ids.map((id) => id.slice(0, 3)))];
     const found = prefixes.map(async (prefix): Promise<ObjectRequest[]> => {
@@ -91,7 +91,7 @@ export class StepDescribedRecords extends StepServerRequests {
     return this._initSQLServiceRequest<Row>({ query });
   }
 
-  /** Brings the records, in place, into the form that the object's table stores. */
+  /** Converts the records, in place, to the form that the object's table stores. */
   _convertRecordFieldTypes<Records extends SyncRecord | SyncRecord[]>(objectName: string, records: Records): Records {
     return toStoredValues(objectName, records);
   }
@@ -100,7 +100,7 @@ export class StepDescribedRecords extends StepServerRequests {
     return toStoredTime(value);
   }
 
-  /** The server leaves out what is empty: the record gets an empty text for each field of its object that it lacks. */
+  /** Gives the record an empty text for each field that it lacks, since the server leaves out empty fields. */
   _setUndefinedRecordFieldValues(objectName: string, record: SyncRecord): SyncRecord {
     for (const [name, { sftype }] of Object.entries(SQLSchema.getTableSchema(objectName).fields)) {
       if (sftype && record[name] === undefined) record[name] = "";
