@@ -3,19 +3,22 @@ import { ask, reasonOf } from "./bridge.ts";
 
 export interface Query {
   query?: string;
-  /** For the "?" of the query, in order. */
+  /** Values for each "?" of the query, in order. */
   queryArgs?: (string | number | null)[];
-  /** Statements that run in one transaction, in place of the query. */
+  /** Statements to run in one transaction, instead of the query. */
   queryArray?: string[];
-  /** Whether the first failure undoes the whole list. Else the others stay, and the last statement decides. */
+  /**
+   * Whether the first failure undoes the whole list. If not, the other statements take effect, and the last one decides the
+   * outcome.
+   */
   doRollBack?: boolean;
-  /** The database's count of writes at an earlier moment: the list fails if anybody has written since. */
+  /** The database's count of writes at an earlier moment. The list fails if anything has been written since. */
   writesBefore?: number;
 }
 
 /**
- * The encrypted database of the device. The bridge carries calls in their order, and the container runs each as a whole
- * before the next: so later reads see earlier writes without anybody waiting.
+ * The device's encrypted database. The bridge passes calls on in order, and the container finishes each before it begins the
+ * next, so reads see earlier writes without waiting for them.
  */
 export const DBAL = {
   async init(): Promise<void> {

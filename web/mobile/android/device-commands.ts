@@ -8,7 +8,7 @@ import { OAUTH } from "./sign-in.ts";
 
 export type DeviceReply = Reply & { Permission?: string };
 
-/** What a command asks for; each reads only some of it. */
+/** The parameters of all device commands; each command reads only some of them. */
 export interface DeviceParameters {
   phone?: string;
   message?: string;
@@ -152,7 +152,7 @@ async function localeFormats(): Promise<object> {
   };
 }
 
-/** Most of these answers are lists of one element. */
+/** Most of these commands answer with a list of one element. */
 function listOf(element: unknown): Reply {
   return { Status: true, Result: JSON.stringify([element]) };
 }

@@ -15,14 +15,14 @@ interface Command {
   Parameters: object;
 }
 
-/** A command that comes as text, or one part of a long one. */
+/** A command that arrives as text, or one part of a long one. */
 interface Page extends Omit<Command, "Parameters"> {
   ParameterString: string;
   TotalPages: number;
   CurrentPage: number;
 }
 
-/** The explorer takes its answers by such a function, in place of the global one that the command names. */
+/** The explorer receives its answers through this function, not through the global one that the command names. */
 type Handler = (command: Command, reply: Partial<DeviceReply>) => void;
 
 type Answered = Partial<DeviceReply> & ReplyContent;
@@ -58,12 +58,12 @@ const REFUSED = [
   "SYSTEM_UTILITY",
 ];
 
-/** Commands that get no answer. "LOG" carries the application's receipts for answers: answering one would bring the next. */
+/** Commands that get no answer. With "LOG" the application confirms each answer, so answering it would never end. */
 const SILENT = ["LOG", "GENERATEREPORT"];
 
 const unfinished = new Map<string, string>();
 
-/** On a phone the page itself is the container's entry: it carries out the application's commands on the device. */
+/** On a phone, the page itself acts as the container: it carries out the application's commands on the device. */
 export const external = {
   execute,
   takesObjects: true,
@@ -71,7 +71,7 @@ export const external = {
   getOauthCredentials: (): Credentials => credentials(),
 };
 
-/** Throws for a text that is no command, before anything is done. The answer always comes after this call has returned. */
+/** Throws at once if the text isn't a command. The answer always comes after this call has returned. */
 function execute(given: string | Command, handler?: Handler): void {
   const command = typeof given === "string" ? join(JSON.parse(given) as Page) : given;
   if (!command || SILENT.includes(command.Type)) return;
@@ -92,7 +92,7 @@ function execute(given: string | Command, handler?: Handler): void {
   void work.catch(refuse).then(handOver).catch(reportError);
 }
 
-/** The whole command, once its last page is there. */
+/** Collects the parts of a long command. Returns the whole command with its last part, and undefined before. */
 function join({ ParameterString, TotalPages, CurrentPage, ...command }: Page): Command | undefined {
   const { RequestId } = command;
   const text = (CurrentPage > 1 ? unfinished.get(RequestId) : "") + (ParameterString || "");
@@ -122,7 +122,7 @@ function carryOut({ Type, MethodName, Parameters }: Command): Promise<Answered |
     case "SIGNOUT":
       return miscellaneous["SIGNOUT"]!({});
     case "DATAACCESSAPI":
-      return Promise.resolve({}); // no outcome at all: those who ask take it for a device without a second application
+      return Promise.resolve({}); // callers take an empty answer to mean that there is no second application
     case "MISC":
       return miscellaneous[MethodName]?.(Parameters) ?? refuse("Not Supported: ");
     case "FILEIO":

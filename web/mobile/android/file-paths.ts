@@ -1,4 +1,4 @@
-/** Stored paths begin with the name of a base folder, which every device keeps elsewhere. */
+/** Stored paths begin with a placeholder for a base folder, whose real place differs between devices. */
 const FOLDERS: [token: string, folder: string][] = [
   ["{ReportTemplateFolder}/", "Download/"],
   ["{DownloadDirectory}/", "Download/"],
@@ -13,7 +13,10 @@ export function setDataFolder(folder: string): void {
   dataFolder = folder;
 }
 
-/** The path in the file system. Names come from the server too: one that leaves its folder is refused. */
+/**
+ * Converts a stored path into one of the file system. Names also come from the server, so a path that leaves its folder is
+ * refused.
+ */
 export function convertBaseDirectory(path: string): string {
   const slashed = path.replaceAll("\\", "/").replaceAll("//", "/");
   const converted = FOLDERS.reduce((result, [token, folder]) => result.replace(token, folder), slashed);

@@ -3,13 +3,13 @@ import { ask, reasonOf } from "./bridge.ts";
 import { convertBaseDirectory, setDataFolder } from "./file-paths.ts";
 import { KLORPlugin } from "./general-plugin.ts";
 
-/** What a command reads; each takes only some of it. */
+/** The parameters of all file commands; each command reads only some of them. */
 export interface FileParameters {
   FileName?: string;
   FilePath?: string;
   WriteContent?: string;
   isBase64Encoded?: boolean;
-  /** Text that may hold more than ASCII. Without it each character becomes one byte. */
+  /** The text may hold more than ASCII. Without this, each character becomes one byte. */
   isQuillsheet?: boolean;
   DestinationPath?: string;
   TargetFileName?: string;
@@ -47,7 +47,7 @@ const MIME_TYPES: Record<string, string> = {
   avi: "video/*",
 };
 
-/** The files of the device. Each command returns a text that says how it went, and never throws. */
+/** The device's files. Each command returns a text that says how it went, and never throws. */
 export const FILEIO = {
   async init(): Promise<void> {
     try {
@@ -61,7 +61,6 @@ export const FILEIO = {
     }
   },
 
-  /** Where a path lies that begins with one of the base folders. */
   __convertBaseDirectory: convertBaseDirectory,
 
   readTextFile: ({ FileName }: FileParameters) =>
@@ -131,7 +130,7 @@ export const FILEIO = {
     }
   },
 
-  /** Names what lies in one of the base folders. */
+  /** Lists the names of the files in one of the base folders. */
   async listFiles({ FilePath = "" }: FileParameters): Promise<Reply> {
     const token = FilePath.replace("/", "");
     if (!LISTED.includes(token)) return { Status: true, Result: "[]" };
@@ -139,7 +138,7 @@ export const FILEIO = {
     return { Status: true, Result: JSON.stringify({ FileList: entries.map(({ name }) => `${token}/${name}`) }) };
   },
 
-  /** Lets the technician choose a file and copies it in. */
+  /** Lets the technician choose a file, and copies it to the destination. */
   async browseAndCopyFile({ DestinationPath, MimeType }: FileParameters): Promise<Reply> {
     const destination = folderOrUpload(DestinationPath);
     let folder: Entry;
@@ -169,7 +168,7 @@ interface Information {
   FileExtension: string;
 }
 
-/** What is known of a file. The file system keeps no time of creation, so the last change stands in for it. */
+/** What the device knows about a file. The file system keeps no creation time, so the last change stands in for it. */
 async function informationOf(path: string): Promise<Information> {
   const { address, name } = await ask("FileSystem", "file", path, false);
   const { size, modified } = await ask("FileSystem", "info", path);

@@ -3,14 +3,14 @@ import { ask, reasonOf } from "./bridge.ts";
 
 type Argument<A extends keyof GeneralPlugin> = GeneralPlugin[A]["arguments"][0];
 
-/** Asks for something whose outcome only some callers care about. */
+/** Asks for something whose outcome not every caller waits for. */
 function request<A extends keyof GeneralPlugin>(action: A, argument?: Argument<A>) {
   const answer = ask("KLORGeneralPlugin", action, ...((argument === undefined ? [] : [argument]) as never));
   answer.catch(() => undefined);
   return answer;
 }
 
-/** What the container offers beside database and files. Screens use it too, after testing whether it exists. */
+/** What the container offers besides database and files. Screens use it too, after checking that it exists. */
 export const KLORPlugin = {
   getEnv: () => request("getEnv"),
   getAuthorizationState: (from?: Argument<"getAuthorizationState">) => request("getAuthorizationState", from),
@@ -35,7 +35,7 @@ export const KLORPlugin = {
   setOrientation,
 };
 
-/** Holds the screen "landscape" or "portrait", or lets it turn ("both"). */
+/** Locks the screen to "landscape" or "portrait", or lets it turn ("both"). */
 function setOrientation(orientation: string, success?: () => void, failure?: (reason: unknown) => void): void {
   if (typeof orientation !== "string") {
     console.error("Invalid orientation passed to setOrientation (Must be a string)");
@@ -47,7 +47,7 @@ function setOrientation(orientation: string, success?: () => void, failure?: (re
   turned.then(success, failure ?? ((reason) => console.warn(reasonOf(reason))));
 }
 
-/** Tells a wearable of new work, where one is connected. */
+/** Tells a connected wearable about new work. */
 export const KLORGlassInterface = {
   notifyNewWorkOrder(
     workOrderNumber: string,

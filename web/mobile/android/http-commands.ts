@@ -9,7 +9,7 @@ interface HttpParameters {
   Uri?: string;
   RequestBody?: string;
   RequestMethod?: string;
-  /** JSON text of a list. */
+  /** A list, as JSON. */
   HttpRequestHeaders?: string;
   SourceObject?: string;
   RecordId?: string;
@@ -27,7 +27,7 @@ let isSigningOut = false;
 /**
  * Sends a request to the org. If the org refuses the access token, the token is renewed and the request sent once more. If the
  * sign-in itself has been revoked, the technician is signed out, and the request gets no answer. While the technician is in the
- * middle of something, the request only fails, and a later one will find out again.
+ * middle of something, the request merely fails, and a later one will meet the same refusal.
  */
 export async function executeHTTP(method: string, parameters: HttpParameters): Promise<HttpReply | undefined> {
   if (isSigningOut) return undefined;
@@ -46,7 +46,7 @@ export async function executeHTTP(method: string, parameters: HttpParameters): P
   }
 }
 
-/** From now on no request is answered, and nobody is told that the session is over. */
+/** From here on, no request is answered, and nobody is told that the session is over. */
 export function signOut(): Promise<void> {
   isSigningOut = true;
   return OAUTH.signOut();
@@ -72,7 +72,7 @@ function requestOf(actionType: string, parameters: HttpParameters): CrmRequest {
     return { actionType, headers, uri, fileName: FileName, sourcePath, parentId };
   }
   const uri = Uri && !/^(https?:|\/)/i.test(Uri) ? `/${Uri}` : Uri;
-  // what isn't a path of the data API is posted, whatever method was meant
+  // anything but a path of the data API is posted, whatever method was asked for
   const type = uri?.startsWith("/services/data/") ? RequestMethod : "POST";
   return { headers, uri, data: RequestBody, type };
 }
@@ -85,7 +85,7 @@ function isForOrg({ uri = "" }: CrmRequest): boolean {
   return uri.startsWith("/") || isOurs(uri);
 }
 
-/** Callers read the reason for a failure, and the outcome of a download, as text. */
+/** Callers expect the reason for a failure, and the outcome of a download, as text. */
 function replyOf({ status, headers, body }: HttpAnswer, { actionType }: CrmRequest): HttpReply {
   const Answer = { ResponseHeaders: headers, ResponseBody: body, StatusCode: status };
   const Status = status >= 200 && status < 300;
@@ -95,9 +95,9 @@ function replyOf({ status, headers, body }: HttpAnswer, { actionType }: CrmReque
 let renewal: ReturnType<typeof OAUTH.renewSession> | undefined;
 
 /**
- * Gets a new token, unless another request has got one already. Requests that are refused side by side share one renewal, since
- * the org may accept the refresh token only once. If the org has moved, the old token is still good, but the new address comes
- * only with another one.
+ * Gets a new token, unless another request has already done so. Requests that are refused at the same time share one renewal,
+ * since the org may accept the refresh token only once. After the org has moved, the old token still works, but only a renewal
+ * tells the new address.
  */
 async function renewSession(refusedToken: string, hasMoved = false): ReturnType<typeof OAUTH.renewSession> {
   if (credentials().session_id !== refusedToken) return "renewed";
@@ -111,7 +111,7 @@ async function renewUnlessSound(): ReturnType<typeof OAUTH.renewSession> {
   return (await isSessionSound()) ? "not now" : OAUTH.renewSession();
 }
 
-/** Whether the token is still good: a request can also be refused for reasons of its own. Only the identity service knows. */
+/** Whether the token is still good. A request can also be refused for other reasons, and only the identity service can tell. */
 async function isSessionSound(): Promise<boolean> {
   const { user_info_url, instance_url } = credentials();
   const ask = (uri: string) => HTTP.setSalesforceRequest({ uri });

@@ -30,11 +30,11 @@ export interface HttpAnswer {
   status: number;
   body: string;
   headers: Header[];
-  /** The server has redirected the request. On its way to another host, a request loses its token. */
+  /** Whether the server has redirected the request. A request that is redirected to another host loses its token. */
   isRedirected?: boolean;
 }
 
-/** Nobody answered, or not in time. */
+/** The server could not be reached, or didn't answer in time. */
 export class NoAnswer extends Error {}
 
 const THREE_MINUTES = 180_000;
@@ -65,7 +65,7 @@ function sendFromPage({ uri = "/", type = "GET", data = "", headers = [], timeou
     for (const name of ["Cache-Control", "Pragma"]) request.setRequestHeader(name, "no-cache");
     request.onload = () => {
       const { status, responseText: body } = request;
-      // a page that was opened as a file gets its neighbours without a status
+      // pages opened from a file get neighbouring files without a status
       if (status > 0 || body !== "") resolve({ status: status || 200, body, headers: headersOf(request) });
       else reject(new NoAnswer("No answer"));
     };
@@ -96,22 +96,22 @@ function addressOf({ uri = "" }: CrmRequest): string {
   return /^https?:/i.test(uri) ? uri : credentials().instance_url + uri;
 }
 
-/** Paths of the data API are read, unless something is posted that is no query. */
+/** Requests to the data API go out as GET, except a POST with data that isn't a query. */
 function isRead({ uri = "", type, data }: CrmRequest): boolean {
   if (!uri.startsWith("/services/data/")) return false;
   const isQuery = /\/query(All)?$/.test(uri.split("?")[0]!);
   return isQuery || !data || type?.toUpperCase() !== "POST";
 }
 
-/** The org's own scheme, host and port, or the technician's identity address as a whole. */
+/** Whether the address is on the org's own scheme, host and port, or is exactly the technician's identity address. */
 export function isOurs(address: string): boolean {
   const { instance_url, user_info_url } = credentials();
   return address === user_info_url || originOf(address) === originOf(instance_url);
 }
 
 /**
- * Asks whose token it is. A login server may redirect this to the org. The token is lost on the way to another host, so the org is
- * then asked directly.
+ * Asks whose token it is. The login server may redirect this request to the org. The token is lost on the way to another host,
+ * so the org is then asked directly.
  */
 export async function askIdentity(
   ask: (uri: string) => Promise<HttpAnswer>,

@@ -1,10 +1,10 @@
 import { isOutsideLoginHours } from "#container/login-hours";
 import { HTTP, type HttpRequest } from "./http.ts";
 
-/** What the login server gives for a refresh token. */
+/** What the login server returns for a refresh token. */
 export interface Grant {
   access_token: string;
-  /** From orgs that take each refresh token once. */
+  /** Only from orgs that accept each refresh token once. */
   refresh_token?: string;
   instance_url?: string;
   id?: string;
@@ -19,10 +19,10 @@ export interface Refusal {
 /** Milliseconds that a server may take to answer during a sign-in. */
 export const PATIENCE = 30_000;
 
-/** The refresh token that the login server is exchanging, and what comes of it. */
+/** The refresh token that is being exchanged, and the login server's answer to come. */
 let underWay: { refreshToken: string; answer: Promise<Grant | Refusal | undefined> } | undefined;
 
-/** An org may take each refresh token once: all who come with the same one get the same answer. */
+/** An org may accept each refresh token only once, so all callers with the same one share one answer. */
 export function getSessionIdFromRefreshToken(
   loginUrl: string,
   clientId: string,
@@ -36,7 +36,9 @@ export function getSessionIdFromRefreshToken(
   return answer;
 }
 
-/** Only the login server itself can refuse. Silence, trouble and the pages of foreign networks count as no answer. */
+/**
+ * Only the login server itself can refuse. Timeouts, server errors and the login pages of public networks count as no answer.
+ */
 async function exchangeToken(
   loginUrl: string,
   clientId: string,
@@ -55,7 +57,7 @@ async function exchangeToken(
   }
 }
 
-/** A request with secrets. They go as a form, since addresses are written into logs on their way. */
+/** A request with secrets. They are sent as a form, since servers on the way log addresses. */
 export function posted(uri: string, form: Record<string, string>): HttpRequest {
   const headers = [{ Header: "Content-Type", Value: "application/x-www-form-urlencoded" }];
   return { uri, type: "POST", headers, data: `${new URLSearchParams(form)}` };

@@ -2,7 +2,7 @@ import { ask } from "./bridge.ts";
 import { DBAL } from "./database.ts";
 import { KLORPlugin } from "./general-plugin.ts";
 
-/** What is kept of a sign-in at one login server. */
+/** What the device keeps of a sign-in at one login server. */
 export interface Connection {
   loginUrl: string;
   instanceUrl: string;
@@ -43,7 +43,7 @@ export async function createTables(): Promise<void> {
   });
 }
 
-/** The stored connections, of one login server if it is named. */
+/** The stored connections, or only those of the given login server. */
 export async function readConnections(loginUrl?: string): Promise<Connection[]> {
   const where = loginUrl === undefined ? "" : " WHERE Login_Url = ?";
   const rows = await read(`SELECT * FROM kloro_Connection${where}`, loginUrl === undefined ? [] : [loginUrl]);
@@ -56,7 +56,7 @@ export async function readConnections(loginUrl?: string): Promise<Connection[]> 
   }));
 }
 
-/** Stores a new sign-in, in place of an earlier one at the same login server. */
+/** Stores a new sign-in and replaces an earlier one at the same login server. */
 export async function storeConnection(connection: Connection): Promise<void> {
   const environment = JSON.parse((await KLORPlugin.getEnv().catch(() => "")) || "{}") as Record<string, string>;
   await DBAL.query({
@@ -71,7 +71,7 @@ export async function storeConnection(connection: Connection): Promise<void> {
   });
 }
 
-/** Stores renewed tokens. The rest of the connection stays. */
+/** Stores renewed tokens. The rest of the connection stays as it is. */
 export async function updateConnection(connection: Connection): Promise<void> {
   await DBAL.query({
     query: `UPDATE kloro_Connection SET Login_Url = ?, Instance_Url = ?, Refresh_Token = ?, Access_Token = ?,
@@ -94,7 +94,7 @@ export async function forgetSignIn(): Promise<void> {
   await DBAL.query({ queryArray: ["DELETE FROM kloro_Connection", "DELETE FROM kloro_User"] });
 }
 
-/** Whether an initial sync was begun and never finished. Before the first one the table does not exist. */
+/** Whether an initial sync began and never finished. Before the first one, the table doesn't exist. */
 export async function hasUnfinishedSync(): Promise<boolean> {
   try {
     const keys = await read("SELECT key FROM ClientCache WHERE key IN ('USER_INFO', 'LAST_SYNC_TIME')");
@@ -137,7 +137,7 @@ export async function readLoginInfo(AppVersion: string): Promise<LoginInfo> {
   };
 }
 
-/** The name of the device's time zone, or the given one when the device does not tell. */
+/** The name of the device's time zone, or `otherwise` if the device doesn't tell. */
 export async function deviceTimeZone(otherwise: string): Promise<string> {
   try {
     const wanted = { formatLength: "short", selector: "date and time" } as const;

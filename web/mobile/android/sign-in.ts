@@ -21,13 +21,13 @@ import {
   updateConnection,
 } from "./sign-in-store.ts";
 
-/** The container's state, and whether the technician has asked to sign in: then no splash stands before the login page. */
+/** The container's state, and whether the technician has asked to sign in, which skips the splash before the login page. */
 export type SignInState = AuthorizationState & { no_splash?: "yes" };
 
 /** How a sign-in ends. "leaving" means that the web view is on its way to another page. */
 export type Outcome = { kind: "session"; session: Credentials } | { kind: "splash" } | { kind: "leaving" };
 
-/** Ends a sign-in for a reason that the technician reads. The page stays and offers to try again. */
+/** Ends a sign-in with a reason that is shown to the technician. The page stays and offers to try again. */
 export class SignInFailure extends Error {}
 
 interface Identity {
@@ -43,8 +43,8 @@ interface ServerError {
 }
 
 /**
- * For a start that has an older token: the first request that needs a fresh one gets it anyway. Also for signing out: the
- * technician could go on working meanwhile, and lose that work.
+ * For a start that still has an older access token, since the first refused request renews it anyway. Also for signing out: the
+ * technician could otherwise go on working meanwhile, and lose that work.
  */
 const SHORT_PATIENCE = 3000;
 const NO_GROUP_PROFILE =
@@ -62,7 +62,7 @@ export const OAUTH = {
   getUserInfo: (): Promise<LoginInfo> => readLoginInfo(applicationVersion),
   renewSession,
   signOut,
-  // people from support call these on a device that can't get on by itself
+  // support staff call these on a device that is stuck
   deleteCache,
   deleteUserInfoCache,
   deleteConflicts,
@@ -77,7 +77,7 @@ function checkConnection(): boolean {
   return !["none", "unknown"].includes(nativeBridge.connection);
 }
 
-/** Finds a session for the technician: the stored one, a renewed one, or the one that the login page has just given. */
+/** Finds a session for the technician: the stored one, a renewed one, or the one that the login page has just returned. */
 async function getSessionId(state: SignInState): Promise<Outcome> {
   if (state.access_token) return { kind: "session", session: await beginSession(state) };
   if (state.refresh_token) throw new SignInFailure("Unexpected path.");
@@ -128,10 +128,10 @@ function silence(patience: number): Promise<"silence"> {
   return new Promise((resolve) => setTimeout(resolve, patience, "silence"));
 }
 
-/** The login page, or before it the splash from which the technician starts. */
+/** Opens the login page, or first the splash from which the technician starts. */
 async function askToSignIn({ login_url, client_key, login_page, no_splash }: SignInState): Promise<Outcome> {
   if (!checkConnection() || !no_splash) return { kind: "splash" };
-  // a page that does not open would leave the technician outside the application
+  // a login page that doesn't open would leave the technician outside the application
   const isThere = await getSessionIdFromRefreshToken(login_url, client_key, "");
   if (!isThere) throw new SignInFailure("The login server does not answer. Please check the connection and try again.");
   await KLORPlugin.showMenu();
@@ -139,7 +139,7 @@ async function askToSignIn({ login_url, client_key, login_page, no_splash }: Sig
   return { kind: "leaving" };
 }
 
-/** Checks the technician who has just come back from the login page, and keeps the sign-in. */
+/** Checks the technician who has just come back from the login page, and stores the sign-in. */
 async function beginSession(state: SignInState): Promise<Credentials> {
   const connection: Connection = {
     loginUrl: state.login_url,
@@ -151,7 +151,7 @@ async function beginSession(state: SignInState): Promise<Credentials> {
   const { userInfoUrl, instanceUrl } = connection;
   const answer = await askIdentity((uri) => request(connection, { uri }), userInfoUrl, instanceUrl);
   if (refusesToken(answer)) {
-    // the next try begins on the login page
+    // so that the next attempt begins on the login page
     delete state.access_token;
     delete state.refresh_token;
     throw new SignInFailure("This sign-in no longer holds. Please sign in again.");
@@ -203,7 +203,7 @@ async function checkVersion(connection: Connection, service: string, minimum: st
   );
 }
 
-/** "14.20000" counts as 1420000: versions are compared with as many digits behind the point. */
+/** "14.20000" becomes 1420000. Versions only compare well if they have the same number of digits after the point. */
 function numberOf(version: string | undefined, otherwise: number): number {
   return Number.parseInt(version?.replace(".", "") ?? "", 10) || otherwise;
 }
@@ -223,7 +223,10 @@ async function keep(what: string, store: () => Promise<void>): Promise<void> {
   }
 }
 
-/** Asks with the new token, before there is a session. Returns a refusal like any answer; fails if the server is in trouble. */
+/**
+ * Sends a request with the new token, before there is a session. Returns a refusal like any answer; fails if the server is in
+ * trouble.
+ */
 async function request(
   { accessToken }: Connection,
   wanted: { uri: string; type?: string; data?: string },
@@ -269,7 +272,7 @@ async function renewSession(): Promise<"renewed" | "revoked" | "not now"> {
   return "renewed";
 }
 
-/** Keeps new tokens for the running application and for its next start. */
+/** Stores new tokens for the running application and for its next start. */
 async function adopt(grant: Grant): Promise<void> {
   const current = credentials();
   const renewed = renewedBy(grant, {
@@ -286,7 +289,7 @@ async function adopt(grant: Grant): Promise<void> {
   await updateConnection(renewed).catch((error) => console.error(error));
 }
 
-/** Forgets the technician here and at the login server, and starts the page anew. Records and files stay. */
+/** Forgets the technician here and at the login server, and reloads the page. Records and files stay. */
 async function signOut(): Promise<void> {
   const connections = await readConnections().catch((): Connection[] => []);
   await forgetSignIn().catch((error) => console.error(error));

@@ -1,13 +1,15 @@
 import { GEARLENS_ZEPHRA_BRIDGE, type Reply, type Request } from "./grv-zephra-bridge.ts";
 
-/** The commands that the application carries out for the explorer in its window. The device's other services it keeps to itself. */
+/**
+ * The commands that the application carries out for the explorer in its window. All other services of the device are refused.
+ */
 const SERVED = ["SQL/default", "MISC/BROWSER", "MISC/SCAN"];
 
-/** Stands for the container on the page of an explorer in a phone's or tablet's window. */
+/** Acts as the container for an explorer that runs in the application's window on a phone or tablet. */
 export const external = {
   takesObjects: true as const,
 
-  /** An office's own code gives the command as text. */
+  /** An office's own code passes the command as text. */
   execute(command: Request | string): void {
     const request: Request = typeof command === "string" ? JSON.parse(command) : command;
     const { Type, MethodName } = request;
@@ -17,7 +19,7 @@ export const external = {
   },
 };
 
-/** The answer always comes later than the call. */
+/** The answer always comes after the call has returned. */
 function respond({ RequestId, Type, MethodName, jsCallback }: Request, reply: Reply): void {
   const callback = (globalThis as unknown as Record<string, ((reply: object) => void) | undefined>)[jsCallback];
   setTimeout(() => callback?.({ ...reply, RequestId, Type, MethodName, CurrentPage: 1, TotalPages: 1 }));

@@ -14,7 +14,7 @@ export interface Reply {
 
 export type ReplyHandler = (request: Request, reply: Reply) => void;
 
-/** From the explorer to the application in whose window it stands. */
+/** Passes the explorer's commands to the application in whose window it runs. */
 export const GEARLENS_ZEPHRA_BRIDGE = {
   invoke(command: Request | string, handler: ReplyHandler): void {
     const application = parent as unknown as {

@@ -1,6 +1,6 @@
 /**
- * How the explorer's commands reach the container: within a laptop's application through that, and otherwise as on any
- * other page.
+ * How the explorer's commands reach the container: through the application if the explorer runs in its window on a laptop, and
+ * otherwise as on any other page.
  */
 import { KLOR } from "#lib/utils";
 import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";

@@ -2,7 +2,7 @@ import { EventDispatcher } from "#lib/api";
 import { KLOR, type Outcome } from "#lib/utils";
 import { type Answer, type Question, type RequestName, request } from "#modules/com.tarvonel.client.mvc/src/api";
 
-/** Carries every request of the explorer to its command. */
+/** Passes every request of the explorer to its command. */
 export class EventBus extends EventDispatcher {
   static __instance?: EventBus;
 
@@ -12,7 +12,7 @@ export class EventBus extends EventDispatcher {
   }
 }
 
-/** Asks the explorer's records: `const trees = await ask("ASTERWELL.GET_TOP_LEVEL_IBS", { accountId })`. */
+/** Sends a request to the explorer's records: `const trees = await ask("ASTERWELL.GET_TOP_LEVEL_IBS", { accountId })`. */
 export function ask<Name extends RequestName>(name: Name, ...question: Question<Name>): Outcome<Answer<Name>> {
   const answer = request(EventBus.getInstance(), name, ...question);
   if (WRITING.test(name)) {
@@ -25,7 +25,7 @@ export function ask<Name extends RequestName>(name: Name, ...question: Question<
 const WRITING = /\b(SAVE|UPDATE|CREATE|CLONE|DELETE|APPLY)_/;
 const writes = new Set<Outcome>();
 
-/** Whether something that the technician has entered is still on its way to the database. */
+/** Whether anything that the technician has entered is still being written to the database. */
 export function isWriting(): boolean {
   return writes.size > 0;
 }

@@ -1,27 +1,27 @@
 import type { AbstractApplication } from "#lib/api";
 import { KLOR } from "#lib/utils";
 
-/** What a dialog about a failed request leads to. */
+/** The message and the choices of a dialog about a failed request. */
 export interface RequestChoice {
-  /** What the server said; it is shown as text. */
+  /** The server's message, shown as plain text. */
   errorMessage?: string;
   onRetry?(): void;
   onCancel?(): void;
-  /** Settles when somebody else has decided: the dialog closes, and leads to nothing any more. */
+  /** Settles once the decision has been made elsewhere. The dialog then closes, and its buttons do nothing. */
   decided?: PromiseLike<unknown>;
 }
 
-/** The running explorer, as its records and its sync know it. */
+/** The running explorer, as seen by its records and its sync. */
 export interface Explorer extends AbstractApplication {
-  /** Whether it stands in the application's window, and works on the application's database. */
+  /** Whether it runs in the application's window, and uses the application's database. */
   isAppEmbedded(): boolean;
   getSearchResultsLimit(): number;
-  /** Blocks are counted: each call needs an `unblockUI`. */
+  /** Calls are counted: each one needs its own `unblockUI`. */
   blockUI(): void;
   unblockUI(): void;
-  /** Ends when nobody types or has a dialog open: a message of a sync must not take the keyboard from a field. */
+  /** Resolves when nobody is typing or has a dialog open, since a sync's message must not take the focus from a field. */
   workEnds(): Promise<void>;
-  /** The values take the places of "{{name}}" in the message. */
+  /** The values replace "{{name}}" in the message. */
   showQuickMessage(type: "success" | "error" | "info", message: string, values?: Record<string, string>): void;
   showConnectionWarningDialog(choice: RequestChoice): void;
   showConnectionErrorDialog(choice: RequestChoice): void;

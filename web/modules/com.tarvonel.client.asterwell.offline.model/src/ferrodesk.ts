@@ -1,7 +1,7 @@
 /**
- * Ferrodesk: the application with the work orders, as a laptop runs it beside an explorer that is a page of its own. It has a
- * database of its own. Some names shorten it to FD or QDL. Tablets and phones have none: there the explorer stands in the
- * application's window (`host.ts`).
+ * Ferrodesk: the application with the work orders, which a laptop runs beside a stand-alone explorer. It has its own database.
+ * Some names shorten it to FD or QDL. Tablets and phones have no Ferrodesk: there, the explorer runs in the application's
+ * window (`host.ts`).
  */
 import { KLOR } from "#lib/utils";
 import {
@@ -15,10 +15,10 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/other-application";
 import type { Values } from "./requests.ts";
 
-/** By this name the container knows it. */
+/** The container's name for it. */
 export const FERRODESK = "Ferrodesk";
 
-/** Changes records in its database. A failure is only logged, since nothing here depends on it. */
+/** Changes records in Ferrodesk's database. A failure is only logged, since nothing here depends on it. */
 export async function changeInFerrodesk(changes: readonly DataAccess[]): Promise<void> {
   try {
     if (changes.length > 0 && (await isFerrodeskThere())) await accessData(...changes);
@@ -27,15 +27,15 @@ export async function changeInFerrodesk(changes: readonly DataAccess[]): Promise
   }
 }
 
-/** The change that gives one of its records these values. */
+/** The change that sets these values in one of Ferrodesk's records. */
 export function updateOf(objectName: string, { Id, ...values }: Values & { Id: string }): DataAccess {
   const fields = Object.entries(values).map(([name, value]) => ({ name, value: value ?? "" }));
   return { method: "UPDATE", objectName, fields, criteria: [{ name: "Id", operator: "=", value: Id }] };
 }
 
 /**
- * Reads those of its records in which the field `filled` has a value. None on a device without Ferrodesk; fails when it
- * can't be asked.
+ * Reads the Ferrodesk records whose field `filled` has a value. Returns none on a device without Ferrodesk, and fails if
+ * Ferrodesk can't be asked.
  */
 export async function readFromFerrodesk(
   objectName: string,

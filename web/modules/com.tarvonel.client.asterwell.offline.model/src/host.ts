@@ -1,19 +1,19 @@
-/** The application in whose window the explorer stands. It shares its database, its change log and its device. */
+/** The application in whose window the explorer runs. They share its database, its change log and its device. */
 import type { Klor } from "#lib/utils";
 
 interface Host {
-  /** Nothing on a page without the framework. */
+  /** Undefined on a page without the framework. */
   KLOR?: Klor;
   external: External;
 }
 
-/** Nothing for an explorer that is a page of its own. */
+/** Undefined for a stand-alone explorer. */
 export function host(): (Host & { KLOR: Klor }) | undefined {
   const around = globalThis.parent as unknown as Host | undefined;
   if (!around || around === (globalThis as unknown)) return undefined;
   try {
     return around.KLOR ? (around as Host & { KLOR: Klor }) : undefined;
   } catch {
-    return undefined; // another site's page shows nothing of itself
+    return undefined; // another site's page can't be read
   }
 }

@@ -1,12 +1,11 @@
 /**
- * The explorer's records. Each request of a screen (`requests.ts`) has an operation in `operations/`. These share what
- * stands in
+ * The explorer's records. Each request of a screen (`requests.ts`) has an operation in `operations/`. They share the code in
  *
- * - `tree/`: which machines and places there are, and what hangs on what;
- * - `search/`: statements that find records by what the office has set up and the technician types;
- * - `edits/`: how records are written, and what the next sync has to know of that;
- * - `configuration/`: what the office has set up, and its rules for a record;
- * - `org/`: questions to the org itself.
+ * - `tree/`: which machines and places there are, and how they belong together;
+ * - `search/`: statements that find records by the office's settings and the technician's text;
+ * - `edits/`: how records are written, and what the next sync has to know about it;
+ * - `configuration/`: the office's settings, and its rules for records;
+ * - `org/`: requests to the org itself.
  *
  * `utils/` is for an office's own code.
  */

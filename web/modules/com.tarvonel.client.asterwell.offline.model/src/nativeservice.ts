@@ -1,13 +1,13 @@
 /**
- * The explorer uses the application's requests to the device. Here they get the names by which an office's own code finds
- * them.
+ * The explorer uses the application's requests to the device. They are published here under the names that an office's own code
+ * uses.
  */
 import { KLOR } from "#lib/utils";
 import * as requests from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
 import { declareRequests } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/plain-request";
 
-/** Opens an address with the program that it belongs to. */
+/** Opens an address in the program that handles it. */
 class CustomURLRequest extends requests.ServiceRequest<{ uri?: string; url?: string }> {
   override _commandFor({ uri, url }: { uri?: string; url?: string }): Command {
     return { type: "BROWSER", parameters: { link: uri || url || "" } };

@@ -1,6 +1,6 @@
 /**
- * What each request of the explorer does: package "com.tarvonel.client.asterwell.offline.model.operations". Whoever edits
- * records writes them here, so that row and change log hold together and the next sync sends them:
+ * What each request of the explorer does: package "com.tarvonel.client.asterwell.offline.model.operations". Edits are written
+ * like this, so that the change log matches the records and the next sync sends them:
  *
  *     await SyncData.writeRecords([{ objectName, operation: "update", values: { Id, Name: "Hall 3" } }]);
  */

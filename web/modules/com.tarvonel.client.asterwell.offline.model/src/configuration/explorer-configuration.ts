@@ -1,10 +1,10 @@
-/** What the office has set up for the explorer; the device keeps it as one text. */
+/** The office's settings for the explorer. The device stores them as one text. */
 
 export interface ExplorerConfiguration {
   profileId?: string;
   profileName?: string;
   isTechnicalAttributesEnabled?: string | boolean;
-  /** Which fields a record's page shows, in this order; without any it shows all. */
+  /** The fields that a record's page shows, in this order. Without any, it shows all. */
   ibPriorityFields?: PriorityField[];
   locPriorityFields?: PriorityField[];
   slocPriorityFields?: PriorityField[];
@@ -36,7 +36,7 @@ export interface TreeFilter {
   expression?: FilterExpression;
 }
 
-/** A node of a filter: a group of others, or one comparison. */
+/** A node of a filter: a group of other nodes, or one comparison. */
 export interface FilterExpression {
   exprType: "root" | "operatorroot" | "operator" | "expression";
   children?: FilterExpression[];
@@ -48,7 +48,7 @@ export interface FilterExpression {
 
 export interface ConfiguredAction {
   name: string;
-  /** The name of the map or of the address that it uses. */
+  /** The name of the field map or the address to use. */
   action: string;
   actionType: "fieldupdate" | "customurl";
   isHidden?: boolean;
@@ -90,17 +90,17 @@ export interface RuleCondition {
   operator: string;
   value: string;
   parameterType: string;
-  /** "REFERENCE" compares the name of the record that is referred to. */
+  /** "REFERENCE" compares the name of the referenced record. */
   fieldType: string;
 }
 
 export interface InstalledBaseSearch {
   searchfields?: SearchField[];
-  /** How the prefilter's criteria go together: their numbers with AND, OR and parentheses. */
+  /** How the prefilter's criteria are combined: their numbers with AND, OR and parentheses. */
   advancedExpression?: string;
 }
 
-/** A field that is searched, shown or sorted by, or a criterion of the prefilter. */
+/** A field to search, show or sort by, or a criterion of the prefilter. */
 export interface SearchField {
   expressionType: "SRCH_Object_Fields" | "SRCH_Object_Prefilter_Criteria";
   fieldType?: "Search" | "Result" | "OrderBy";
@@ -112,10 +112,10 @@ export interface SearchField {
   sortOrder?: string;
   operatorValue?: string;
   operand?: string;
-  /** The relationship by which a machine leads to another object's field, and that object. */
+  /** The relationship that leads from a machine to another object's field, and that object. */
   lookupFieldAPIName?: string;
   objectName2?: string;
-  /** Of a reference: its object, its relationship, and the field to show of the record that it leads to. */
+  /** For a reference: the object it refers to, its relationship, and which field of the referenced record to show. */
   relatedObjectName?: string;
   fieldRelationshipName?: string;
   fKeyNameField?: string;

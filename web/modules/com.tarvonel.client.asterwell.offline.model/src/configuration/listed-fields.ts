@@ -1,10 +1,10 @@
-/** The fields that the office lists for a record's page, and which of them it wants to be filled. */
+/** The fields that the office lists for a record's page, and which of them it requires. */
 
 import type { RequiredFields } from "../edits/complete-records.ts";
 import { type NodeType, objectOf } from "../records.ts";
 import type { ExplorerConfiguration, PriorityField } from "./explorer-configuration.ts";
 
-/** The first list with any fields counts. */
+/** For each kind of record, the lists to try: the first with any fields counts. */
 const LISTS = {
   ACCOUNT: ["accPriorityFields"],
   LOCATION: ["locPriorityFields"],

@@ -13,7 +13,10 @@ import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import type { Values } from "../requests.ts";
 import type { MappedField } from "./explorer-configuration.ts";
 
-/** The values that the office has set up for a record. It may write "Today", mean the technician, or name a record type. */
+/**
+ * The values that the office has configured for a record. It may write "Today", a word for the technician, or the name of a
+ * record type.
+ */
 export function valuesOf(
   mapped: readonly MappedField[],
   { fields, recordTypeInfos }: Readonly<ObjectDescribe>,
@@ -21,7 +24,7 @@ export function valuesOf(
   const typeOf = (field: string) => fields.find(({ name }) => name === field)?.type;
   return Object.fromEntries(
     mapped.flatMap(({ targetField, value }) => {
-      if (!targetField) return []; // a row that the office has begun and left
+      if (!targetField) return []; // a row that the office left unfinished
       const isRecordType = targetField === "RecordTypeId";
       const meant = isRecordType ? recordTypeOf(value, recordTypeInfos) : meaningOf(value, typeOf(targetField));
       return meant === undefined ? [] : [[targetField, meant]];
@@ -35,7 +38,7 @@ function recordTypeOf(value: string, recordTypes: readonly RecordTypeInfo[]): st
   return recordTypes.find(isMeant)?.recordTypeId;
 }
 
-/** "today" and "klor.today" mean the technician's day. In a field for moments, any day stands for its beginning. */
+/** "today" and "klor.today" mean the technician's day. In a field for date and time, a day means its beginning. */
 function meaningOf(value: string | undefined, type: string | null | undefined): string {
   const person = type === "reference" && mappedReference(value?.toUpperCase() ?? "");
   if (person) return person.key;

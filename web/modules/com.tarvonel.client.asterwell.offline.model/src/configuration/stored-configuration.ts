@@ -6,32 +6,32 @@ import type { ProductTemplate, SavedState } from "../requests.ts";
 import type { ExplorerConfiguration } from "./explorer-configuration.ts";
 
 interface Stored {
-  /** What the office has set up. */
+  /** The office's settings. */
   user: ExplorerConfiguration;
-  /** How the technician has left the screen. */
+  /** How the technician left the screen. */
   state: SavedState;
 }
 
-/** An empty object where nothing was ever stored. */
+/** Returns an empty object if nothing was ever stored. */
 export async function readConfiguration<Type extends keyof Stored>(Type: Type): Promise<Stored[Type]> {
   const [row] = await readOrRetry<{ Value: string | null }>({ query: selectFrom("Configuration", { Type }) });
   const value = row?.Value ? KLOR.toObject<unknown>(row.Value) : undefined;
   return (typeof value === "object" && value ? asMeant(value) : {}) as Stored[Type];
 }
 
-/** What machines are made of by plan: the templates with these ids, or all. */
+/** Reads the templates that say what machines should consist of: those with these ids, or all. */
 export async function readTemplates(ids?: string[]): Promise<ProductTemplate[]> {
   const query = selectFrom("Configuration", { Type: "template", ...(ids && { Key: ids.map(wholeId) }) });
   const rows = await readOrRetry<{ Value: string }>({ query });
   return rows.map(({ Value }) => asMeant(KLOR.toObject<ProductTemplate>(Value)));
 }
 
-/** Members that some orgs write as texts. */
+/** Members that some orgs send as text. */
 const MEANT: Record<string, (written: unknown) => unknown> = { priority: Number, required: isTrue, isHidden: isTrue };
 
 /**
- * The org may write null for what the office has never set up. Here such a member is missing, which spares its readers a
- * case.
+ * The org may send null for settings that the office never made. Such members are left out here, so that readers needn't handle
+ * null as well.
  */
 function asMeant<Value>(value: Value): Value {
   const meaning = (name: string, member: unknown) => MEANT[name]?.(member) ?? member;

@@ -10,15 +10,15 @@ import type { PageFieldInfo, SaveQuestion, ValidationRule, Values } from "../req
 
 type Question = Pick<SaveQuestion, "objectName" | "meta" | "record" | "dataValidationRules">;
 
-/** A rule describes what is wrong. It compares references by the names of the records. */
+/** A rule describes what is wrong. It compares references by the names of the records that they refer to. */
 export async function checkRules({ objectName, meta, record, dataValidationRules }: Question): Promise<Verdicts> {
   if (dataValidationRules.length === 0) return { errors: [], warnings: [] };
   const names = await namesOfReferences(meta, record, dataValidationRules);
   const { recordTypeInfos } = await shareDescribe(objectName);
-  // an explorer of its own knows them by their describe alone, until a record refers to them
+  // a stand-alone explorer knows record types only from the describe until a record uses them, so their names stand in
   const recordTypes = recordTypeInfos.map((type) => ({ ...type, fixedName: type.fixedName ?? type.name }));
   const types = Object.fromEntries(meta.map(({ name, type }) => [name, type ?? "string"]));
-  // the device keeps a column for fields that the office has hidden since: nobody here could fill them
+  // the device keeps columns of fields that the office has since hidden, and nobody here could fill those
   const shown = Object.entries({ ...record, ...names }).filter(([name]) => Object.hasOwn(types, name));
   return new BusinessRuleValidator().evaluateBusinessRules({
     rules: { header: { rules: dataValidationRules.map(ruleEntry) } },
@@ -46,8 +46,8 @@ function ruleEntry({ header, details }: ValidationRule, sequence: number): RuleE
 }
 
 /**
- * Names by field, also for other fields that lead to the same record, since a rule may compare two. An unknown name is
- * the id.
+ * The names of referenced records, by field. Fields with the same value all get the name, since a rule may compare two of them.
+ * If the name is unknown, the id is used.
  */
 async function namesOfReferences(meta: PageFieldInfo[], record: Values, rules: ValidationRule[]): Promise<Values> {
   const compared = new Set(
@@ -64,7 +64,7 @@ async function namesOfReferences(meta: PageFieldInfo[], record: Values, rules: V
   );
 }
 
-/** The device knows more names than records. */
+/** The device knows the names of some records that it doesn't have. */
 async function nameOf({ name, referenceTo }: PageFieldInfo, record: Values): Promise<Values[string]> {
   const [id, [objectName = ""] = []] = [record[name], referenceTo ?? undefined];
   for (const table of [objectName, "SFRecordName"]) {

@@ -2,18 +2,21 @@ import { SyncData as ChangeLog } from "#modules/com.tarvonel.client.offline.sal.
 import { host } from "../host.ts";
 import type { Values } from "../requests.ts";
 
-/** The application's, where the explorer stands in its window. It knows which ids the server has given meanwhile, too. */
+/**
+ * The application's change log if the explorer runs in its window. It also knows which ids the server has since given to new
+ * records.
+ */
 export function changeLog(): typeof ChangeLog {
   const utils = host()?.KLOR.Package("com.tarvonel.client.offline.sal.model.utils");
   return (utils?.["SyncData"] as typeof ChangeLog | undefined) ?? ChangeLog;
 }
 
-/** The id by which the server knows a record, where it does: what is on the screen may still show the device's own. */
+/** The server's id for a record, if it has one. The screen may still show the device's own id. */
 export function currentIdOf(recordId: string): string {
   return changeLog().allIdsOf(recordId)[0]!;
 }
 
-/** References to new records by the ids that the server has given these meanwhile. */
+/** Replaces references to new records with the ids that the server has since given them. */
 export function withServerIds(values: Values): Values {
   return Object.fromEntries(Object.entries(values).map(([column, value]) => [column, withServerId(value)]));
 }

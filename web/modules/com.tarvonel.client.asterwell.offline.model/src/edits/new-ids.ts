@@ -2,13 +2,13 @@ import type { Data } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { host } from "../host.ts";
 
-/** Part of each id, so that no two pages make the same one. */
+/** Part of each id, so that two pages never make the same one. */
 const loadedAt = Date.now();
 let count = 1;
 
 /**
- * An id for a record that is made on the device. Where the explorer stands in the application's window, that one makes
- * all ids.
+ * An id for a record that is created on the device. If the explorer runs in the application's window, the application makes all
+ * ids.
  */
 export async function newIdFor(objectName: string): Promise<string> {
   const utils = host()?.KLOR.Package("com.tarvonel.client.offline.sal.model.utils");

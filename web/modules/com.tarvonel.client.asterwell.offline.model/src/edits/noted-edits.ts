@@ -1,4 +1,4 @@
-/** What an explorer with a database of its own notes of an edit, for its next sync. */
+/** What an explorer with its own database notes about an edit for the next sync. */
 import type { Sql } from "#lib/utils/sql-literal";
 import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
@@ -7,7 +7,7 @@ import { changeLog, withServerId } from "./change-log.ts";
 import { addingEntry, baseIn, type LoggedRecord, logged, openingDecision, removingEntries } from "./own-log.ts";
 import type { Planned } from "./planned-edit.ts";
 
-/** The entry in the change log, in place of the one before. */
+/** Replaces the record's entry in the change log. */
 export function notingEdit(edit: Planned, waiting: readonly LoggedRecord[]): Sql[] {
   const { objectName, operation, values, fields, isComplete, isStored } = edit;
   const ids = changeLog().allIdsOf(values.Id);
@@ -27,8 +27,8 @@ export function notingEdit(edit: Planned, waiting: readonly LoggedRecord[]): Sql
 }
 
 /**
- * What the technician found in the changed fields. A sync may have brought other values since his page was read. He
- * hasn't seen these: by what he found, the next sync tells that it has to ask him.
+ * The values that the technician saw in the changed fields. A sync may have stored others since the page was read. From the
+ * values that the technician did see, the next sync can tell that it has to ask.
  */
 function foundBy({ fields, difference, before, asRead }: Planned): FieldValues {
   const isPageOld =
@@ -40,7 +40,7 @@ function foundBy({ fields, difference, before, asRead }: Planned): FieldValues {
   return Object.fromEntries(found);
 }
 
-/** Notes to which new records of Ferrodesk this one refers: before a sync, Ferrodesk is asked to send them. */
+/** Notes which of Ferrodesk's new records this one refers to. Before a sync, Ferrodesk is asked to send them. */
 export function notingReferences({ objectName, values, fields }: Planned): Sql[] {
   const [parent_record_id] = changeLog().allIdsOf(values.Id);
   const references = fields.filter(({ type }) => type === "reference").map(({ name }) => name);

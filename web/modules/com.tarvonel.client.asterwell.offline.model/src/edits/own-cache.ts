@@ -1,6 +1,6 @@
 /**
- * What an explorer with a database of its own remembers beside its records and their changes, in the table `ClientCache`.
- * Drafts and moved machines stand there, too: see `draft.ts` and `moved-machines.ts` of the database layer.
+ * What an explorer with its own database remembers besides records and their changes, in the table `ClientCache`. Drafts and
+ * moved machines are kept there, too: see `draft.ts` and `moved-machines.ts` of the database layer.
  */
 import type { Outcome } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
@@ -9,27 +9,30 @@ import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 
 /** Keys with one value. */
 export interface Cached {
-  /** When the last data sync has begun, by the org's clock: the next one asks for what has changed since. */
+  /** When the last data sync began, by the org's clock. The next one asks for what has changed since. */
   LastDataSyncTime: string;
-  /** The same of the configuration sync. Without it the device was never filled. */
+  /** When the last configuration sync began. Missing if the device was never filled. */
   LastConfigSyncTime: string;
   /** Whose data the device has. */
   UserInfo: string;
-  /** There while the next data sync has to fetch everything, and not only what has changed. */
+  /** Present while the next data sync has to fetch everything, not only what has changed. */
   IsAllDue: string;
-  /** New records on their way to the org, which hasn't answered yet. */
+  /** New records that were sent to the org, which hasn't answered yet. */
   UnansweredInserts: string;
 }
 
 /** Keys with a value for each record, whose id comes after the dot. */
 export interface CachedOfRecord {
-  /** The org's id of a record that was sent as a new one. */
+  /** The org's id for a record that was sent as a new one. */
   "SentRecord.": string;
-  /** What was sent of a record since the org had it last; after its id comes the time of the change. */
+  /**
+   * The values that were sent since the org's version of the record was last downloaded. The time of the change follows the
+   * record's id.
+   */
   "SentValues.": string;
-  /** The org's version about which the technician was asked. */
+  /** The org's version that the technician was asked about. */
   "AskedAbout.": string;
-  /** What the technician has typed into a record that the office has deleted. He hasn't read that yet. */
+  /** What the technician typed into a record that the office has deleted, until they have been told. */
   "LostEdit.": string;
 }
 
@@ -38,12 +41,12 @@ export async function readCached(key: keyof Cached): Promise<string | undefined>
   return row?.Value;
 }
 
-/** Those of all records. */
+/** The values of all records for one key. */
 export function readCachedOfRecords(key: keyof CachedOfRecord): Outcome<{ Key: string; Value: string }[]> {
   return execQuery({ query: `SELECT Key, Value FROM ClientCache WHERE Key LIKE '${key}%'` });
 }
 
-/** The statement that keeps a value, in place of the one before. */
+/** The statement that stores a value, and replaces an earlier one. */
 export function caching(key: keyof Cached | `${keyof CachedOfRecord}${string}`, value: string): Sql {
   return `INSERT OR REPLACE INTO ClientCache (\`Key\`, \`Value\`) VALUES (${sqlLiteral([key, value])})`;
 }

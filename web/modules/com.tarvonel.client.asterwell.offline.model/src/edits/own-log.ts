@@ -1,4 +1,4 @@
-/** The change log of an explorer that is a page of its own: which records its next sync has to send. */
+/** The change log of a stand-alone explorer: which records its next sync has to send. */
 
 import { packageName } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql-literal";
@@ -18,7 +18,7 @@ import { readCached } from "./own-cache.ts";
 export type LoggedRecord = RowOf<(typeof explorerTables)["ClientSyncLog"]["columns"]>;
 export type LogTable = "ClientSyncLog" | "ClientSyncLogTransient";
 
-/** What a conflict says where others have changed the same record. */
+/** The text of a conflict with somebody else's change to the same record. */
 export const MODIFIED_ONLINE = "Conflict: Record modified online";
 
 let latest = 0;
@@ -35,20 +35,20 @@ export function addingEntry(table: LogTable, Id: string, ObjectName: string, mor
   });
 }
 
-/** The entries that these records have already. */
+/** The existing entries of these records. */
 export function readEntries(recordIds: readonly string[]): PromiseLike<LoggedRecord[]> {
   const rows = ["ClientSyncLog", "ClientSyncLogTransient"].map((table) => selectFrom<string>(table, { Id: recordIds }));
   return execQuery<LoggedRecord>({ query: rows.join(" UNION ALL ") });
 }
 
 /**
- * For each changed field, the log keeps the value that the technician found there; the new one stands in the record.
- * Undefined where the whole record counts as changed.
+ * For each changed field, the log keeps the value that the technician found there; the new value is in the record. Undefined if
+ * the whole record counts as changed.
  */
 export function baseIn({ Fields }: Pick<LoggedRecord, "Fields">): FieldValues | undefined {
   if (!Fields) return undefined;
   const base: FieldValues | string[] = JSON.parse(Fields);
-  // an earlier version has written down their names alone
+  // earlier versions stored only the names of the fields
   return Array.isArray(base) ? Object.fromEntries(base.map((name) => [name, null])) : base;
 }
 
@@ -64,14 +64,16 @@ export function removingEntries(recordIds: readonly string[]): Sql[] {
   return ["ClientSyncLog", "ClientSyncLogTransient"].map((table) => deleteFrom<string>(table, { Id: recordIds }));
 }
 
-/** The org may know these new records already. */
+/** New records that the org may have received already. */
 export async function readIdsOnTheirWay(): Promise<string[]> {
   const attempt = await readCached("UnansweredInserts");
   const { records = [] } = attempt ? (JSON.parse(attempt) as { records: { localId: string }[] }) : {};
   return records.map(({ localId }) => localId);
 }
 
-/** Whoever edits a record again has not meant to give it up: the technician is asked anew. */
+/**
+ * Withdraws a decision to give up the technician's changes, since they have edited the record again. They will be asked again.
+ */
 export function openingDecision(recordIds: readonly string[]): Sql {
   return update<string>(
     "ClientSyncConflict",
@@ -80,10 +82,7 @@ export function openingDecision(recordIds: readonly string[]): Sql {
   );
 }
 
-/**
- * Marks the entries of all records below an incomplete one, which have to wait for that, and takes the mark from all
- * others.
- */
+/** Marks the entries of all records below an incomplete one, since they have to wait for it, and unmarks all others. */
 export function markingPending(): Sql {
   const [machines, places, parts] = ["Installed_Product__c", "Site__c", "Sub_Location__c"].map(packageName);
   const [parent, site, part, location] = ["Parent__c", "Site__c", "Sub_Location__c", "Location__c"].map(packageName);
@@ -100,7 +99,7 @@ export function markingPending(): Sql {
     WHERE ObjectName IN ('${machines}', '${places}', '${parts}')`;
 }
 
-/** Each change has a time of its own: by it an upload tells whether a record has changed since it was sent. */
+/** Gives each change a different time, so that an upload can tell whether a record has changed since it was sent. */
 function timeOfChange(): string {
   latest = Math.max(latest + 1, Date.now());
   return new Date(latest).toISOString();

@@ -23,23 +23,23 @@ import { isComplete, type RequiredFields } from "./complete-records.ts";
 export interface Edit {
   objectName: string;
   operation: "insert" | "update" | "delete";
-  /** The record's id, and the columns that are written. An update leaves all others as they are. */
+  /** The record's id and the columns to write. An update leaves all others as they are. */
   values: Values & { Id: string };
-  /** The fields that the page asks for on which the edit was made. */
+  /** The fields required by the page on which the edit was made. */
   required?: RequiredFields;
-  /** The whole record as the page has read it. A sync may have removed it since. */
+  /** The whole record as the page read it. A sync may have removed it since. */
   asRead?: Values;
 }
 
 /** An edit with what it really changes. */
 export interface Planned extends Edit {
   fields: readonly DescribedField[];
-  /** What an update changes, and how it was before. */
+  /** What an update changes, with the old and the new values. */
   difference?: Pick<UpdatedValues, "oldValues" | "newValues">;
-  /** All columns that an update has found. */
+  /** The stored record before the update, with all columns. */
   before?: StoredRow;
   isComplete: boolean;
-  /** The record is written already, and only the log lacks it. */
+  /** The record has been written already, and is only missing from the log. */
   isStored?: boolean;
 }
 
@@ -50,7 +50,7 @@ export async function planEdits(given: readonly Edit[]): Promise<Planned[]> {
   return Promise.all(edits.map((edit) => plan(edit, stored)));
 }
 
-/** A record that waits for a value goes on waiting when it is moved, or changed elsewhere than on its page. */
+/** A record that lacks a required value keeps waiting for it when it is moved, or edited elsewhere than on its page. */
 async function withRequired(edits: readonly Edit[]): Promise<readonly Edit[]> {
   const { allIdsOf } = changeLog();
   const elsewhere = edits.filter(({ operation, required }) => operation === "update" && !required);
@@ -66,7 +66,7 @@ async function withRequired(edits: readonly Edit[]): Promise<readonly Edit[]> {
   });
 }
 
-/** The records that are to be changed, by their ids. */
+/** The stored records that the edits update, by id. */
 async function readStored(edits: readonly Edit[]): Promise<Map<string, StoredRow>> {
   const updates = edits.filter(({ operation }) => operation === "update");
   const found = [...groupsOf(updates, ({ objectName }) => objectName)].map(([name, own]) => {
@@ -76,7 +76,7 @@ async function readStored(edits: readonly Edit[]): Promise<Map<string, StoredRow
   return new Map((await Promise.all(found)).flat().map((row) => [String(row["Id"]), row]));
 }
 
-/** Of a known record only what differs is written: somebody else may be changing the rest. */
+/** For an update, only the differences are written, since somebody else may be changing the other fields. */
 async function plan(edit: Edit, stored: ReadonlyMap<string, StoredRow>): Promise<Planned> {
   const { objectName, operation, values, required, asRead } = edit;
   if (operation === "delete") return { ...edit, fields: [], isComplete: true };
@@ -88,7 +88,7 @@ async function plan(edit: Edit, stored: ReadonlyMap<string, StoredRow>): Promise
   for (const { name } of fillable) columns[name] ??= ""; // null would mean that nobody knows
   const ids = changeLog().allIdsOf(values.Id);
   const row = ids.map((id) => stored.get(id)).find(Boolean);
-  const canComeBack = asRead && !isLocalId(ids[0]!); // without what was read, it would have no name
+  const canComeBack = asRead && !isLocalId(ids[0]!); // without the values that the page read, it would have no name
   if (!isInsert && !row && !canComeBack) throw new Error(`The record ${values.Id} has been deleted`);
   const before = row ?? (asRead ? (columnValues(asRead, describe, false) as StoredRow) : {});
   const difference = compareRows(before, { ...columns, Id: values.Id } as StoredRow, given);

@@ -9,7 +9,7 @@ import type { WorkingDevice } from "#modules/com.tarvonel.client.sync/src/upload
 import type { Values } from "../requests.ts";
 import { SyncData } from "./sync-data.ts";
 
-/** `SYNC_DAYS=200 SYNC_SEED=1000` goes through many days, `SYNC_STEPS=1000` through long ones. */
+/** `SYNC_DAYS=200 SYNC_SEED=1000` runs many days, `SYNC_STEPS=1000` makes each of them long. */
 const DAYS = Number(process.env["SYNC_DAYS"] ?? 1);
 const STEPS = Number(process.env["SYNC_STEPS"] ?? 40);
 const SEED = Number(process.env["SYNC_SEED"] ?? 1);

@@ -41,7 +41,7 @@ async function atOrg(object: string, fields: string, where: string): Promise<unk
   return body.records.map(({ attributes: _, ...fields }) => fields);
 }
 
-/** The upload is on its way, and its answer not yet here. */
+/** Runs the work while an upload is under way and its answer hasn't arrived. */
 async function duringSync(work: () => Promise<unknown>): Promise<void> {
   org.switches.delay = 150;
   const sync = device.sync();

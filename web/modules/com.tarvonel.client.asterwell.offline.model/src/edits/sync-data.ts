@@ -30,17 +30,17 @@ import {
 } from "./own-log.ts";
 import { type Edit, type Planned, planEdits } from "./planned-edit.ts";
 
-/** Stores the technician's edits, together with what the next sync has to know of them. */
+/** Stores the technician's edits, together with what the next sync has to know about them. */
 export class SyncData extends BaseObject {
   /**
-   * Writes all of it or fails. In the application's window the change log is the application's own. A record that lacks a
-   * required value is stored, and waits in `ClientSyncLogTransient` until it has got one.
+   * Writes all edits or fails. In the application's window, they go into the application's change log. A record that lacks a
+   * required value is stored, but waits in `ClientSyncLogTransient` until it has one.
    */
   static writeRecords(edits: readonly Edit[]): Promise<void> {
     return SyncData.inTurn(() => write(edits));
   }
 
-  /** For an office's own code that has written records by itself: the next sync sends the whole of each. */
+  /** For an office's own code that has written records itself: the next sync sends each of them whole. */
   static createSyncLogs(
     objectName: string,
     recordIds: readonly string[],
@@ -54,27 +54,27 @@ export class SyncData extends BaseObject {
     return Deferred.of(work).promise();
   }
 
-  /** The next sync won't send the record. */
+  /** Keeps the next sync from sending the record. */
   static deleteSyncLog(recordId: string): Outcome<void> {
     const removal = removingEntries(changeLog().allIdsOf(recordId));
     const work = SyncData.inTurn(() => runAsOne([...removal, ...(host() ? [] : [markingPending()])]));
     return Deferred.of(work).then(() => tellStatus(recordId, true));
   }
 
-  /** The office may no longer ask for the value that a record waits for: then that one goes with the next sync. */
+  /** The office may have stopped requiring the value that a record waits for. The next sync can then send the record. */
   static async reviewIncomplete(): Promise<void> {
     const waiting = await readRows<LoggedRecord>("SELECT * FROM ClientSyncLogTransient");
     for (const [objectName, entries] of groupsOf(waiting, ({ ObjectName }) => ObjectName)) {
       const stored = await readRows(selectFrom<string>(objectName, { Id: entries.map(({ Id }) => Id) }));
       const review = stored.map((row) => ({ objectName, operation: "update" as const, values: { Id: row.Id } }));
-      await SyncData.writeRecords(review).catch(() => {}); // they go on waiting
+      await SyncData.writeRecords(review).catch(() => {}); // they keep waiting
     }
   }
 
-  /** Runs one piece of work after the other, since each edit builds on what the one before has left. */
+  /** Runs one piece of work after another, since each edit builds on the result of the one before. */
   static readonly inTurn = createQueue();
 
-  /** Has a row when the record lacks a required value. */
+  /** Returns a row if the record lacks a required value. */
   static getSyncLogTransient(recordId: string): Outcome<{ Id: string }[]> {
     const query = selectFrom("ClientSyncLogTransient", { Id: changeLog().allIdsOf(recordId) }).replace("*", "Id");
     return execQuery<{ Id: string }>({ query });
@@ -109,7 +109,7 @@ async function keep(planned: readonly Planned[]): Promise<void> {
   for (const { values, isComplete: valid } of planned) tellStatus(values.Id, valid);
 }
 
-/** A new record that is on its way to the org, or has just arrived there, can't be deleted any more: it would come back. */
+/** A new record that is on its way to the org, or has just arrived there, can't be deleted: it would come back. */
 async function refuseSent(planned: readonly Planned[]): Promise<void> {
   const doomed = planned.filter(({ operation, values }) => operation === "delete" && isLocalId(values.Id));
   if (doomed.length === 0) return;
@@ -118,7 +118,10 @@ async function refuseSent(planned: readonly Planned[]): Promise<void> {
   if (id) throw new Error(`The org may know ${id} already`);
 }
 
-/** Both applications' changes of a record go into one entry, or wait together until a running sync has ended. */
+/**
+ * Changes to a record from the explorer and from the application share one entry. During a sync, they wait together until it
+ * ends.
+ */
 async function writeWithApplication(planned: readonly Planned[]): Promise<void> {
   const changes = (operation: Edit["operation"]) =>
     planned.filter((each) => each.operation === operation).flatMap(changeOf);
@@ -131,19 +134,19 @@ async function writeWithApplication(planned: readonly Planned[]): Promise<void> 
   });
 }
 
-/** Notes where others have changed the same fields since the page was read, as the application's own pages do. */
+/** Notes whether others have changed the same fields since the page was read, as the application's own pages do. */
 function notingDispute({ objectName, operation, values: { Id, ...values }, fields, asRead: known }: Planned): string[] {
   if (operation !== "update" || fields.length === 0 || !known) return [];
   return changeLog().notingDispute({ Id: currentIdOf(Id), objectName, values, known });
 }
 
-/** None when the record was like this already. */
+/** Empty if the edit changes nothing. */
 function changeOf({ objectName, operation, values: { Id }, fields, difference }: Planned): Change[] {
   if (operation !== "update") return [{ Id, objectName }];
   return fields.length > 0 ? [{ Id, objectName, ...difference }] : [];
 }
 
-/** Called in the moment of writing, so that all ids are the current ones. */
+/** Called at the moment of writing, so that all ids are current. */
 function rowStatements({ objectName, operation, values, fields, before, isStored }: Planned): Sql[] {
   if (isStored) return [];
   const Id = changeLog().allIdsOf(values.Id);
@@ -158,7 +161,7 @@ function rowStatements({ objectName, operation, values, fields, before, isStored
   const naming = values["Name"] ? [nameStatement({ Id: Id[0]!, Name: String(values["Name"]) })] : [];
   if (operation === "insert") return [insertInto<string>(objectName, row), ...naming];
   if (fields.length === 0) return [];
-  // the record may stand there under both of its ids, or a sync may have removed it
+  // the record may be stored under both of its ids, or a sync may have removed it
   const updating = update<string>(objectName, row, { Id }).replace("UPDATE", "UPDATE OR REPLACE");
   return [updating, insertIfNotUpdated<string>(objectName, { ...withServerIds(before ?? {}), ...row }), ...naming];
 }
@@ -169,7 +172,7 @@ function incompleteEntry({ objectName, values, isComplete }: Planned): string[] 
   return isComplete ? [removal] : [removal, addingEntry("ClientSyncLogTransient", ids[0]!, objectName)];
 }
 
-/** Makes the same changes in Ferrodesk, but not to new records, which only the explorer has. */
+/** Makes the same changes in Ferrodesk, except to new records, which only the explorer has. */
 async function showInFerrodesk(planned: readonly Planned[]): Promise<void> {
   const changes = planned.filter(
     ({ operation, values, fields, isStored }) =>

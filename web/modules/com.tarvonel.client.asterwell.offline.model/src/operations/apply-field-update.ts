@@ -14,8 +14,8 @@ import { withParts } from "../tree/parts-follow.ts";
 type Name = "ASTERWELL.APPLY_FIELD_UPDATE";
 
 /**
- * Gives records the values that the office has named for them, and their parts too if asked. What the technician may only read
- * stays as it is, since no sync would tell the org of it: then the answer is false.
+ * Gives records the values of one of the office's field maps, and their parts too if asked. Fields that the technician may only
+ * read stay as they are, since no sync would send them to the org; the answer is then false.
  */
 export class ApplyFieldUpdate extends Operation<Name> {
   protected override async perform({ targetIds, mapName, cascade }: Ask<Name>): Promise<boolean> {
@@ -40,13 +40,13 @@ export class ApplyFieldUpdate extends Operation<Name> {
   }
 }
 
-/** The parts of a machine stay in it, wherever that is built in. */
+/** A machine's parts stay in it, whatever machine it is put into. */
 function withoutLinks(values: Values): Values {
   const links = ["Parent__c", "Top_Level__c"].map(packageName);
   return Object.fromEntries(Object.entries(values).filter(([name]) => !links.includes(name)));
 }
 
-/** One edit for each record. */
+/** Merges the edits of each record into one. */
 function joined(edits: readonly Edit[]): Edit[] {
   const byId = new Map<string, Edit>();
   for (const edit of edits) {

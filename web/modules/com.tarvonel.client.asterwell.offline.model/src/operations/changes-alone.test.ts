@@ -19,13 +19,13 @@ import { UpdateIBHierarchy } from "./update-ib-hierarchy.ts";
 
 const MACHINE = "ZAVAZ__Installed_Product__c";
 const PLACE = "ZAVAZ__Site__c";
-/** A filling machine, the pump in it, and the seal kit in that. */
+/** A filling machine, the pump in it, and the seal kit in the pump. */
 const [FILLER, PUMP, SEAL] = [1, 2, 3].map((number) => `a0I00000000000${number}EAA`) as [string, string, string];
 
 let org: Org;
 let device: ExplorerDevice;
 
-/** An explorer that is a page of its own. */
+/** A stand-alone explorer. */
 beforeEach(async () => {
   org = await startOrg();
   device = await ExplorerDevice.start(org);
@@ -80,7 +80,7 @@ it("sends copies of machines that the office has put into themselves, or that ar
 it("moves no machine to another place when the technician may only read where it stands", async () => {
   const move = (record: object) => ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: SEAL, ...record } });
   const Site = "a0S000000000002EAA";
-  await move({ Site, Parent: PUMP }); // there it is
+  await move({ Site, Parent: PUMP }); // it is there already
   const { fields } = await shareDescribe(MACHINE);
   Object.assign(fields.find(({ name }) => name === "ZAVAZ__Site__c")!, { updateable: false });
   expect([await move({ Site: "a0S000000000001EAA", Parent: PUMP }), logged()]).toEqual([false, []]);

@@ -27,7 +27,7 @@ const MACHINE = "ZAVAZ__Installed_Product__c";
 const PLACE = "ZAVAZ__Site__c";
 const PART_OF_PLACE = "ZAVAZ__Sub_Location__c";
 const HISTORY = "ZAVAZ__SM_IB_Attributes_History__c";
-/** A filling machine, the pump in it, and the seal kit in that. */
+/** A filling machine, the pump in it, and the seal kit in the pump. */
 const [FILLER, PUMP, SEAL] = [1, 2, 3].map((number) => `a0I00000000000${number}EAA`) as [string, string, string];
 
 let org: Org;
@@ -51,7 +51,7 @@ const linksOf = (ids: string[]) =>
   ids.map((id) => Object.values(device.read(`SELECT ${links} FROM ${MACHINE} WHERE Id = '${id}'`)[0]!));
 const logged = () => device.read<{ Id: string }>("SELECT Id FROM ClientSyncLog").map(({ Id }) => Id);
 
-/** Each machine with what it is part of, by their names. */
+/** Each machine with the machine that it is part of, by name. */
 async function machinesAtOrg(where: string): Promise<string[]> {
   const q = `SELECT Name, ZAVAZ__Parent__r.Name, ZAVAZ__Site__r.Name FROM ${MACHINE} WHERE ${where} ORDER BY Name, Id`;
   const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
@@ -84,7 +84,7 @@ it("moves a machine with all that hangs on it or not at all, whenever the power 
   expect(await machinesAtOrg("ZAVAZ__Sub_Location__r.Name = 'Line 2'")).toHaveLength(4);
 });
 
-/** On its page. */
+/** Edits a record on its page. */
 async function edit(values: { Id: string } & Record<string, string>): Promise<void> {
   const meta = Object.keys(values).map((field) => ({ name: field, readOnly: false }));
   await ask(SaveRecord, { objectName: MACHINE, meta, record: values, dataValidationRules: [], requiredFields: {} });
@@ -185,7 +185,7 @@ it("copies a machine with its parts and not what is its own, and the org hears o
 });
 
 it("makes neither machines nor copies that only the office may make", async () => {
-  await shareDescribe(MACHINE); // the first to read it gets a copy
+  await shareDescribe(MACHINE); // the first caller gets a copy
   Object.assign(await shareDescribe(MACHINE), { createable: false });
   expect(await ask(CreateRecords, { objectName: MACHINE, records: [{ Name: "New" }] })).toEqual([]);
   expect(await ask(CloneRecord, { objectName: MACHINE, targetId: PUMP, cascade: true })).toBeUndefined();
@@ -242,10 +242,10 @@ it("shows a customer's machines also to a technician who may not see any place",
   const { ibs, locations } = await ask(GetTopLevelIBs, { accountId: CUSTOMER });
   expect(ibs).toContainEqual(expect.objectContaining({ Id: FILLER }));
   expect(locations).toEqual([]);
-  // else no sync would know that it has all places to bring when they may be seen again
+  // with a table, no sync would know that it has to fetch all places once the technician may see them
   expect(device.read(`SELECT name FROM sqlite_master WHERE name = '${PLACE}'`)).toEqual([]);
 
-  // what is put to a machine or into a part of a place is where that is, though the tree can't tell
+  // a machine put into another one, or into a sub-location, gets the location of that, even if the tree doesn't know it
   const siteOf = ({ Id }: { Id: string }) =>
     device.read(`SELECT ${name("Site")} AS site FROM ${MACHINE} WHERE Id = '${Id}'`);
   const [part] = await ask(CreateRecords, {
@@ -312,7 +312,7 @@ it("deletes a place with all below it as long as the org knows nothing of it", a
 
   const known = { id: await create(PLACE, { [name("Account")]: CUSTOMER }), nodeType: "LOCATION" as const };
   await device.sync();
-  expect(await ask(DeleteRecords, { node: known })).toBe(false); // the tree still shows it by its old id
+  expect(await ask(DeleteRecords, { node: known })).toBe(false); // the tree still shows the record with its old id
 });
 
 it("sends a laptop's order without the new machine that it names, when that is deleted", async () => {
@@ -369,7 +369,7 @@ it("gives a machine and its parts the values that the office has named", async (
   }
   expect(logged().sort()).toEqual([FILLER, PUMP, SEAL]);
   await ask(ApplyFieldUpdate, { targetIds: [PUMP], mapName: "RETURNED", cascade: false });
-  expect(linksOf([PUMP, SEAL]).map(([, , site]) => site)).toEqual([Site, Site]); // a part goes where its machine goes
+  expect(linksOf([PUMP, SEAL]).map(([, , site]) => site)).toEqual([Site, Site]); // a part goes with its machine
   const [read] = device.read(`SELECT ${last.targetField} AS time FROM ${MACHINE} WHERE Id = '${PUMP}'`);
   expect(read).toEqual({ time: "2026-02-28T23:00:00.000+0000" });
 });

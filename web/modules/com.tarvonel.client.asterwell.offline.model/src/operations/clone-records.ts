@@ -16,8 +16,8 @@ const COPIED = ["Site__c", "Sub_Location__c", "Company__c", "Product__c", "Paren
 const COPIED_AS_NAMED = ["Name", "Category__c", "DeviceType2__c", "Brand2__c"];
 
 /**
- * Puts a copy of a record beside it, a machine's with all of its parts if asked. None where only the office may make such
- * records.
+ * Puts a copy of a record beside it, with copies of all parts of a machine if asked. Makes none if only the office may create
+ * such records.
  */
 export class CloneRecord extends Operation<"ASTERWELL.CLONE_RECORD"> {
   protected override async perform({
@@ -32,7 +32,7 @@ export class CloneRecord extends Operation<"ASTERWELL.CLONE_RECORD"> {
       objectName,
       family.map((member) => member.Id),
     );
-    // it is stored by now: whoever heard of a failure would make another
+    // the copy is stored already: a technician who saw a failure would make another
     const [stored = copy] = await readRows(selectFrom<string>(objectName, { Id: copy?.Id }));
     return stored;
   }
@@ -48,14 +48,14 @@ export class CloneMultipleRecords extends Operation<"ASTERWELL.CLONE_MULTIPLE_RE
 }
 
 /**
- * What one of them refers to among the others, its copy refers to among the copies. The first copy stands beside its original.
- * Answers the copies in the same order.
+ * References between the originals become references between the copies. The first copy is put beside its original. Returns the
+ * copies in the order of the ids.
  */
 async function cloneAll(objectName: string, recordIds: string[]): Promise<StoredRecord[]> {
   const query = selectFrom<string>(objectName, { Id: recordIds.flatMap(changeLog().allIdsOf) });
   const rows = await execQuery<StoredRecord>({ query });
   const copyIds = await Promise.all(recordIds.map(() => newIdFor(objectName)));
-  // a sync may have given originals their ids meanwhile
+  // a sync may have given the originals new ids meanwhile
   const originals = new Map(rows.map((row) => [currentIdOf(row.Id), row]));
   const newIds = new Map(recordIds.map((id, at) => [currentIdOf(id), copyIds[at]!]));
   if (originals.size < newIds.size) throw new Error("A record that is to be cloned isn't on this device");
@@ -64,7 +64,7 @@ async function cloneAll(objectName: string, recordIds: string[]): Promise<Stored
     const copied = Object.entries(originals.get(id)!).filter(([name]) => !fields || fields.includes(name));
     const referTo = (name: string, value: unknown) => {
       const copyId = newIds.get(currentIdOf(String(value)));
-      // what is called topmost may be a part by now: nobody could send copies that refer to each other
+      // the machine named as topmost may itself be a part: copies that refer to each other could never be sent
       const isAbove = name === packageName("Parent__c") || copyId === copyIds[0];
       return at > 0 && copyId && isAbove ? copyId : value;
     };

@@ -15,8 +15,8 @@ import { withSite } from "../tree/parts-follow.ts";
 type Name = "ASTERWELL.CREATE_RECORDS";
 
 /**
- * Stores new records, none where only the office may make them. A new part of a machine begins with what that machine's
- * template says of its product.
+ * Stores new records, or none if only the office may create them. A new part of a machine starts with the values that the
+ * machine's template gives for its product.
  */
 export class CreateRecords extends Operation<Name> {
   protected override async perform({ objectName, records }: Ask<Name>): Promise<StoredRecord[]> {
@@ -48,7 +48,7 @@ function mappedFields({ template, mappings = [] }: ProductTemplate, productId: V
   return mappings.flatMap((map) => (name && map.name === name ? (map.mappingFields ?? []) : []));
 }
 
-/** The first node with the product decides, from top to bottom, if it names a map. */
+/** The map named by the first node with the product, from top to bottom, that names one. */
 function findMap({ product, children = [] }: TemplateNode, productId: Values[string]): string | undefined {
   if (product?.productId === productId) return product?.newProductValueMap;
   for (const child of children) {

@@ -15,7 +15,7 @@ interface Doomed {
   objectName: string;
 }
 
-/** Removes a node's record with all below it, unless the org has seen one of them. */
+/** Removes a node's record with everything below it, unless the org already has one of these records. */
 export class DeleteRecords extends Operation<Name> {
   protected override async perform({ node: { id: Id, nodeType } }: Ask<Name>): Promise<boolean> {
     const family = await familyOf({ Id, nodeType });
@@ -26,7 +26,7 @@ export class DeleteRecords extends Operation<Name> {
   }
 }
 
-/** For a sync, which may delete any record. */
+/** Used by syncs, which may delete any record. */
 export async function deleteRecords(records: Doomed[]): Promise<void> {
   await remove(await withAttributes(records));
 }
@@ -38,7 +38,7 @@ async function remove(doomed: Doomed[]): Promise<void> {
   );
 }
 
-/** Machines go with their technical attributes. Not every device has the tables of these. */
+/** Machines are deleted with their technical attributes. Not every device has the tables for these. */
 async function withAttributes(records: Doomed[]): Promise<Doomed[]> {
   const tables = await storedAmong(ATTRIBUTE_OBJECTS.map(packageName));
   const machine = { [packageName("SM_Installed_Product_Id__c")]: records.map(({ id }) => id) };

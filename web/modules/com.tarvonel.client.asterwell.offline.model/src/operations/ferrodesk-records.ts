@@ -1,4 +1,4 @@
-/** What is read from Ferrodesk: its work orders say which places and customers matter to the technician. */
+/** Reads from Ferrodesk, whose work orders say which places and customers matter to the technician. */
 import { KLOR, packageName } from "#lib/utils";
 import { type Answer, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
@@ -9,7 +9,7 @@ import { placesAround } from "../org/places-around.ts";
 import type { Values } from "../requests.ts";
 import { explorerSync } from "../sync-service.ts";
 
-/** The places of the work orders, and all around them. Nothing when it isn't known whether there are any. */
+/** The places of the work orders, and all places around them. Undefined if it can't be found out whether there are any. */
 export class GetFDTopLevelIBs extends Operation<"ASTERWELL.GET_FD_TOP_LEVEL_IBS"> {
   protected override async perform(): Promise<string[]> {
     const places = await valuesOfWorkOrders("Site__c");
@@ -52,12 +52,12 @@ export class GetFDProducts extends Operation<"ASTERWELL.GET_FD_PRODUCTS"> {
   protected override recover(): undefined {}
 }
 
-/** Elsewhere a failure leaves the answer open. But a technician who cancels wants to end the whole request. */
+/** Other failures leave the answer open, but a technician who cancels wants to end the whole request. */
 function unlessCanceled(reason: unknown): void {
   if (reason instanceof RequestCanceled) throw reason;
 }
 
-/** Without ids of new records that Ferrodesk hasn't sent yet: the org refuses every question that names one. */
+/** Leaves out ids of new records that Ferrodesk hasn't sent yet, since the org refuses any query that contains one. */
 async function valuesOfWorkOrders(field: string): Promise<string[]> {
   const name = packageName(field);
   const rows = await readFromFerrodesk(packageName("Service_Order__c"), [name], name);

@@ -1,4 +1,4 @@
-/** What the explorer asks of Ferrodesk, and of its own window. Nobody waits for an answer. */
+/** Requests to Ferrodesk and to the explorer's own window. Nobody waits for an answer. */
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
@@ -18,7 +18,7 @@ export class SendExternalMessage extends Operation<Message> {
   }
 }
 
-/** Unlocks the records in Ferrodesk that a sync has updated: its downloads may write them again. */
+/** Unlocks the records that a sync has updated, so that Ferrodesk's downloads may write them again. */
 export class ExecuteAPI extends Operation<Call> {
   protected override async perform({ method, recordIds }: Ask<Call>): Promise<undefined> {
     if (method === "CLEARLOCKS") await changeInFerrodesk([{ method, recordIds }]);

@@ -7,7 +7,7 @@ import { makeRoomForHiddenFields, readTree } from "../tree/hidden-fields.ts";
 /** Reads the names of the customers that have places or machines. */
 export class FetchToplevelAccounts extends Operation<"ASTERWELL.FETCH_TOPLEVEL_ACCOUNTS"> {
   protected override async perform(): Promise<StoredRecord[]> {
-    await makeRoomForHiddenFields(); // the tree is read after its customers
+    await makeRoomForHiddenFields(); // the tree is read after the customers, and needs these columns
     const [machines, topLevel] = [packageName("Installed_Product__c"), packageName("Top_Level__c")];
     const owners = `SELECT ${packageName("Company__c")} AS id FROM ${machines} WHERE COALESCE(${topLevel}, '') = ''
       UNION SELECT ${packageName("Account__c")} FROM ${packageName("Site__c")}`;

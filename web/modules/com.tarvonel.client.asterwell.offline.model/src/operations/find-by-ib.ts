@@ -12,7 +12,7 @@ import { storedAmong } from "../stored-tables.ts";
 
 type Name = "ASTERWELL.FIND_BY_IB";
 
-/** Finds topmost machines at the org, for the technician to choose from, and marks those that the device has. */
+/** Finds topmost machines in the org for the technician to choose from, and marks those that the device already has. */
 export class FindByIB extends Operation<Name> {
   protected override async perform(find: Ask<Name>): Promise<FoundOnline> {
     try {
@@ -23,7 +23,7 @@ export class FindByIB extends Operation<Name> {
     }
   }
 
-  /** A machine is topmost that has nothing in the field. */
+  /** A machine is topmost if the field `above` is empty. */
   async #find(find: Ask<Name>, above: string, throws?: Failure): Promise<FoundOnline> {
     const { everyPage, syncType } = find;
     const answers = (await conditionsOf(find, above)).map(async (condition) => {
@@ -41,7 +41,7 @@ export class FindByIB extends Operation<Name> {
   }
 }
 
-/** The office may have taken some away since the last configuration sync. */
+/** The office may have removed fields since the last configuration sync. */
 async function withFieldsOfNow(find: OnlineFind): Promise<OnlineFind> {
   const path = `${dataApi()}/sobjects/${packageName("Installed_Product__c")}/describe`;
   const { fields } = await new Http().get<ObjectDescribe>(path);

@@ -5,7 +5,7 @@ import { addFromFerrodesk, byName, searchDevice } from "../search/record-search.
 
 type Name = "ASTERWELL.FIND_PRODUCTS";
 
-/** Finds the products that a machine can be made of. */
+/** Finds products to choose from for a machine. */
 export class FindProducts extends Operation<Name> {
   protected override async perform({ displayFields: fields, ...question }: Ask<Name>): Promise<Values[]> {
     const search = { ...question, objectName: "Product2", fields };

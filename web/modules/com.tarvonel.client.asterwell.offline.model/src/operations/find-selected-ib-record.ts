@@ -6,7 +6,7 @@ import { objectOf } from "../records.ts";
 
 type Name = "FIND_SELECTED_IB_IN_LOCAL_DB";
 
-/** Tells whether the device has what the tree needs to show a machine: it, its customer, and a place. */
+/** Whether the device has what the tree needs to show a machine: the machine, its customer, and a place. */
 export class FindSelectedIBRecordInLocalDB extends Operation<Name> {
   protected override async perform({ selectedIBId, accountId }: Ask<Name>): Promise<boolean> {
     const [machine] = await readRows(selectFrom(objectOf("IB"), { Id: selectedIBId }));

@@ -6,7 +6,7 @@ import { machinesOf } from "../tree/machines.ts";
 
 type Name = "ASTERWELL.GET_ALL_CHILD_IBS";
 
-/** Reads a machine with all that it is made of. */
+/** Reads a machine with all of its parts. */
 export class GetAllChildIBs extends Operation<Name> {
   protected override async perform({ targetId, filters }: Ask<Name>): Promise<Machine[]> {
     const family = await familyOf({ Id: targetId, nodeType: "IB" });

@@ -5,7 +5,7 @@ import { ancestorsOf } from "../tree/family.ts";
 
 type Name = "ASTERWELL.GET_ALL_PARENT_IBS";
 
-/** Reads the way up from a machine, so that the tree can open it. */
+/** Reads the machines above a machine, so that the tree can open them. */
 export class GetAllParentIBs extends Operation<Name> {
   protected override perform({ record }: Ask<Name>): PromiseLike<Ancestor[]> {
     return ancestorsOf(record.Id);

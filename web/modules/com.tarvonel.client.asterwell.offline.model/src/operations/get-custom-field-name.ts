@@ -4,7 +4,7 @@ import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/sr
 
 type Name = "ASTERWELL.FETCH_CUSTOM_FIELD";
 
-/** Says which of the fields the device knows, and what they are called. */
+/** Returns the fields that the device knows, with their labels. */
 export class GetCustomFieldName extends Operation<Name> {
   protected override async perform({ kConfigDict }: Ask<Name>): Promise<Answer<Name>> {
     const objects = [...new Set(kConfigDict.map(({ objectName }) => objectName))];

@@ -7,7 +7,7 @@ import type { Values } from "../requests.ts";
 
 type Name = "ASTERWELL.FETCH_VALUES";
 
-/** Reads what to show in place of the ids in a column of found machines. */
+/** Reads the names to show instead of the ids in a column of found machines. */
 export class GetIBReferenceField extends Operation<Name> {
   protected override async perform({ kIds, kConfigDict }: Ask<Name>): Promise<Answer<Name>> {
     const { fieldName, fKeyNameField = "Name", relatedObjectName = "" } = kConfigDict;

@@ -4,7 +4,7 @@ import { readConfiguration } from "../configuration/stored-configuration.ts";
 
 type Name = "ASTERWELL.GET_IBSEARCHCONFIG";
 
-/** Reads the search over machines alone; nothing when none was ever set up. */
+/** Reads the settings of the machine search. Undefined if the office never made any. */
 export class GetIBSearchConfig extends Operation<Name> {
   protected override async perform(): Promise<Answer<Name>> {
     return (await readConfiguration("user")).search;

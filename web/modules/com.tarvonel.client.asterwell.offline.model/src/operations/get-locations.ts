@@ -6,7 +6,7 @@ import { objectOf } from "../records.ts";
 
 type Name = "ASTERWELL.GET_LOCATIONS";
 
-/** Lists the places that the device has, by their objects. */
+/** Lists the places on the device, by object. */
 export class GetLocations extends Operation<Name> {
   protected override async perform({ fields }: Ask<Name>): Promise<Answer<Name>> {
     const rows = (["LOCATION", "SUBLOCATION"] as const).map(objectOf).map(async (objectName) => {

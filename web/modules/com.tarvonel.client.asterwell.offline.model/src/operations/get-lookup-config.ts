@@ -7,7 +7,7 @@ import type { Values } from "../requests.ts";
 
 type Name = "ASTERWELL.GET_LOOKUPCONFIG";
 
-/** Finds records as the office has set up for their object, in the way of the application's own lookups. */
+/** Finds records with the search that the office has configured for their object, as the application's own lookups do. */
 export class GetLookupConfig extends Operation<Name> {
   protected override async perform(question: Ask<Name>): Promise<Answer<Name>> {
     const found = await lookUp({
@@ -33,7 +33,7 @@ export class GetLookupConfig extends Operation<Name> {
     };
   }
 
-  /** Nobody has described the object to the device. */
+  /** The device has no describe of the object. */
   protected override recover(): Answer<Name> {
     return {};
   }

@@ -5,7 +5,7 @@ import { SyncData } from "../edits/sync-data.ts";
 
 type Name = "ASTERWELL.GET_METADATA";
 
-/** Reads what the office has set up, and how the technician has left the screen. */
+/** Reads the office's settings, and how the technician left the screen. */
 export class GetMetadata extends Operation<Name> {
   protected override async perform(): Promise<Answer<Name>> {
     await SyncData.reviewIncomplete();

@@ -5,7 +5,7 @@ import { partsOf } from "../tree/machines.ts";
 
 type Name = "ASTERWELL.GET_MORE_IBS";
 
-/** Reads the machines that a machine is made of, when it is opened. */
+/** Reads a machine's direct parts when it is opened in the tree. */
 export class GetMoreIBs extends Operation<Name> {
   protected override perform({ parentIBId, filters }: Ask<Name>): Promise<Machine[]> {
     return partsOf(parentIBId, filters);
