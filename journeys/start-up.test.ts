@@ -84,7 +84,7 @@ describe("a page", () => {
   );
 });
 
-it("a page brings the application's sign for the browser's tab, a home screen and the start from there", async () => {
+it("a page brings the application's icon for the browser's tab, a home screen and the start from there", async () => {
   await start("debug");
   const shown = await page.evaluate(() => {
     const links = document.querySelectorAll<HTMLLinkElement>("link[rel*=icon], link[rel=apple-touch-startup-image]");

@@ -1,5 +1,6 @@
-// A file system takes names of 255 bytes, which is 85 Japanese characters. A longer name is stored in pieces: the first ones
-// as folders that end with a sign of their own, the last one as the file. Whoever asks for the file sees its whole name.
+// A file system takes names of 255 bytes, which is 85 Japanese characters. A longer name is stored in pieces: the first
+// ones as folders that end with a character of their own, the last one as the file. Whoever asks for the file sees its
+// whole name.
 
 const LONGEST = 250;
 const GOES_ON = "⋯";

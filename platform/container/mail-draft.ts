@@ -38,7 +38,10 @@ export function mailDraft({ address, subject, message, attachments }: Draft): st
 
 /** In headers, brackets would begin a remark, and an apostrophe end the name. */
 function inHeader(name: string): string {
-  return encodeURIComponent(name).replace(/[!'()*]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`);
+  return encodeURIComponent(name).replace(
+    /[!'()*]/g,
+    (character) => `%${character.charCodeAt(0).toString(16).toUpperCase()}`,
+  );
 }
 
 /** Encoded words have at most 75 characters, and an empty text has no word at all: otherwise mail programs show the code. */

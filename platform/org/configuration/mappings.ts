@@ -11,8 +11,8 @@ const updates =
 export function mappingRows(): Rows<"SFObjectMappingComponent"> {
   return Object.entries(mappings).flatMap(([object_mapping_id, rows]) =>
     rows.map((words) => {
-      const [, target_field_name = "", sign, rest = ""] = /^(\S+) ([=<]) (.*)$/.exec(words)!;
-      if (sign === "=") return { object_mapping_id, target_field_name, mapping_value: rest };
+      const [, target_field_name = "", operator, rest = ""] = /^(\S+) ([=<]) (.*)$/.exec(words)!;
+      if (operator === "=") return { object_mapping_id, target_field_name, mapping_value: rest };
       const [source_field_name, preference_2, preference_3] = rest.split(" or ");
       return { object_mapping_id, target_field_name, source_field_name, preference_2, preference_3 };
     }),

@@ -68,7 +68,7 @@ it.each([
     ["Harbour Clinic", "Old Mill Bakery"],
   ],
   [
-    "texts with signs of their own",
+    "texts with escaped characters",
     "SELECT Name FROM Attachment WHERE Name = 'Driver\\'s note.txt' OR Name LIKE '%\\_%' OR Name = 'pl\\u0061n A/B.pdf'",
     ["Driver's note.txt", "plan A/B.pdf", "WO_REPORT.html"],
   ],
