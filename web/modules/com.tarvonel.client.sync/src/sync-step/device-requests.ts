@@ -15,22 +15,26 @@ export interface SqlRequest {
   query?: string;
   /** Statements that run as one batch, in place of the query. */
   queryArray?: string[];
-  /** Texts for the places "{{name}}" of the query. They become SQL as they stand: names, never values. */
+  /**
+   * Texts for the placeholders "{{name}}" in the query. They go into the SQL unchanged: use them for names, never for values.
+   */
   queryParams?: Record<string, unknown>;
-  /** Values for the places "{{name}}" of the query. */
+  /** Values for the placeholders "{{name}}" in the query. */
   binds?: Values;
-  /** Statements of one key run in the order in which they were sent; null stands for a key of its own. */
+  /**
+   * Statements with the same key run in the order in which they were sent. With null, a statement doesn't wait for any other.
+   */
   dbSync?: string | null;
-  /** Undoes the batch when one of its statements fails; otherwise that statement is left out. */
+  /** Undoes the batch if one of its statements fails; otherwise only that statement is left out. */
   doRollBack?: boolean;
-  /** If the statement fails, the run ends as failed: it is worth nothing without what this one reads or writes. */
+  /** If the statement fails, so does the run, which is worth nothing without what this statement reads or writes. */
   isVital?: boolean;
 }
 
 /** A callback, for steps of other modules that don't await the answer. */
 export interface Listener<Answer> {
   handler?(answer: Answer, ...more: unknown[]): void;
-  /** What the handler is called on; the step, if nothing is said. */
+  /** The `this` of the handler; by default the step. */
   context?: unknown;
 }
 
@@ -41,10 +45,10 @@ const NOT_STORED =
 
 /** How a step reaches the database and the services of the device. */
 export class StepDeviceRequests extends StepLifecycle {
-  /** By key: the work in progress, and behind it the work that waits. */
+  /** The work in progress for each key, followed by the work that waits. */
   readonly __syncBuffer = new Map<string | symbol, Work[]>();
 
-  /** Answers the rows. After a failure there are none, and `done` also hears why. */
+  /** Resolves with the rows. After a failure there are none, and `done` also gets the reason. */
   _initSQLServiceRequest<Row extends object = SqlRow>(request: SqlRequest, listener?: Listener<Row[]>): Outcome<Row[]> {
     const { binds, dbSync = "default", isVital } = request;
     const query = binds ? SQLSchema.bindSQLParams(request.query ?? "", binds) : request.query;
@@ -68,12 +72,12 @@ export class StepDeviceRequests extends StepLifecycle {
     return answer.promise();
   }
 
-  /** For work outside a run: it doesn't wait for other statements, nor they for it. */
+  /** For work outside a run: it doesn't wait for other statements, and they don't wait for it. */
   _unSyncronizedSQLServiceRequest<Row extends object = SqlRow>(request: SqlRequest): Outcome<Row[]> {
     return this._initSQLServiceRequest<Row>({ ...request, doRollBack: false, dbSync: null });
   }
 
-  /** Asks a service of the device, such as "Download". Answers null after a failure, and `done` also hears why. */
+  /** Asks a service of the device, such as "Download". Resolves with null after a failure, and `done` also gets the reason. */
   _initNativeServiceRequest<Type extends NativeRequestType>(
     type: Type,
     parameters?: Asked<Type>,
@@ -101,7 +105,7 @@ export class StepDeviceRequests extends StepLifecycle {
     handler?.apply(context, told);
   }
 
-  /** Starts the work when all that was given before it under the key has called its `done`. */
+  /** Starts the work once all earlier work with the same key has called its `done`. */
   _synchronize(key: string | null, work: Work): void {
     const queueKey = key ?? Symbol("on its own");
     const queue = this.__syncBuffer.get(queueKey);
@@ -122,7 +126,7 @@ export class StepDeviceRequests extends StepLifecycle {
     });
   }
 
-  /** The first reason counts: what fails later mostly follows from it. */
+  /** Only the first reason is kept, since later failures mostly follow from it. */
   #failToStore(): void {
     this._fail();
     if (!this._getState("ERROR_MESSAGE")) this._setState("ERROR_MESSAGE", translateWords(NOT_STORED));
@@ -146,8 +150,8 @@ type Asked<Type extends string> = `${Type}Request` extends keyof ServiceRequests
   : never;
 
 /**
- * Whether a statement changes the copy of a table. Copies bear the same names in each run: after a run was stopped, they belong
- * to the next.
+ * Whether a statement changes the temporary copy of a table. The copies have the same names in each run: after a run was
+ * stopped, they belong to the next one.
  */
 function changesCopy(statement = ""): boolean {
   return /^\s*(?:INSERT|REPLACE|UPDATE|DELETE|DROP|CREATE)\b[^('"]*\bTEMP__/i.test(statement);
@@ -160,7 +164,7 @@ function runStatements<Row extends object>(request: SqlRequest): Outcome<Row[]> 
     .then(({ data }) => rowsOf<Row>(data));
 }
 
-/** The container answers a batch with JSON text, and a statement that reads nothing with words of its own. */
+/** The container answers a batch with JSON text, and a statement that reads nothing with some message. */
 function rowsOf<Row>(data: unknown): Row[] {
   const rows = typeof data === "string" ? readJsonWithLineBreaks(data) : data;
   return Array.isArray(rows) ? rows : [];

@@ -6,7 +6,7 @@ import { translate } from "#toolkit/core/texts";
 import type { RunState, StepHandlers, StepParameters, StepParent, SyncManager, SyncType } from "../api.ts";
 import type { SyncStep } from "./sync-step.ts";
 
-/** So long a step waits after an answer for further requests that the answer leads to. */
+/** How long a step waits after an answer for further requests that the answer leads to. */
 const COMPLETION_DELAY = 10;
 
 type Report<Name extends keyof StepHandlers> = (
@@ -14,10 +14,10 @@ type Report<Name extends keyof StepHandlers> = (
 ) => void;
 
 /**
- * A step from its start to its end: it reports to its runner, counts what it still waits for, and can be paused.
+ * A step from its start to its end: it reports to its runner, counts what it is still waiting for, and can be paused.
  *
- * A step is complete when nothing that it has counted is outstanding. Its own work counts, and so does every request that
- * it sends; for other work that takes time there is `_track`.
+ * A step is complete when nothing that it has counted is outstanding. Its own work counts, and so does every request that it
+ * sends. Other work that takes time has to be passed to `_track`.
  */
 export class StepLifecycle extends BaseObject {
   readonly __logger: Logger = KLOR.getLoggingService().getLogger("SYNC-API");
@@ -25,7 +25,7 @@ export class StepLifecycle extends BaseObject {
   readonly __parent: StepParent;
   readonly __requestId: string | undefined;
   readonly __clientType = String(KLOR.getClient().getApplicationParameter("client-type") ?? "").toLowerCase();
-  /** A display tag and what it says in English. */
+  /** A display tag and its English text. */
   protected readonly __description?: readonly [tag: string, text: string];
 
   readonly __onInfo: Report<"onInfo">;
@@ -67,7 +67,10 @@ export class StepLifecycle extends BaseObject {
     if (!this.__stopped) this._guard(() => this.perform())?.always(() => this.complete());
   }
 
-  /** If the work fails, at once or later, the run ends as failed. Without an end it would hold up every other sync. */
+  /**
+   * Runs work of the step. If it fails, at once or later, the run ends as failed. If the run didn't end, it would hold up all
+   * others.
+   */
   _guard(work: () => unknown): Outcome | undefined {
     try {
       const outcome = work();
@@ -78,7 +81,7 @@ export class StepLifecycle extends BaseObject {
     }
   }
 
-  /** What the step does. Every step has its own. */
+  /** The step's own work. */
   protected perform(): void | PromiseLike<void> {}
 
   /** Reports the end of the step, unless something is still outstanding. */
@@ -88,7 +91,9 @@ export class StepLifecycle extends BaseObject {
     this.#onCompleted();
   }
 
-  /** Ends one of the things that the step waits for. After the last one there is a moment in which the step may begin others. */
+  /**
+   * Called when one of the things that the step waits for has ended. After the last one, the step has a moment to begin others.
+   */
   _complete(): void {
     if (this.__finallyComplete) return;
     this.__serviceRequestCount = Math.max(0, this.__serviceRequestCount - 1);
@@ -97,7 +102,7 @@ export class StepLifecycle extends BaseObject {
     setTimeout(() => this.complete(), globalThis.document?.hidden ? 0 : COMPLETION_DELAY);
   }
 
-  /** Keeps the step from completing before the work is done, however it ends. */
+  /** Keeps the step from completing before the work has ended, successfully or not. */
   _track<Result>(work: PromiseLike<Result>): Outcome<Result> {
     this.__serviceRequestCount++;
     return KLOR.Deferred.of(work)
@@ -113,7 +118,7 @@ export class StepLifecycle extends BaseObject {
     this.__resumeHandlers ??= [];
   }
 
-  /** If the step wasn't paused, its whole group runs once more. */
+  /** Ends a pause. If the step wasn't paused, its whole group runs once more. */
   resume(): void {
     if (!this.__resumeHandlers) {
       if (this.getSyncManager().repeatGroup()) this._complete();
@@ -137,7 +142,7 @@ export class StepLifecycle extends BaseObject {
     else this.getSyncManager().pauseSync();
   }
 
-  /** The run will end as failed. */
+  /** Makes the run end as failed. */
   _fail(): void {
     this._setState("FAILED", true);
   }
@@ -186,7 +191,7 @@ export class StepLifecycle extends BaseObject {
     return !this.__parent.sideRun && this.getSyncManager().isEnableLogging();
   }
 
-  /** Tells whether the step still counts: the answer changes as soon as its run is stopped. */
+  /** Undefined once the step has been stopped, and its results no longer count. */
   getSyncThread(): unknown {
     return this.__stopped ? undefined : this;
   }
@@ -202,7 +207,7 @@ export class StepLifecycle extends BaseObject {
     this.__parent.setState?.(key, value);
   }
 
-  /** What the steps of the run gather under a key, for one that adds to it. */
+  /** Returns the value that all steps of the run share under a key, for a step that adds to it. */
   _shared<Key extends keyof RunState>(key: Key, empty: NonNullable<RunState[Key]>): NonNullable<RunState[Key]> {
     const shared = this._getState(key) ?? empty;
     this._setState(key, shared);
@@ -221,7 +226,7 @@ export class StepLifecycle extends BaseObject {
     return String(KLOR.getClient().getApplicationParameter("client-uuid") ?? "");
   }
 
-  /** The technician's id, empty while nobody is known. */
+  /** The technician's id, or an empty text if nobody is known yet. */
   _getUserId(): string {
     const console = KLOR.getCurrentApplication() as { getUserInfo?(): UserInfo } | undefined;
     const id = console?.getUserInfo?.()?.UserId || this._getState("USER_INFO")?.UserId;

@@ -19,8 +19,9 @@ import {
 import type { SyncRecord } from "./described-records.ts";
 
 /**
- * Merges the edits that wait for upload with the server's records, and stores the result in the logs and in the records on the device.
- * Answers which records had news from the server, and in which the server holds all that the technician wants.
+ * Merges the edits that wait for upload with the server's records, and stores the result in the logs and in the records on the
+ * device. Returns the ids of records for which the server had news, and of those where the server already has everything that
+ * the technician wants.
  */
 export async function mergeEdits(
   records: readonly SyncRecord[],
@@ -56,7 +57,7 @@ function isAgreed({ base, mine }: Edit): boolean {
   return Object.entries(mine).every(([field, value]) => field === "Id" || isSame(value, base[field]));
 }
 
-/** Gives a record without a date that of the version with which its edits were merged. */
+/** If a record has no date, it gets the date of the version with which its edits were merged. */
 function dating({ Id, LastModifiedDate }: SyncRecord): string[] {
   const table = getTableForId(String(Id));
   if (!LastModifiedDate || !table) return [];
@@ -72,7 +73,9 @@ function rewriting({ Id, changeType, oldValues, newValues }: LoggedChange, { bas
   return [update("ClientSuccSyncLog", values, { Id, change_type: changeType })];
 }
 
-/** Stores merged values in the record, too, where others' changes have become part of them. The record holds what was typed last. */
+/**
+ * Also stores merged values in the record if others' changes have become part of them. The record holds what was typed last.
+ */
 function storing(changes: readonly LoggedChange[], edits: readonly Edit[]): Sql[] {
   const last = new Map(changes.flatMap(({ newValues }, at) => Object.keys(newValues!).map((field) => [field, at])));
   return Array.from(last, ([field, at]) => {

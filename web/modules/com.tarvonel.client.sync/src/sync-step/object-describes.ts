@@ -9,20 +9,20 @@ import { StepTables } from "./tables.ts";
 
 declare module "../api.ts" {
   interface RunState {
-    /** Asked for in this run, by object. */
+    /** The describes that this run has asked for, by object. */
     DESCRIBED?: Record<string, Promise<ObjectDescribe | null>>;
   }
 }
 
-/** So many record types fit into one question for their layouts. */
+/** How many record types fit into one request for their layouts. */
 const RECORD_TYPES = 3;
 const WITHOUT_LAYOUTS = ["Tarvonel_Processes__c", "Tarvonel_Config_Data__c"];
-/** The errors by which the server says that the technician may not see an object. Asking again wouldn't help. */
+/** The errors with which the server says that the technician may not see an object. Asking again wouldn't help. */
 const HIDDEN = /INSUFFICIENT_ACCESS|NOT_FOUND|INVALID_TYPE/;
 
 /** Asks the server for the describes of objects and their layouts, and stores them. */
 export class StepObjectDescribes extends StepTables {
-  /** Asks the server; answers null when the technician may not see the object. */
+  /** Asks the server for an object's describe. Returns null if the technician may not see the object. */
   async _describeObject(this: SyncStep, objectName: string): Promise<ObjectDescribe | null> {
     const request: ServerRequest = {
       uri: `/services/data/v24.0/sobjects/${objectName}/describe`,
@@ -52,14 +52,14 @@ export class StepObjectDescribes extends StepTables {
     return KLOR.toObject<ObjectDescribe | undefined>(row?.object_describe || undefined) ?? null;
   }
 
-  /** Renews what the device knows of the object, once a run. Answers null when the object cannot be described. */
+  /** Updates what the device knows about the object, once per run. Returns null if the object can't be described. */
   _ensureSObjectDescribeExists(this: SyncStep, objectName: string): Promise<ObjectDescribe | null> {
     const describes = this._shared("DESCRIBED", {});
     describes[objectName] ??= this.#renewDescribe(objectName);
     return describes[objectName];
   }
 
-  /** Stores which list values and which page each record type has. */
+  /** Stores the list values and the page of each record type. */
   async _describeLayoutsBatch(this: SyncStep, { name, recordTypeInfos }: ObjectDescribe): Promise<void> {
     if (!this.__qualifiesForLayoutDescribe(name)) return;
     const ids = (recordTypeInfos ?? [])
@@ -72,7 +72,7 @@ export class StepObjectDescribes extends StepTables {
     return !WITHOUT_LAYOUTS.some((name) => objectName === `${KLOR.OrgNamespace}__${name}`);
   }
 
-  /** One question at a time, also for several objects. */
+  /** Sends one request at a time, even for several objects. */
   async __describeLayoutsBatchInternal(this: SyncStep, objectName: string, recordTypeIds: string[]): Promise<void> {
     const inTurn = (ids: string[]) =>
       new Promise<void>((resolve, reject) => {
@@ -82,7 +82,7 @@ export class StepObjectDescribes extends StepTables {
     await Promise.all(batchesOf(recordTypeIds, RECORD_TYPES).map(inTurn));
   }
 
-  /** Without record types the server tells of all. */
+  /** Without record types, the server describes the layouts of all. */
   async _describeLayouts(this: SyncStep, objectName: string, recordTypeIds?: string[]): Promise<void> {
     const reply: unknown = await this._initHTTPServiceRequest({
       protocol: "SOAP",

@@ -7,8 +7,8 @@ import { readRows } from "./read-rows.ts";
 import type { SyncStep } from "./sync-step.ts";
 
 /**
- * Leaves out the server's copies of new records whose new ids haven't arrived here: such a record would stand on the device twice, and a
- * technician who deletes one of the two would lose both. The copy comes once the server has told the new id.
+ * Leaves out the server's copies of new records whose new ids haven't arrived here: such a record would be on the device
+ * twice, and a technician who deletes one of the two would lose both. The copy is downloaded once the new id has arrived.
  */
 export async function withoutOwnCopies(step: SyncStep, object: string, records: SyncRecord[]): Promise<SyncRecord[]> {
   const user = step._getUserId();
@@ -24,7 +24,7 @@ export async function withoutOwnCopies(step: SyncStep, object: string, records: 
   const known = await readRows<SyncRecord>(step, { query });
   if (!known) return records;
   const here = new Set(known.map(({ Id }) => Id));
-  await step._ensureSObjectTableExists(object); // perhaps nothing has needed its fields since the application was started
+  await step._ensureSObjectTableExists(object); // the application may not have needed its fields since it was started
   const { fields = [] } = (await step._describeObjectByName(object)) ?? {};
   const sentFields = fields.filter((field) => field["createable"]).map(({ name }) => name);
   const copies = own.filter((record) => {
@@ -34,7 +34,10 @@ export async function withoutOwnCopies(step: SyncStep, object: string, records: 
   return records.filter((record) => !copies.includes(record));
 }
 
-/** Whether the server has made the record of this row. Others may have filled empty fields, and the technician may have typed since. */
+/**
+ * Whether the server has created the record from this row. Others may have filled in empty fields, and the technician may have
+ * typed more since.
+ */
 function isMadeOf(record: SyncRecord, row: SyncRecord, fields: readonly string[]): boolean {
   const earlier = [row["__before"], row["__meanwhile"]].map((text) => KLOR.toObject<SyncRecord>(text || "{}"));
   const valuesOf = (field: string) =>

@@ -5,7 +5,7 @@ import type { ServerRequest } from "../api.ts";
 const SOAP_VERSION = "28";
 const REST_VERSION = "v24.0";
 
-/** Completes a request with the address, headers and body of its protocol. SOAP services want the session as well. */
+/** Completes a request with the address, headers and body of its protocol. SOAP services also need the session. */
 export function addressed(request: ServerRequest, sessionId = ""): ServerRequest {
   const { protocol, methodName = "", soapData = "", endPoint = "", restUrl = "" } = request;
   const server = new RPRuntimeMode();

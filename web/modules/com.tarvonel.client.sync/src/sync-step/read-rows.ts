@@ -1,7 +1,7 @@
 import type { SyncStep } from "../sync-step.ts";
 import type { SqlRequest } from "./device-requests.ts";
 
-/** Answers undefined if the statement has failed, and not an empty list: nothing may be concluded from a failed read. */
+/** Returns undefined if the statement has failed, and not an empty list: nothing may be concluded from a failed read. */
 export async function readRows<Row extends object>(
   step: Pick<SyncStep, "_initSQLServiceRequest">,
   request: SqlRequest,

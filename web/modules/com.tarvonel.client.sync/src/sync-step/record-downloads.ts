@@ -7,15 +7,15 @@ import { idsIn, partsOf, type ServiceData, serviceDataToObject } from "./service
 import type { SyncStep } from "./sync-step.ts";
 import { StepSyncTimes } from "./sync-times.ts";
 
-/** Records that are to be fetched: the object and their ids. */
+/** Records to fetch: their object and their ids. */
 export interface ObjectRequest {
   value: string;
   values: string[];
 }
 
 /**
- * What becomes of the records: "insert" and "update" write into the copy of the object's table, the others into the live
- * one. Inserts leave out what this run has fetched already, and what the explorer has locked.
+ * Where the records go: "insert" and "update" write into the copy of the object's table, the others into the live one. Inserts
+ * leave out what this run has already fetched, and what the explorer has locked.
  */
 export type DownloadAction = "insert" | "update" | "insert.incremental" | "update.incremental";
 
@@ -23,7 +23,7 @@ export type DownloadAction = "insert" | "update" | "insert.incremental" | "updat
 export type Compare = (records: SyncRecord[]) => PromiseLike<unknown>;
 
 interface Handling {
-  /** Statements that run first, in the same transaction. They get the ids of a reply. */
+  /** Returns statements that run first, in the same transaction. It gets the ids of the records in a reply. */
   before?(ids: string[]): string[];
   compare?: Compare;
 }
@@ -40,18 +40,18 @@ interface Job {
 
 declare module "../api.ts" {
   interface RunState {
-    /** By object. */
+    /** How many records the run has downloaded, by object. */
     RECORD_COUNTS?: Record<string, number>;
-    /** By object: the ids of records that the purge of this run keeps. */
+    /** The ids of the records that the purge of this run keeps, by object. */
     DO_NOT_PURGE_IDS?: Record<string, Record<string, true>>;
   }
 }
 
 /** More may be too much for the server's memory. */
 export const RECORDS_PER_REQUEST = 150;
-/** So many requests a step has on their way at the same time. */
+/** How many requests of a step are on their way at the same time. */
 const REQUESTS_AT_ONCE = 3;
-/** Ids that the server neither sends nor calls gone are asked for no more often than this. */
+/** How often the server is asked for ids that it neither sends nor reports as gone. */
 const PASSES = 3;
 const REPORTED_DUPLICATES = 100;
 
@@ -64,7 +64,7 @@ export class StepRecordDownloads extends StepSyncTimes {
 
   readonly _serviceDataToObject = serviceDataToObject;
 
-  /** Answers the ids of the records that the server has sent. */
+  /** Returns the ids of the records that the server has sent. */
   async _commonSyncObjectRecords(
     this: SyncStep,
     requests: readonly ObjectRequest[],
@@ -78,7 +78,7 @@ export class StepRecordDownloads extends StepSyncTimes {
     return stored;
   }
 
-  /** Asks again for records that the server has left out without calling them gone. */
+  /** Asks again for records that the server has left out without reporting them as gone. */
   async _commonSyncObjectRecordsWithInternalBatching(
     this: SyncStep,
     requests: readonly ObjectRequest[],
@@ -113,7 +113,7 @@ export class StepRecordDownloads extends StepSyncTimes {
     return { value, values: values.filter((id) => !here.has(id)) };
   }
 
-  /** One request. Answers what the server says. */
+  /** Sends one request, and returns the reply. */
   async _commonSyncObjectRecordBatch(this: SyncStep, objectName: string, ids: string[]): Promise<ServiceData> {
     const valueMap = [{ key: "TX_OBJECT", value: objectName, values: ids }];
     const request: ServerRequest = {
@@ -127,7 +127,7 @@ export class StepRecordDownloads extends StepSyncTimes {
     return serviceDataToObject(reply ?? (isVisible ? await this._initHTTPServiceRequest(request) : null));
   }
 
-  /** Stores the records of a reply. Answers their ids. */
+  /** Stores the records of a reply, and returns their ids. */
   async _processTXFetchResult(
     this: SyncStep,
     objectName: string,
@@ -148,7 +148,7 @@ export class StepRecordDownloads extends StepSyncTimes {
       await this._insertReplaceRecord(type, records);
     } else {
       const others = await withoutOwnCopies(this, type, records);
-      await this.#announceNew(type, others); // before they are stored: that takes the time zone out of their times
+      await this.#announceNew(type, others); // before they are stored, since that removes the time zone from their times
       if (action === "insert.incremental") await this._insertRecordIncremental(type, others);
       else {
         await this._insertReplaceRecordIncremental(type, others, before?.(ids));
@@ -170,7 +170,7 @@ export class StepRecordDownloads extends StepSyncTimes {
     this.__onProgress({ recordCount });
   }
 
-  /** The purge of this run keeps these records. */
+  /** Makes the purge of this run keep these records. */
   _recordNotPurgeIds(objectName: string, ids: readonly string[]): void {
     const kept = this._shared("DO_NOT_PURGE_IDS", {});
     kept[objectName] ??= {};
@@ -218,7 +218,9 @@ export class StepRecordDownloads extends StepSyncTimes {
     await Promise.all(work);
   }
 
-  /** Asks for the next batch while the last one is being written, but not for a further one: downloads must not outrun the database. */
+  /**
+   * Asks for the next batch while the previous one is being written, but for no more: downloads must not outrun the database.
+   */
   async #workOff(this: SyncStep): Promise<void> {
     this.#workers++;
     let writing: Promise<void> | undefined;
@@ -248,7 +250,7 @@ export class StepRecordDownloads extends StepSyncTimes {
   }
 }
 
-/** Records that the server has no more, or not for this technician. */
+/** The ids of records that the server no longer has, or not for this technician. */
 export function absentFrom(reply: ServiceData, objectName: string): string[] {
   return partsOf(reply["SAFE_TO_DELETE"]).flatMap((part) => idsIn(part[objectName]));
 }

@@ -4,18 +4,21 @@ import type { SyncRecord } from "./described-records.ts";
 import { StepRecordWrites } from "./record-writes.ts";
 import type { SyncStep } from "./sync-step.ts";
 
-/** So many names are written at once, so that a large download doesn't send a statement for each. */
+/** Names are written when there are this many, so that a large download doesn't send a statement for each. */
 const ENOUGH = 1000;
 
 declare module "../api.ts" {
   interface RunState {
-    /** By id: names that are not written yet. */
+    /** Names that aren't written yet, by the ids of their records. */
     RECORD_NAME_VALUES?: Record<string, { Id: string; Name: string }>;
     RECORD_NAME_COUNTER?: number;
   }
 }
 
-/** Downloaded records name the records that they refer to. Screens show these names also where the device lacks the record. */
+/**
+ * Downloaded records contain the names of the records that they refer to. Screens show these names even if the device lacks
+ * the record.
+ */
 export class StepRecordNames extends StepRecordWrites {
   _bufferRecordNames(this: SyncStep, records?: SyncRecord[]): void {
     const names = this._shared("RECORD_NAME_VALUES", {});
@@ -29,7 +32,7 @@ export class StepRecordNames extends StepRecordWrites {
     if (count >= ENOUGH) void this._flushRecordNames();
   }
 
-  /** Writes what has gathered, into the copy of the table where the run fills one. */
+  /** Writes the names that have gathered. If the run fills a copy of the table, they go there. */
   async _flushRecordNames(this: SyncStep): Promise<void> {
     const names = Object.values(this._getState("RECORD_NAME_VALUES") ?? {});
     if (names.length === 0) return;
@@ -44,7 +47,7 @@ export class StepRecordNames extends StepRecordWrites {
   }
 }
 
-/** The name stands in the last member of a reference, whatever it is called for that object. */
+/** The name is in the last member of a reference. What this is called depends on the object. */
 function referencesOf(record: SyncRecord): { Id: string; Name: string }[] {
   const references: { Id: string; Name: string }[] = [];
   for (const field in record) {

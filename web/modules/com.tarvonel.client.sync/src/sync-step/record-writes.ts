@@ -7,13 +7,16 @@ import { StepDescribedRecords, type SyncRecord } from "./described-records.ts";
 import type { SyncStep } from "./sync-step.ts";
 import { beingSaved, editsOver, STAYING } from "./waiting-edits.ts";
 
-/** A save takes a few milliseconds. One that was interrupted is finished here. */
+/**
+ * How long to wait for a save in progress. It takes a few milliseconds. After half of the attempts it counts as interrupted,
+ * and is finished here.
+ */
 const SAVING_TIME = 20;
 const ATTEMPTS = 50;
 
 /**
- * Writes records into the tables of their objects: into the copy that a run fills, or with "Incremental" in the name into
- * the live table. A record of an object that cannot be described is left out, and an error line names the object.
+ * Writes records into the tables of their objects: into the copy that a run fills or, with "Incremental" in the method's name,
+ * into the live table. Records of an object that can't be described are left out, and an error in the log names the object.
  */
 export class StepRecordWrites extends StepDescribedRecords {
   /** By key prefix. */
@@ -36,8 +39,8 @@ export class StepRecordWrites extends StepDescribedRecords {
   }
 
   /**
-   * Brings records to the state that they have at the server, and keeps the technician's unsent edits on top. The statements
-   * in `before` run first, in the same transaction.
+   * Brings records to their state at the server, but keeps the technician's unsent edits on top. The statements in `before` run
+   * first, in the same transaction.
    */
   async _insertReplaceRecordIncremental(
     this: SyncStep,
@@ -68,7 +71,7 @@ export class StepRecordWrites extends StepDescribedRecords {
     }
   }
 
-  /** Adds records that the device doesn't have. Those that the technician has deleted stay away. */
+  /** Adds records that the device doesn't have, except those that the technician has deleted. */
   async _insertRecordIncremental(
     this: SyncStep,
     objectName: string,
@@ -83,7 +86,7 @@ export class StepRecordWrites extends StepDescribedRecords {
     if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray, isVital: true });
   }
 
-  /** The condition is an id, or the values by which the rows are found. */
+  /** The condition is an id, or the values that select the rows. */
   async _updateRecord(
     this: SyncStep,
     objectName: string,
@@ -97,7 +100,7 @@ export class StepRecordWrites extends StepDescribedRecords {
     await this._initSQLServiceRequest({ query: SQLSchema.getUpdateQuery(objectName, converted, condition) });
   }
 
-  /** Writes the whole record: a field that it lacks is empty from now on. */
+  /** Writes the whole record: a field that it lacks becomes empty. */
   _updateRecordIncremental(this: SyncStep, objectName: string, record: SyncRecord): Promise<void> {
     return this._insertReplaceRecordIncremental(objectName, record);
   }

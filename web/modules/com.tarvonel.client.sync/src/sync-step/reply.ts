@@ -5,18 +5,18 @@ import { translateWords } from "#toolkit/core/texts";
 import type { ErrorRecord, ServerReply, ServerRequest, ServerRequestBody } from "../api.ts";
 import { withoutSecrets } from "./secrets.ts";
 
-/** What is wrong with a reply, and whose fault it is. */
+/** What is wrong with a reply, and whether the connection is to blame. */
 export interface RequestFailure {
   isConnectionError: boolean;
   message: string;
   errorData: ErrorRecord[];
-  /** Whether the run gives this as its reason when it ends as failed. */
+  /** Whether the run gives this as its reason if it ends as failed. */
   isReason?: boolean;
-  /** Whether the service itself has answered that it couldn't do what it was asked for. */
+  /** Whether the service itself has answered that it couldn't do what it was asked to do. */
   isAnswered?: boolean;
 }
 
-/** Errors that the org answers to any request, and what the technician can do about them. */
+/** Errors with which the org may answer any request, and what the technician can do about them. */
 const TO_DO: Record<string, string> = {
   INVALID_OPERATION_WITH_EXPIRED_PASSWORD:
     "Your password has expired. Please sign out and in again to choose another one.",
@@ -27,7 +27,10 @@ const TO_DO: Record<string, string> = {
 
 const ABOUT_TECHNICIAN = ["getUserInfo", "getUserConfiguration"];
 
-/** To these the server may answer nothing: it was only told something, the technician is in no service group, or no PDF is made yet. */
+/**
+ * Requests to which the server may send an empty reply: it was only told something, the technician is in no service group, or
+ * no PDF has been made yet.
+ */
 const MAY_BE_SILENT = [
   "MASTER_SYNC_LOG",
   "CLEAN_UP",
@@ -40,7 +43,7 @@ const MAY_BE_SILENT = [
   "GENERATE_PDF",
 ];
 
-/** Judges a reply to a request that the device calls successful. */
+/** Judges the reply to a request that has succeeded according to the device. */
 export function judgeReply(
   request: ServerRequest,
   response: ServiceResponse,
@@ -69,7 +72,7 @@ export function judgeReply(
   };
 }
 
-/** Judges a request that the device calls failed. */
+/** Judges a request that has failed according to the device. */
 export function judgeFailure(request: ServerRequest, response: ServiceResponse): RequestFailure {
   const text = textOf(response.data) || "Unknown";
   const name = bodyOf(request).eventName ?? bodyOf(request)["methodName"] ?? "";
@@ -89,8 +92,8 @@ export function isFailure(verdict: ServerReply | RequestFailure): verdict is Req
 }
 
 /**
- * Whether an answer is empty that must not be. A server without news still reports success; an empty answer taken for that would
- * leave out records for good.
+ * Whether a reply is empty that must not be. A server without news still reports success; if an empty reply were taken for
+ * that, records would be left out for good.
  */
 function isSilent(request: ServerRequest, reply: unknown): boolean {
   const { eventType, eventName = "" } = bodyOf(request);

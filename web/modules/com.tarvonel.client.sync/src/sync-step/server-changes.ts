@@ -23,15 +23,18 @@ import { mergeEdits } from "./merged-edits.ts";
 import { type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
 import type { SyncStep } from "./sync-step.ts";
 
-/** What this run knows of a record as it stands at the server. */
+/** What this run knows about the server's version of a record. */
 export interface ServerCopy {
-  /** The server's record before the technician's changes went up. Only of records about which the technician may have to decide. */
+  /**
+   * The server's record before the technician's changes went up. Only set if the technician may have to decide about the
+   * record.
+   */
   held?: SyncRecord;
-  /** The changed values that it has taken. */
+  /** The changed values that the server has taken. */
   sent?: SyncRecord;
   /** What the server has made of these values, as the record first came back. Later versions may hold others' changes. */
   answer?: SyncRecord;
-  /** Others have changed what formulas fill here. */
+  /** Set if others have changed values that formulas fill in here. */
   isComputedElsewhere?: boolean;
 }
 
@@ -42,12 +45,13 @@ declare module "../api.ts" {
   }
 }
 
-/** Brings the edits that wait for upload together with what the server has. */
+/** Merges the edits that wait for upload with the server's records. */
 export class StepServerChanges extends StepRecordDownloads {
   /**
-   * Downloads the technician's new records after they have gone up. Edits that were made meanwhile go on from the values
-   * that the server has filled in. Others may have changed a record already, if an earlier run had sent it, or if they were
-   * quicker than the server's answer: then the technician has to decide. Answers what the server has sent.
+   * Downloads the technician's new records after they have gone up. Edits that were made meanwhile continue from the values
+   * that the server has filled in. Others may have changed a record already, because an earlier run had sent it, or because
+   * they were quicker than the server's answer: then the technician has to decide. Returns the records that the server has
+   * sent.
    */
   async _refreshRecordsFromServer(
     this: SyncStep,
@@ -67,15 +71,16 @@ export class StepServerChanges extends StepRecordDownloads {
       await this._findConflicts(records.filter((record) => !wereKnown.has(record["Id"]) && isShared(record)));
       const own = records.filter((record) => !isShared(record));
       await this._beginEditsAt(own);
-      // the page on which a record was made must not take what the office's rules have filled in for somebody else's change
+      // the page on which a record was made would mistake what the office's rules have filled in for somebody else's change
       for (const record of own) noteOwnForm(record);
     });
     return received;
   }
 
   /**
-   * Merges others' changes of these records with the edits that wait for upload, and asks the technician where they don't go together.
-   * Answers the ids of edited records of which the server had news. With `areOnTheirWay` the server may have any of the edits already.
+   * Merges others' changes of these records with the edits that wait for upload, and asks the technician if the two contradict
+   * each other. Returns the ids of edited records for which the server had news. With `areOnTheirWay`, the server may already
+   * have any of the edits.
    */
   async _findConflicts(this: SyncStep, records: SyncRecord[], { areOnTheirWay = false } = {}): Promise<string[]> {
     const answers = new Map(records.map((record) => [record, this.#answerIn(record)]));
@@ -91,7 +96,7 @@ export class StepServerChanges extends StepRecordDownloads {
     };
     const { news, agreed } = await mergeEdits(records, mergeRecord);
     const closed = await this.#closeQuestions(agreed);
-    // while a record is in dispute, the device doesn't take what others type into its other fields
+    // while a record is in dispute, the device doesn't take others' changes of its other fields
     const settled = records.filter(({ Id }) => closed.includes(String(Id)));
     for (const record of settled) await this._updateRecordIncremental(getTableForId(String(record["Id"]))!, record);
     await mergeEdits(settled, mergeRecord);
@@ -99,8 +104,8 @@ export class StepServerChanges extends StepRecordDownloads {
   }
 
   /**
-   * Lets edits that wait for upload go on from values that the server has got from the technician. With `isWhole`, fields that a record
-   * leaves out are empty at the server.
+   * Makes edits that wait for upload continue from values that the server has got from the technician. With `isWhole`, fields
+   * that a record lacks are empty at the server.
    */
   async _beginEditsAt(records: readonly SyncRecord[], { isWhole = false } = {}): Promise<void> {
     await mergeEdits(records, (edits, record) => {
@@ -110,7 +115,7 @@ export class StepServerChanges extends StepRecordDownloads {
     });
   }
 
-  /** Closes the questions about records in which both sides want the same by now. Answers the ids of those that were in dispute. */
+  /** Closes the questions about records on which both sides agree by now. Returns the ids of those that were in dispute. */
   async #closeQuestions(this: SyncStep, Id: string[]): Promise<string[]> {
     if (Id.length === 0) return [];
     const question = { Id, operation: "update", error_type: "conflict" } as const;
@@ -123,15 +128,15 @@ export class StepServerChanges extends StepRecordDownloads {
   }
 
   /**
-   * What the server has made of the values that it has taken: it may cut off blanks, round numbers, or apply the office's rules. That is
-   * nobody else's change. An open page also hears of other fields that these rules have filled.
+   * Returns what the server has made of the values that it has taken: it may cut off blanks, round numbers, or apply the
+   * office's rules. That is nobody else's change. An open page is also told of other fields that these rules have filled.
    */
   #answerIn(this: SyncStep, record: SyncRecord): FieldValues {
     const id = String(record["Id"]);
     const copy = this._getState("AT_SERVER")?.[id];
     if (!copy?.held && !copy?.sent) return {};
     if (!copy.answer) {
-      const isOwn = record["LastModifiedById"] === this._getUserId(); // else somebody has gone on with it already
+      const isOwn = record["LastModifiedById"] === this._getUserId(); // otherwise somebody has already changed it again
       copy.answer = isOwn ? answerTo(copy, record) : {};
       noteOwnForm({ ...copy.answer, Id: id });
     }
@@ -140,7 +145,10 @@ export class StepServerChanges extends StepRecordDownloads {
   }
 }
 
-/** The values that the server may have got of an edit on its way: those from before it, or those after it. Counts never go along. */
+/**
+ * The values that the server may have while an edit is on its way: those from before the edit, or those after it. Counts are
+ * never sent with it.
+ */
 function versionsOf({ base, mine }: Edit): Edit[] {
   const isTyped = ([field]: [string, unknown]) => field !== COUNTED && !countedIn(base).includes(field);
   return [base, mine].map((values) => {
@@ -148,7 +156,7 @@ function versionsOf({ base, mine }: Edit): Edit[] {
   });
 }
 
-/** Turns texts back into numbers. Sent as "12.0", a 12 would look like somebody else's change beside the server's. */
+/** Turns texts back into numbers. A 12 that was sent as "12.0" would otherwise look like somebody else's change. */
 function withNumbers(record: SyncRecord, edits: readonly Edit[]): SyncRecord {
   const isNumber = (field: string) =>
     edits.some(({ base, mine }) => typeof base[field] === "number" || typeof mine[field] === "number");
@@ -158,7 +166,10 @@ function withNumbers(record: SyncRecord, edits: readonly Edit[]): SyncRecord {
   return { ...record, ...Object.fromEntries(numbers.map(([field, value]) => [field, Number(value)])) };
 }
 
-/** The fields that the server has taken from the technician, or filled itself. Sent values that it held before may be somebody else's. */
+/**
+ * The fields that the server has taken from the technician, or filled in itself. Sent values that it already had may be
+ * somebody else's.
+ */
 function answerTo({ held, sent = {} }: ServerCopy, record: SyncRecord): SyncRecord {
   const isSent = (field: string) => field in sent && !(held && isSame(sent[field], held[field]));
   const isFilled = (field: string) => held && !isSame(held[field], record[field]);

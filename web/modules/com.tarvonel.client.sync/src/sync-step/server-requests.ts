@@ -11,9 +11,12 @@ import { withoutSecrets } from "./secrets.ts";
 import type { SyncStep } from "./sync-step.ts";
 import { StepTimeLogs } from "./time-logs.ts";
 
-/** How often a request is sent once more after the server has refused it. */
+/** How often a request is repeated after the server has refused it. */
 const RETRIES = 2;
-/** So often a request may get lost although the device reports a connection. After that the technician is warned of a poor one. */
+/**
+ * How often a request may get lost although the device reports a connection. After that the technician is warned that it is
+ * poor.
+ */
 const LOSSES = 2;
 
 interface Result {
@@ -23,16 +26,16 @@ interface Result {
 }
 
 /**
- * How a step asks the server. A request that the server refuses is repeated, and then given up, which ends the run as failed. Without a
- * connection a request waits until there is one.
+ * How a step asks the server. If the server keeps refusing a request, the request is given up, and the run ends as failed.
+ * Without a connection, a request waits until there is one.
  */
 export class StepServerRequests extends StepTimeLogs {
-  /** Set where the run can do without all that the step asks for. */
+  /** Set if the run can do without everything that the step asks for. */
   canFail = false;
 
   /**
-   * Answers the reply, or null when the request was given up; `done` then also hears the reason and its details. When the
-   * run is stopped meanwhile, there is no answer.
+   * Resolves with the reply, or with null if the request was given up; `done` then also gets the reason and its details. If the
+   * run is stopped meanwhile, it never resolves.
    */
   _initHTTPServiceRequest<Reply extends object = ServerReply>(
     this: SyncStep,
@@ -121,7 +124,7 @@ export class StepServerRequests extends StepTimeLogs {
     }
   }
 
-  /** Pauses the run; the request itself goes on as soon as it can. */
+  /** Pauses the run, and waits until the request can be sent again. */
   async _waitForConnection(): Promise<void> {
     this._pauseSync();
     this.__onConnectionLoss("Connection Lost");
@@ -151,7 +154,7 @@ export class StepServerRequests extends StepTimeLogs {
     }
   }
 
-  /** For errors of the application itself: another attempt would end in the same way. */
+  /** Handles errors of the application itself, after which another attempt would end in the same way. */
   #giveUp(request: ServerRequest, error: unknown): Result {
     this.__logger.error(error);
     if (!request.canFail) this._fail();

@@ -2,7 +2,7 @@ import { toServersTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { KLOR, NUMBER_TYPES } from "#lib/utils";
 import type { ReducedDescribe, SyncRecord } from "./described-records.ts";
 
-/** Fields that the server works out by itself. */
+/** Fields of appointments that the server works out by itself. */
 const EVENT_FIELDS = [
   "ActivityDateTime",
   "DurationInMinutes",
@@ -16,18 +16,18 @@ const EMPTY_ON_INSERT: unknown[] = [null, undefined, ""];
 
 interface Purpose {
   isInsert: boolean;
-  /** Values that the record had before: the server compares them with its own. */
+  /** Set for the values that the record had before, which the server compares with its own. */
   isOld?: boolean;
   /**
    * The fields that the technician has changed, if that is known. In other fields an empty number may stand for the server's zero, and an
    * encrypted text for one that the technician may not read: these aren't sent.
    */
   changed?: SyncRecord;
-  /** By the id that a record had on the device: the one that the server has given it. */
+  /** The server's ids of records that were created on the device, by their ids there. */
   remoteIds?: Record<string, string>;
 }
 
-/** The values of a local row as the server takes them. */
+/** The values of a local row, in the form that the server takes. */
 export function valuesForServer(
   row: SyncRecord,
   { name, fields, recordTypes }: ReducedDescribe,
@@ -78,7 +78,7 @@ function valueForServer(value: unknown, type: string, isOld: boolean, remoteIds:
   }
 }
 
-/** To the server, a number that was empty was zero. */
+/** For the server, a number that was empty before was zero. */
 function numberText(value: unknown, isOld: boolean, zero: string): string {
   if (value === "") return isOld ? zero : "";
   return String(value ?? "");

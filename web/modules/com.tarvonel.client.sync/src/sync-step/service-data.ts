@@ -4,8 +4,8 @@ import type { ServerReply, ValueMapEntry } from "../api.ts";
 export type ServiceData = Record<string, unknown>;
 
 /**
- * What a reply of the sync service says, as an object. An entry without a key stands under its place; one that names an
- * object and holds entries of its own stands under the name of the object.
+ * The content of a reply from the sync service, as an object. An entry without a key is stored under its position. An entry
+ * that names an object and has entries of its own is stored under the name of the object.
  */
 export function serviceDataToObject(reply: unknown): ServiceData {
   return ((reply && contentOf(KLOR.toObject(reply))) ?? {}) as ServiceData;
@@ -17,8 +17,8 @@ export function partsOf(content: unknown): ServiceData[] {
 }
 
 /**
- * Ids come as a list, or as an object that has them as its values or, if these are empty, as its names. If the server names ids in several
- * parts, such as one for each object, there are lists in the list.
+ * Ids come as a list, or as an object that has them as its values or, if these are empty, as its names. If the server names
+ * ids in several parts, such as one for each object, the list contains lists.
  */
 export function idsIn(ids: unknown): string[] {
   if (Array.isArray(ids)) return ids.flatMap(idsIn);

@@ -8,7 +8,7 @@ import type { SyncStep } from "./sync-step.ts";
 
 export type ChangeKind = "DELETE" | "INSERT" | "UPDATE" | "PRICE";
 
-/** The keys, in the run and in the cache, of the times from which on the next sync asks for changes. */
+/** The keys, in the run's state and in the cache, of the times from which the next sync asks for changes. */
 export const SERVER_TIMES = [
   "LAST_SYNC_TIME",
   "LAST_SYNC_TIME_DELETE",
@@ -18,12 +18,12 @@ export const SERVER_TIMES = [
   "LastDataSyncTime",
 ] as const;
 
-/** Whoever asks for changes since then gets everything. */
+/** A request for changes since then brings everything. */
 export const BEGINNING = "2000-01-01 00:00:00";
 
 /**
- * Knows from when on the server has to tell of changes. A run notes the server's time. If it succeeds, the next run asks for changes since
- * then.
+ * Keeps the times from which the server has to report changes. A run notes the server's time. If it succeeds, the next run
+ * asks for changes since then.
  */
 export class StepSyncTimes extends StepObjectDescribes {
   /** Keeps the first time that the server names in a run, and the latest for each kind of changes. */
@@ -41,13 +41,16 @@ export class StepSyncTimes extends StepObjectDescribes {
     }
   }
 
-  /** From when on this run asks for changes. */
+  /** The time from which this run asks for changes. */
   async _getLastSyncTime(this: SyncStep, kind?: ChangeKind): Promise<string | undefined> {
     const time = kind && (await this._getCache(`LAST_SYNC_TIME_${kind}`));
     return time || (await this._getCache("LAST_SYNC_TIME")) || undefined;
   }
 
-  /** The device has everything that the server had at this time. The second pass of a data sync goes on from the answer to the first. */
+  /**
+   * The device has everything that the server had at this time. The second pass of a data sync continues from the answer to the
+   * first.
+   */
   async _getTimeOfLastAnswer(this: SyncStep): Promise<string | undefined> {
     return this._getState("LAST_SYNC_TIME_UPDATE") ?? (await this._getLastSyncTime("UPDATE"));
   }
@@ -59,7 +62,7 @@ export class StepSyncTimes extends StepObjectDescribes {
     if (type) await Cache.writeToDBCache(`LAST_SYNC_TIME.${type}`, now);
   }
 
-  /** Fails when it cannot be read: a step that took it for empty would skip what an earlier run has left to do. */
+  /** Fails if the value can't be read: a step that took it for empty would skip what an earlier run has left to do. */
   async _getCache(this: SyncStep, key: string): Promise<string | null> {
     const query = "SELECT value AS value FROM ClientCache WHERE key = {{key}}";
     const rows = await readRows<{ value: string }>(this, { query, binds: { key }, isVital: true });
@@ -71,7 +74,7 @@ export class StepSyncTimes extends StepObjectDescribes {
     await this._initSQLServiceRequest({ queryArray: caching(key, value, table), doRollBack: true, isVital: true });
   }
 
-  /** Writes a value that shall be there after the run, also when the run replaces the cache. */
+  /** Writes a value that has to outlast the run, even if the run replaces the cache. */
   _setTempCache(key: string, value: string): Promise<void> {
     const isReplaced = this._tempTableCreated("ClientCache");
     return this._setCache(key, value, isReplaced ? this._getTempTableName("ClientCache") : undefined);
