@@ -14,15 +14,15 @@ import { readRows } from "./read-rows.ts";
 import type { SyncStep } from "./sync-step.ts";
 
 declare module "../api.ts" {
-  /** What the steps of a run share about its tables, by name. */
+  /** What the steps of a run know about its tables, by the tables' names. */
   interface RunState {
-    /** Those of which there is a copy. */
+    /** Whether the run has created a copy of the table. */
     "SQL.SCHEMA_TEMP_TABLES"?: Record<string, boolean>;
-    /** The names of copies that have been asked for, once they are there. */
+    /** The name of each copy that was asked for, once it is there. */
     TABLE_BUFFER?: Record<string, Promise<string | undefined>>;
-    /** The names of live tables of objects, once they are there. */
+    /** The name of each object's live table, once it is there. */
     "SQL.LIVE_TABLES"?: Record<string, Promise<string | undefined>>;
-    /** The statements that bring the rows of live tables into their copies. */
+    /** The statements that copy the rows of the live table. */
     "SQL.KEPT_ROWS"?: Record<string, string[]>;
   }
 }
@@ -31,11 +31,14 @@ const FAREWELL_LIMIT = 5000;
 const NEVER_UPGRADED = ["__Tarvonel_Processes__c", "__Tarvonel_Config_Data__c", "__Document"];
 
 /**
- * The tables that steps write. Some runs fill copies of tables, while the screens go on using the live ones. When the run
- * has succeeded, all copies take the places of their tables at once. A run that fails leaves the device as it was.
+ * The tables that steps write. Some runs fill copies of tables, while the screens go on using the live ones. When the run has
+ * succeeded, all copies replace their tables at once. A run that fails leaves the device as it was.
  */
 export class StepTables extends StepChangeLog {
-  /** Replaces a table of the configuration by these rows and those of further calls, also by none at all. */
+  /**
+   * Replaces the rows of a configuration table by these and those of further calls. If there are none at all, the table becomes
+   * empty.
+   */
   async _insertMetadata(this: SyncStep, name: string, rows: SyncRecord[]): Promise<void> {
     this._countRecordsSynced(rows);
     const table = await this._ensureTempTableExists(name);
@@ -47,7 +50,7 @@ export class StepTables extends StepChangeLog {
     await this._initSQLServiceRequest({ queryArray, doRollBack: true, isVital: true });
   }
 
-  /** Changes the row that holds the given values in the copy of a table, or adds it. */
+  /** Changes the row with the given values in the copy of a table, or adds it. */
   async _insertUpdateMetadata(this: SyncStep, name: string, row: SyncRecord, where: Values): Promise<void> {
     const table = await this._ensureTempTableExists(name);
     if (!table) return;
@@ -65,7 +68,7 @@ export class StepTables extends StepChangeLog {
     return `TEMP__${table}`;
   }
 
-  /** Whether this run has created the copy of the table, or all tables that have one. */
+  /** Whether this run has created a copy of the table. Without a table, returns all that have a copy. */
   _tempTableCreated(): Record<string, boolean>;
   _tempTableCreated(table: string, isCreated?: boolean): boolean;
   _tempTableCreated(table?: string, isCreated?: boolean): Record<string, boolean> | boolean {
@@ -83,22 +86,22 @@ export class StepTables extends StepChangeLog {
     MetaData.registerNewTableInDatabase(table);
   }
 
-  /** Makes an empty table, in the place of one that has the name already. Answers whether it is there. */
+  /** Creates an empty table, in place of any with the same name. Returns whether that has worked. */
   async _createTable(name: string, table = name): Promise<boolean> {
     this.__onInfo(`(SQL) Create table ${table}`);
     const query = `DROP TABLE IF EXISTS ${sqlName(table)}; ${SQLSchema.getCreateQuery(name, table)}`;
     return Boolean(await readRows(this, { query, isVital: true }));
   }
 
-  /** Makes the empty copy of a table. Answers its name, or nothing when there is no room for it. */
+  /** Creates an empty copy of a table. Returns its name, or nothing if there is no room for it. */
   async _createTempTable(name: string): Promise<string | undefined> {
     const copy = this._getTempTableName(name);
     return (await this._createTable(name, copy)) ? copy : undefined;
   }
 
   /**
-   * Makes the empty copy of a table, which takes the table's place at the end of the run. Answers its name, or nothing when there
-   * is no room.
+   * Creates an empty copy of a table, which replaces the table at the end of the run. Returns its name, or nothing if there is
+   * no room.
    */
   async _createSObjectTempTable(objectName: string): Promise<string | undefined> {
     const copy = await this._createTempTable(objectName);
@@ -113,26 +116,26 @@ export class StepTables extends StepChangeLog {
     if (await readRows(this, { query, isVital: true })) this._registerTableInDatabase(name);
   }
 
-  /** Answers the name of the copy, or nothing when there is no room for it. */
+  /** Returns the name of the copy, or nothing if there is no room for it. */
   _ensureTempTableExists(name: string): Promise<string | undefined> {
     return this.#createOnce(name, () => this._createSObjectTempTable(name));
   }
 
-  /** Empties a copy that was filled already: a step may run again after it has lost the connection. */
+  /** Empties a copy that is already filled, since a step may run again after it has lost the connection. */
   async _ensureTempTableIsEmpty(name: string): Promise<void> {
     const isFilled = this._tempTableCreated(name);
     const copy = await this._ensureTempTableExists(name);
     if (isFilled && copy) await this._initSQLServiceRequest({ query: `DELETE FROM ${sqlName(copy)}`, isVital: true });
   }
 
-  /** Answers the name of the object's live table, or nothing when the object cannot be described. */
+  /** Returns the name of the object's live table, or nothing if the object can't be described. */
   _ensureSObjectTableExists(this: SyncStep, objectName: string): Promise<string | undefined> {
     const tables = this._shared("SQL.LIVE_TABLES", {});
     tables[objectName] ??= this.#prepareLiveTable(objectName);
     return tables[objectName];
   }
 
-  /** Answers the name of the copy, or nothing when the object cannot be described. */
+  /** Returns the name of the copy, or nothing if the object can't be described. */
   _ensureSObjectTempTableExists(this: SyncStep, objectName: string): Promise<string | undefined> {
     return this.#createOnce(objectName, async () => {
       const describe = await this._ensureSObjectDescribeExists(objectName);
@@ -140,7 +143,7 @@ export class StepTables extends StepChangeLog {
     });
   }
 
-  /** Calls back with each object that has a describe, or with `isTemp` each that this run has described. */
+  /** Calls back with each object that has a describe or, with `isTemp`, with each one that this run has described. */
   async _forEachSFObjectDescribe(handle: (objectName: string) => PromiseLike<unknown>, isTemp = false): Promise<void> {
     const table = isTemp ? this._getTempTableName("SFObjectDescribe") : "SFObjectDescribe";
     const query = `SELECT object_name FROM ${table}`;
@@ -148,7 +151,7 @@ export class StepTables extends StepChangeLog {
     await Promise.all(rows.map(({ object_name }) => handle(object_name)));
   }
 
-  /** Types by their columns. */
+  /** The types of a table's columns, by the columns' names. */
   async _getColumns(table: string): Promise<Record<string, string> | undefined> {
     const query = `SELECT name, type FROM pragma_table_info('${table}')`;
     const rows = await readRows<{ name: string; type: string }>(this, { query, isVital: true });
@@ -156,8 +159,9 @@ export class StepTables extends StepChangeLog {
   }
 
   /**
-   * Brings a table into its current form at the end of the run. The rows of the live table are copied only then, so that no edit gets lost.
-   * New columns keep what the copy holds, and so do outdated ones, except in records that the technician has edited there.
+   * Brings a table into its current form at the end of the run. The rows of the live table are copied only then, so that no
+   * edit gets lost. New columns keep the values of the copy, and so do outdated ones, except in records that the technician has
+   * edited there.
    */
   async _upgradeSchemaTable(name: string, outdated: readonly string[] = []): Promise<void> {
     const copy = this._getTempTableName(name);
@@ -168,14 +172,15 @@ export class StepTables extends StepChangeLog {
     this._shared("SQL.KEPT_ROWS", {})[name] = statementsKeepingRows(schema, Object.keys(columns), outdated, copy);
   }
 
-  /** Puts all copies of the run in the places of their tables, or none of them. */
+  /** Replaces all tables by their copies, or none of them. */
   async _convertTempTables(): Promise<void> {
     const tables = Object.keys(this._tempTableCreated()).filter((table) => this._tempTableCreated(table));
     if (tables.length === 0) return;
     const start = Date.now();
     const keptRows = this._shared("SQL.KEPT_ROWS", {});
     const renames = tables.map((table) => SQLSchema.getRenameTableQuery(this._getTempTableName(table), table));
-    // in this transaction: if the page closed before the run ends, nobody would know later that its cached pages are old
+    // in this transaction: if the page were closed before the run ends, nobody would know later that its cached pages are
+    // outdated
     const oldPages = tables.includes("ClientCache") ? [] : [FORGET_CONFIGURATION];
     // in this transaction, too: if the power failed in between, the device would lack the indexes until its next reset
     const indexes = tables.flatMap((table) => indexesFor(table, this._getTempTableName(table)));
@@ -185,12 +190,12 @@ export class StepTables extends StepChangeLog {
     if (!(await readRows(this, { queryArray, doRollBack: true, isVital: true }))) {
       throw new Error("The new tables could not take the places of the old ones");
     }
-    const duration = `${(Date.now() - start) / 1000} seconds`; // both in one go
+    const duration = `${(Date.now() - start) / 1000} seconds`; // renaming and indexing go together
     this.__onInfo(`All tables got Renamed in ${duration}`);
     this.__onInfo(`All tables got Indexed in ${duration}`);
     for (const table of tables) this._registerTableInDatabase(table);
     this._setState("SQL.KEPT_ROWS", undefined);
-    // also if the technician has just cancelled the run: the page remembers the contents of the old tables
+    // even if the technician has just cancelled the run, because the page remembers the contents of the old tables
     forgetConfiguration();
     await refillMetadataCaches(this);
   }
@@ -204,29 +209,29 @@ export class StepTables extends StepChangeLog {
     return rows.map(({ name }) => name).filter((name) => !isOfRun(name) && findTable(name)?.isObject !== false);
   }
 
-  /** The end of the run, on its last step: the copies take their places. */
+  /** Ends the run on its last step: the copies replace their tables. */
   async cleanUp(this: SyncStep): Promise<void> {
     await this._flushRecordNames();
-    if (this._isInitialSync()) await this._keepServerTimes(); // they take their place together with the records
+    if (this._isInitialSync()) await this._keepServerTimes(); // they become valid together with the records
     if (this._getState("FAILED")) return;
     await this._convertTempTables();
     await this._cacheLastSyncTime();
     if (!this._hasClientId()) return;
     const data = { eventType: "SYNC", eventName: "CLEAN_UP", value: this._getClientId(), valueMap: [] };
-    // the device has everything by now: the server's answer changes nothing, and isn't waited for for long
+    // the device already has everything: the server's answer changes nothing, so the wait for it is short
     const farewell = { canFail: true, isFarewell: true, lastCall: true };
     const answer = this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data, ...farewell });
     await Promise.race([answer, new Promise((goOn) => setTimeout(goOn, FAREWELL_LIMIT))]);
   }
 
-  /** A copy is made once a run, however many steps ask for it. */
+  /** Creates a copy only once per run, however many steps ask for it. */
   #createOnce(name: string, create: () => Promise<string | undefined>): Promise<string | undefined> {
     const creations = this._shared("TABLE_BUFFER", {});
     creations[name] ??= this._tempTableCreated(name) ? Promise.resolve(this._getTempTableName(name)) : create();
     return creations[name];
   }
 
-  /** Takes the schema anew once a run: a failed run may have left that of a copy which never took its table's place. */
+  /** Loads the schema again once per run: a failed run may have left that of a copy which never replaced its table. */
   async #prepareLiveTable(this: SyncStep, objectName: string): Promise<string | undefined> {
     const describe = await this._describeObjectByName(objectName);
     if (!describe) return undefined;
@@ -236,7 +241,7 @@ export class StepTables extends StepChangeLog {
   }
 }
 
-/** Copies the rows of the live table, which has the given columns. */
+/** Returns the statements that copy the rows of the live table, which has the given columns. */
 function statementsKeepingRows(
   { table, fields }: TableSchema,
   columns: readonly string[],
@@ -247,13 +252,14 @@ function statementsKeepingRows(
   const present = columns.filter((column) => column in fields);
   const kept = present.filter((column) => !outdated.includes(column)).map(sqlName);
   if (kept.length === 0) return [];
-  // of tables with records; queries look for the empty text where one has no value
+  // only tables of records have such columns. Queries expect an empty text where a record has no value
   const renewed = Object.keys(fields).filter((column) => fields[column]!.sftype && !kept.includes(sqlName(column)));
   if (renewed.length === 0) return [`INSERT OR REPLACE INTO ${fresh} (${kept}) SELECT ${kept} FROM ${live}`];
   const currentValue = (column: string) => {
     const [stored, current] = [live, fresh].map((name) => `${name}.${sqlName(column)}`);
     if (!present.includes(column)) return `IFNULL(${current}, '')`;
-    const old = `iif(typeof(${stored}) = 'real', format('%.15g', ${stored}), ${stored})`; // as a text, 12 is no "12.0"
+    // as a text, 12 must not become "12.0"
+    const old = `iif(typeof(${stored}) = 'real', format('%.15g', ${stored}), ${stored})`;
     return `iif(${live}.Id IN (${editedIn(column)}), ${old}, IFNULL(${current}, ${old}))`;
   };
   const values = [...kept.map((column) => `${live}.${column}`), ...renewed.map(currentValue)];
@@ -264,7 +270,7 @@ function statementsKeepingRows(
   ];
 }
 
-/** Records of which the server doesn't know yet what the technician has entered in this field. */
+/** Selects the records for which the server doesn't know yet what the technician has entered in this field. */
 function editedIn(column: string): Sql {
   const name = sqlLiteral(`"${column}"`);
   return `SELECT Id FROM ${BOTH_LOGS} WHERE instr(new_values, ${name})

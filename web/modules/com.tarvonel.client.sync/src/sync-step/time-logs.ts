@@ -9,14 +9,14 @@ const DATA_SYNC = "INCREMENTAL DATA SYNC";
 
 declare module "../api.ts" {
   interface RunState {
-    /** Times that the server has yet to hear. */
+    /** Times that still have to be reported to the server. */
     TIME_LOGS?: ValueMapEntry[];
   }
 }
 
 /**
- * Tells the server's job log when a request was sent, when its reply came, and when that was processed. The last two times go along with a
- * later request, or at the end of the run.
+ * Tells the server's job log when a request was sent, when its reply came, and when that was processed. The last two times are
+ * sent with a later request, or at the end of the run.
  */
 export class StepTimeLogs extends StepDeviceRequests {
   _getLogContext(): string {
@@ -43,7 +43,7 @@ export class StepTimeLogs extends StepDeviceRequests {
     this.#tieToRun(methodName, data);
   }
 
-  /** Removes the id of the log entry from a reply, so that no step sees it. Answers the entry, with the time of the reply. */
+  /** Removes the id of the log entry from a reply, so that no step sees it. Returns the entry, with the time of the reply. */
   __handleReceivedTimeLogging(reply: unknown): ValueMapEntry | undefined {
     const id = this._isTimeLogged() ? this.__getTimeLogId(reply) : undefined;
     if (!id) return undefined;
@@ -62,7 +62,7 @@ export class StepTimeLogs extends StepDeviceRequests {
     this._shared("TIME_LOGS", []).push(entry);
   }
 
-  /** Sends the times that haven't gone along with any request, and the ids of runs that have failed. */
+  /** Sends the times that no request has taken along, and the ids of runs that have failed. */
   async __createRemainingTimeLogs(this: SyncStep): Promise<void> {
     const pending = this._shared("TIME_LOGS", []).splice(0);
     if (!this._isTimeLogged() || pending.length === 0) return;

@@ -15,7 +15,7 @@ export interface HomeAddress {
   longitude?: unknown;
 }
 
-/** The technician for whom the run works. */
+/** Reads and stores who the technician is. */
 export class StepUserInfo extends StepServerChanges {
   async getUserInfo(this: SyncStep): Promise<UserInfo> {
     const known = this._getState("USER_INFO");
@@ -50,14 +50,14 @@ export class StepUserInfo extends StepServerChanges {
     return { id: String(member["Id"]), address };
   }
 
-  /** Whether the server gets changed fields only, so that it can tell what collides. */
+  /** Whether only changed fields are sent, so that the server can tell which changes collide. */
   async getIsFieldMergeEnabled(): Promise<boolean> {
     const query = "SELECT value FROM MobileDeviceSettings WHERE setting_id = 'IPAD018_SET016'";
     const [setting] = await this._initSQLServiceRequest<{ value: string }>({ query });
     return isTrue(setting?.value);
   }
 
-  /** Has the explorer upload new records of its own. */
+  /** Asks the explorer to upload new records of its own. */
   async triggerExternalRequest(recordIds: string[]): Promise<ExternalAnswer> {
     const answer = await this._track(
       new Promise<ExternalAnswer>((handler) => this.getSyncManager().triggerExternalRequest(recordIds, { handler })),

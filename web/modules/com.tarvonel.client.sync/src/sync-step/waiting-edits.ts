@@ -5,13 +5,13 @@ import { SQLSchema } from "../sqlschema.ts";
 
 const LOGS = ["ClientSyncLog", "ClientSuccSyncLog"];
 
-/** Records on which the technician has to decide. */
+/** Selects the records that the technician has to decide about. */
 export const DISPUTED = "SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND error_type = 'conflict'";
 
 /**
- * Records that downloads leave as they are: those that the technician has deleted, or that replace the server's as a whole;
- * those about which they have to decide; those that are being saved at this moment; and those that a laptop's explorer has
- * changed and will send itself.
+ * Selects the records that downloads leave as they are: those that the technician has deleted, or whose edit replaces the
+ * server's record as a whole; those that the technician has to decide about; those that are being saved at this moment; and
+ * those that a laptop's explorer has changed and will send itself.
  */
 export const STAYING = [
   ...LOGS.map(
@@ -24,8 +24,9 @@ export const STAYING = [
 ].join(" UNION ");
 
 /**
- * Puts the values that wait in the logs over the records. The second log holds the later ones. Until the edits have been merged with the
- * server's values, such a record has no date: if the power fails before that, the next sync fetches it again.
+ * Writes the values that wait in the logs over those of the records. The second log comes last, since its edits are later.
+ * Until the edits have been merged with the server's values, such a record has no date: if the power fails before that, the
+ * next sync fetches it again.
  */
 export function editsOver(objectName: string, ids: readonly string[]): Sql[] {
   const table = sqlName(objectName);
@@ -42,7 +43,7 @@ export function editsOver(objectName: string, ids: readonly string[]): Sql[] {
   );
 }
 
-/** The records whose save hasn't reached the log yet. */
+/** Selects the records whose save hasn't reached the log yet. */
 export function beingSaved(ids: readonly string[]): Sql {
   return `SELECT DISTINCT Id FROM ClientWriteIntent WHERE Id IN (${sqlLiteral(ids)})`;
 }

@@ -13,13 +13,13 @@ import type { ScheduleInfo, SyncImpl } from "./sync-impl.ts";
 export interface Console extends AbstractApplication {
   showMessage?(message: { type: "INFO"; title: string; text: string; buttons: string[]; itemId: string }): void;
   checkForMessageId?(itemId: string): boolean;
-  /** Its buttons say how much waits for the technician. */
+  /** Its buttons show how much is waiting for the technician. */
   getRoot?(): { showConflicts?(): void } | undefined;
 }
 
 const INTERVAL = 60_000;
 
-/** Starts what is due by itself, and reminds the technician of what needs a minute of theirs. */
+/** Starts background work when it is due, and reminds the technician of work that needs a minute of their time. */
 export class BackgroundSyncs {
   #nextPass?: ReturnType<typeof setTimeout>;
 
@@ -29,7 +29,10 @@ export class BackgroundSyncs {
     private readonly console: Console,
   ) {}
 
-  /** Starts what is due, now and every minute. A data sync isn't started while the technician has to decide about conflicts. */
+  /**
+   * Starts all work that is due, now and every minute. A data sync isn't started while the technician has to decide about
+   * conflicts.
+   */
   run(): void {
     clearTimeout(this.#nextPass);
     this.#nextPass = setTimeout(() => this.run(), INTERVAL);
@@ -43,8 +46,8 @@ export class BackgroundSyncs {
   }
 
   /**
-   * Starts one kind of work. While a run of another kind goes on, only the position is reported: the rest stays due until
-   * that run has ended. Is resolved when a sync has begun, so that other work that is due takes notice of it.
+   * Starts one kind of work. During a run of another kind, only the position is reported: everything else stays due until that
+   * run has ended. Resolves when a sync has begun, so that other due work notices it.
    */
   async start(type: ScheduledType): Promise<void> {
     const { schedule, synchronizer } = this;
@@ -81,14 +84,17 @@ export class BackgroundSyncs {
     return this.synchronizer.getSyncManager();
   }
 
-  /** Deletes old data, if the technician has time for it now. It goes by the configuration, which has to be the present one. */
+  /**
+   * Deletes old data if the technician has time for that now. The configuration decides what is old, so it has to be up to
+   * date.
+   */
   async #offerPurge(scheduleInfo: ScheduleInfo): Promise<void> {
     const { synchronizer } = this;
     if (!synchronizer.allowsPopUps) return this.#remember("IS_DATA_PURGE_DUE");
     if (synchronizer.isDataPurgeRunning() || synchronizer.isPopUpDisplayed(PURGE_PROMPT)) return;
     const isOld = await isConfigurationOld(this.#manager);
     if (isOld === undefined) return; // asked again when it is due next
-    // the server may have taken its time to answer
+    // the server may have taken long to answer
     if (!synchronizer.allowsPopUps || !(await mayPurgeNow())) {
       if (isOld) this.#remember("IS_CONFIG_SYNC_DUE");
       this.#remember("IS_DATA_PURGE_DUE");

@@ -3,8 +3,8 @@ import type { SyncService } from "../sync-manager/sync-service.ts";
 import { readValues } from "./sync-settings.ts";
 
 /**
- * Whether the office has changed the configuration since the device got it. A purge that goes by an old one could delete the wrong records.
- * Undefined if the server doesn't say when the configuration was changed.
+ * Whether the office has changed the configuration since the device got it. A purge that follows an old configuration could
+ * delete the wrong records. Undefined if the server doesn't say when the configuration was changed.
  */
 export async function isConfigurationOld(
   server: Pick<SyncService, "getLastConfigModified">,

@@ -4,12 +4,12 @@ const EVERY = 5000;
 
 interface Listener {
   checkConnectivity(): PromiseLike<boolean>;
-  /** The second check in a row has failed. */
+  /** Called when the second check in a row has failed. */
   onConnectionLost(isBackground: boolean): void;
   onConnectionFound(): void;
 }
 
-/** Watches the connection while a run goes on. One failed check is forgiven when the next one succeeds. */
+/** Watches the connection during a run. One failed check doesn't count if the next one succeeds. */
 export class ConnectivityMonitor {
   readonly #logger = KLOR.getLoggingService().getLogger("CONSOLE-SYNC-IMPL");
   #timer?: ReturnType<typeof setInterval>;
@@ -27,7 +27,7 @@ export class ConnectivityMonitor {
     this.#timer = undefined;
   }
 
-  /** Says whether the next failed check is enough to report a lost connection. */
+  /** Sets whether the next failed check is enough to report a lost connection. */
   doubt(isDoubtful = true): void {
     this.#isDoubtful = isDoubtful;
   }

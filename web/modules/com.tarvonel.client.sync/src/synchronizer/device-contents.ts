@@ -15,9 +15,9 @@ export interface DeviceContents {
   owner?: UserInfo;
   /** Who has signed in. */
   login: LoginInfo;
-  /** There is work that the server has never got. */
+  /** Whether there is work that the server has never received. */
   hasUnsentWork: boolean;
-  /** The configuration is complete. */
+  /** Whether the configuration is complete. */
   isValid: boolean;
 }
 

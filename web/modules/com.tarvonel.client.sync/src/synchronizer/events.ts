@@ -1,10 +1,10 @@
 import { EventDispatcher, News } from "#lib/api";
 import { KLOR } from "#lib/utils";
 
-/** What happens in a run, from the sync manager or the synchronizer. */
+/** An event of a run, from the sync manager or the synchronizer. */
 export class SyncEvent<Data = unknown> extends News<Data> {}
 
-/** The events of one run. */
+/** Passes on the events of one run. */
 export class SyncEventDispatcher extends EventDispatcher {}
 
 const impl = KLOR.Package("com.tarvonel.client.sync.impl");

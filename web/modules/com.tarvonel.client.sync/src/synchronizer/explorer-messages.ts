@@ -17,7 +17,7 @@ import { renamingInValues } from "../upload/remote-ids.ts";
 const EXPLORER = "Asterwell";
 const HANDLER = "takeExplorerMessage";
 
-/** The server's ids by those of the device. A discarded record never gets one, and has an empty text here. */
+/** The server's ids of records, by their ids on the device. A discarded record never gets one, and has an empty text here. */
 type ServerIds = Record<string, string>;
 
 interface Message {
@@ -38,8 +38,8 @@ interface Synchronizer {
 }
 
 /**
- * A laptop may run an explorer of the installed base beside the application, with a database of its own. Each of the two
- * asks the other to send the new records to which its own refer, and hears their ids.
+ * A laptop may run an explorer of the installed base beside the application, with a database of its own. Each of the two asks
+ * the other to send new records that its own records refer to, and is told their ids.
  */
 export class ExplorerMessages {
   /** The ids of records that the explorer has asked for, until it gets an answer. */
@@ -94,7 +94,7 @@ export class ExplorerMessages {
     if (asked.length === 0) return;
     const rows = await Promise.all(asked.map(async (id) => [id, await Cache.readFromDBCache(SENT_RECORD + id)]));
     const known = rows.filter(([, serverId]) => serverId);
-    // a data sync may have taken the place of the explorer's one, and sent these records itself
+    // a data sync may have replaced the sync for the explorer, and sent these records itself
     if (syncType !== "INSERT_LOCAL_RECORDS" && known.length < asked.length) return;
     this.#asked = this.#asked.filter((id) => !asked.includes(id));
     const unsent = asked.filter((id) => !known.some(([each]) => each === id));

@@ -10,23 +10,23 @@ import { readSyncSettings, readValues, type SettingValue, type SyncSetting } fro
 export interface LastSync {
   /** The server's time of the last data sync. */
   time?: string;
-  /** The technician whose data the device holds, if that is who has signed in. */
+  /** The technician whose data the device holds. Undefined if somebody else has signed in. */
   user?: UserInfo;
 }
 
-/** Most callers await the answer. Others give a callback, and the object that it is called on: it hears false if there is nothing. */
+/** Most callers await the answer. Others pass a callback, preceded by its `this`. It gets false if there is nothing. */
 export type Asker<Answer> = [context?: unknown, callback?: (answer: NonNullable<Answer> | false) => void];
 
 type Found<Keys> = Keys extends string ? string | undefined : Record<string, string>;
 
 /**
- * The part of the synchronizer that only answers questions: whose data the device holds, since when, how the office wants it
- * to sync, which run is in progress, whether there is a connection, and whether the technician may be disturbed.
+ * The part of the synchronizer that only answers questions: whose data the device holds, when it last synced, how the office
+ * wants it to sync, which run is in progress, whether there is a connection, and whether the technician may be disturbed.
  */
 export abstract class InformedSync extends AbstractSync<SyncService> {
   protected readonly logger = KLOR.getLoggingService().getLogger("CONSOLE-SYNC-IMPL");
   #settings?: Record<SyncSetting, SettingValue>;
-  /** The screens on which something is being edited, also those that others cover. */
+  /** The screens on which something is being edited, including those that others cover. */
   readonly #editors = new Set<unknown>();
 
   override getSyncManager(): SyncService {
@@ -62,7 +62,7 @@ export abstract class InformedSync extends AbstractSync<SyncService> {
     return this.getSyncManager().isLocationSyncRunning();
   }
 
-  /** Whether an edit made now belongs into the log of edits made during a sync. */
+  /** Whether an edit made now belongs in the log of edits made during a sync. */
   isSuccessiveSyncEnabled(): boolean {
     return this.isSyncRunning();
   }
@@ -77,7 +77,10 @@ export abstract class InformedSync extends AbstractSync<SyncService> {
     return isConnected;
   }
 
-  /** Tells who has signed in, if the device holds their data, and whether there is a connection. Without one the user is undefined. */
+  /**
+   * Calls back with the technician who has signed in, or with false if the device doesn't hold their data, and with whether
+   * there is a connection. Without a connection the user is undefined.
+   */
   async getInitialUserInfoFromServer(
     context?: unknown,
     callback?: (user: UserInfo | false | undefined, isConnected: boolean) => void,
@@ -107,12 +110,12 @@ export abstract class InformedSync extends AbstractSync<SyncService> {
     );
   }
 
-  /** The technician whose data the device holds, if that is who has signed in. */
+  /** The technician whose data the device holds. Undefined if somebody else has signed in. */
   getSyncUserInfo(...asker: Asker<UserInfo>): Promise<UserInfo | undefined> {
     return tell(this.#findOwner(), asker);
   }
 
-  /** Answers the value of one key, or an object with those values of several keys that there are. */
+  /** Returns the value of one key or, for several keys, an object with the values that exist. */
   getCacheValue<Keys extends string | string[]>(
     keys: Keys,
     _areMany = Array.isArray(keys),
@@ -121,7 +124,7 @@ export abstract class InformedSync extends AbstractSync<SyncService> {
     return tell(readFound("ClientCache", "key", keys), asker);
   }
 
-  /** Answers the office's settings in the same way. */
+  /** Returns the office's settings in the same way. */
   getSettingValue<Keys extends string | string[]>(
     ids: Keys,
     _areMany = Array.isArray(ids),
@@ -140,7 +143,7 @@ export abstract class InformedSync extends AbstractSync<SyncService> {
     );
   }
 
-  /** Notes how the device shows dates and numbers, with the technician's data. */
+  /** Stores how the device shows dates and numbers, together with the technician's data. */
   async refreshUserInfo(user: UserInfo, callback?: () => void, context?: unknown): Promise<void> {
     try {
       if (await applyDeviceLocale(user)) await Cache.writeObjectToDBCache("USER_INFO", user);
@@ -159,7 +162,7 @@ export abstract class InformedSync extends AbstractSync<SyncService> {
     return this.#settings?.[name] ?? false;
   }
 
-  /** The technician whose data the device holds, completed by what the device says, if that is who has signed in. */
+  /** The technician whose data the device holds, with the device's time zone. Undefined if somebody else has signed in. */
   protected ownedBy(login: LoginInfo, owner?: UserInfo): UserInfo | undefined {
     const version = login.AppVersion || KLOR.getClient().getApplicationParameter("app-version");
     Object.assign(KLOR.getClient(), { ClientVersion: version });
@@ -172,7 +175,7 @@ export abstract class InformedSync extends AbstractSync<SyncService> {
   bindPopUpEvents(): void {
     this.bind("EDITMODE_IN", ({ target }) => void this.#editors.add(target));
     this.bind("EDITMODE_OUT", ({ target }) => void this.#editors.delete(target));
-    // the container asks in this way before it interrupts the technician
+    // the container fires this event before it interrupts the technician
     globalThis.addEventListener?.("interrupt", (event) => {
       if (!this.allowsPopUps) event.preventDefault();
     });
@@ -212,7 +215,10 @@ async function readFound<Keys extends string | string[]>(
   return (typeof keys === "string" ? values[keys] : values) as Found<Keys>;
 }
 
-/** Compares names, or ids if the office has given the technician another name. The name of a copied org's user differs. */
+/**
+ * Compares the names, or else the ids, since the office may have changed the technician's name. Users have other names in a
+ * copy of the org, so a technician who signs in there counts as somebody else.
+ */
 function isSameTechnician({ UserName, IdentityURL = "" }: LoginInfo, { UserLogin, OrgId, UserId }: UserInfo): boolean {
   return UserName === UserLogin || IdentityURL.endsWith(`/${OrgId}/${UserId}`);
 }

@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import { Facade, type LocaleFormat } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 
-/** Shows dates and numbers as the technician has set them on the device. Answers whether the device has said how. */
+/** Shows dates and numbers as the technician has set them on the device. Returns whether the device has said how. */
 export async function applyDeviceLocale(user: UserInfo): Promise<boolean> {
   const { data } = await Facade.createLocaleFormatRequest()
     .execute()

@@ -39,7 +39,7 @@ const PURGING = [
   "DataPurge",
 ];
 
-/** Stands before the whole application while a sync runs during which nothing else can be done. */
+/** Covers the whole application during a sync that allows no other work. */
 export class ProgressBox {
   readonly component = KLOR.create("klor.messagebox", { id: "tools-sync-msgbox" });
   readonly #cancelId: string;
@@ -71,7 +71,7 @@ export class ProgressBox {
     });
   }
 
-  /** Reports about records name no step: then the last one counts. */
+  /** Reports about records name no step, so the last step stays. */
   showProgress({ currentStep = this.#currentStep, totalCount = this.#totalCount, eventName = "" }: Progress): void {
     [this.#currentStep, this.#totalCount] = [currentStep, totalCount];
     const { byId } = KLOR.toolkit;

@@ -6,7 +6,7 @@ export const PURGE_PROMPT = "purgeReminderWindow";
 const REASON =
   "Tarvonel needs to clean up its database to keep things running at top speed. You will not be able to use the application while this operation is running, but it will only take a minute or two, depending on the speed of your connection and the size of the database. If your connection is slow or intermittent, select Clean Up Later.";
 
-/** Asks whether old data may go now. */
+/** Asks whether old data may be deleted now. */
 export async function mayPurgeNow(): Promise<boolean> {
   const answer = await KLOR.Msg.alert({
     text: translateWords(REASON),
@@ -24,7 +24,7 @@ export async function tellOfRunningSync(): Promise<void> {
   });
 }
 
-/** Asks whether the configuration may be updated first. A purge that goes by an old one could delete the wrong records. */
+/** Asks whether the configuration may be updated first. A purge that follows an old one could delete the wrong records. */
 export async function mayUpdateConfiguration(): Promise<boolean> {
   const answer = await KLOR.Msg.alert({
     text: translateWords("Configuration must be updated before you can purge data"),

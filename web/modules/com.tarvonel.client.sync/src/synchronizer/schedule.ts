@@ -36,7 +36,7 @@ export class SyncSchedule {
     });
   }
 
-  /** Without an interval the work is never due. Resolved when the time is stored. */
+  /** Sets when the work is due next. Without an interval it is never due. Resolves when the time is stored. */
   reset(type: ScheduledType, isDueNow = false): Outcome<void> {
     const interval = this.#intervalOf(type);
     if (interval > 0) {
@@ -54,7 +54,7 @@ export class SyncSchedule {
     if ((await Cache.readFromDBCache("LAST_SYNC_TIME_PRICE")) === BEGINNING) this.reset("ONECALLSYNC", true);
   }
 
-  /** Answers 0 for a setting that isn't a number, or that leads beyond all dates. */
+  /** Returns 0 for a setting that isn't a number, or that is too large for a date. */
   #intervalOf(type: ScheduledType): number {
     const interval = this.settingValue(`SCHEDULE_${type}`);
     if (typeof interval !== "number") return 0;

@@ -18,7 +18,7 @@ import { InformedSync, type LastSync } from "./informed-sync.ts";
 import { type BoxedSync, ProgressBox } from "./progress-box.ts";
 import { type ScheduledType, SyncSchedule } from "./schedule.ts";
 
-/** Marks a run that the schedule has started, and not the technician. */
+/** Marks a run that the schedule has started, rather than the technician. */
 export interface ScheduleInfo {
   syncType: SyncType;
   scheduledTime?: Date;
@@ -32,7 +32,7 @@ interface Wish {
   isBoxed?: true;
 }
 
-/** The events of a run that the synchronizer fires again for screens, with "_IMPL" behind the name. */
+/** The events of a run that the synchronizer fires again for screens, with "_IMPL" added to the name. */
 const REPEATED = [
   "SYNC_INFO",
   "SYNC_ERROR",
@@ -57,17 +57,20 @@ const UNREADABLE =
   "The data on this device cannot be read at the moment. Nothing is lost. Please make sure that the device has free space, and try again. Restart it if this message comes back.";
 
 /**
- * The console's way to every sync: it decides what the device needs at the start, starts and watches runs, and asks the
- * technician where it cannot decide. It shares its listeners with the console and the sync manager.
+ * The console starts every sync through this class. It decides what the device needs at the start, starts and watches runs,
+ * and asks the technician if it can't decide. It shares its listeners with the console and the sync manager.
  */
 export class SyncImpl extends InformedSync {
   readonly #monitor = new ConnectivityMonitor(this);
   readonly #schedule = new SyncSchedule((name) => this.getSyncSettingValue(name) || 0);
   readonly #background: BackgroundSyncs;
-  /** The run that could not begin without a connection, or has failed while the console waits for it. "Retry" begins it again. */
+  /**
+   * The run that couldn't begin without a connection, or that failed while the console was waiting for it. "Retry" begins it
+   * again.
+   */
   #unfulfilled?: Wish;
   #retry?: ReturnType<typeof setTimeout>;
-  /** Something was saved during the run in progress, which may miss it: another run follows. */
+  /** Whether something was saved during the run in progress. That run may miss it, so another one follows. */
   #hasNewSave = false;
   /** Whether the console waits for this run before it opens. */
   #isStarting = false;
@@ -78,7 +81,7 @@ export class SyncImpl extends InformedSync {
     this.#background = new BackgroundSyncs(this, this.#schedule, console);
     console.shareHandlers(this);
     console.shareHandlers(this.getSyncManager());
-    this.bind("SYNC_COMPLETED", () => this.#sendNewSave()); // also of runs that other modules have started
+    this.bind("SYNC_COMPLETED", () => this.#sendNewSave()); // also after runs that other modules have started
   }
 
   override run(): void {
@@ -169,7 +172,7 @@ export class SyncImpl extends InformedSync {
     return ["toolsSyncWindow", itemId].some((id) => this.console.checkForMessageId?.(id));
   }
 
-  /** Starts a run, if there is a connection and the manager lets it. */
+  /** Starts a run, if there is a connection and the manager allows it. */
   performSync(type: SyncType, scheduleInfo?: ScheduleInfo, state?: RunState): Promise<void> {
     return this.#begin({ type, scheduleInfo, state });
   }
@@ -179,7 +182,7 @@ export class SyncImpl extends InformedSync {
     return this.#begin({ type, scheduleInfo, isBoxed: true });
   }
 
-  /** The button of a progress box. */
+  /** Called by the button of a progress box. */
   onCancel(): void {
     if (this.getSyncType() === "PURGE") void this.#storeOutcome("PURGE", translateWords("Canceled"));
     this.stopSync();
@@ -273,8 +276,8 @@ export class SyncImpl extends InformedSync {
   }
 
   /**
-   * Begins a failed start again, with the same kind of sync: another one might cost unsent work. If the device couldn't be
-   * read, the page loads anew: the container can help with damaged data before that.
+   * Begins a failed start again, with the same kind of sync, since another kind might cost unsent work. If the device couldn't
+   * be read, reloads the page, because the container can then deal with damaged data first.
    */
   override failedErrorRetry(): void {
     const wish = this.#unfulfilled;
@@ -327,7 +330,7 @@ export class SyncImpl extends InformedSync {
       .then(() => this.scheduleBackgroundSync());
   }
 
-  /** The run in progress, or the one that the technician is asked about. */
+  /** The type of the run in progress, or of the one that the technician is being asked about. */
   get #currentType(): SyncType | undefined {
     return this.getSyncType() ?? this.#unfulfilled?.type;
   }
@@ -370,7 +373,7 @@ export class SyncImpl extends InformedSync {
     this.#fire("SYNC_CONNECTION_ERROR_DIALOG_CANCEL");
   }
 
-  /** Whether a dialog would take the focus from a technician who is typing beside the sync. Then a notice has to do. */
+  /** Whether a dialog would take the focus from a technician who is typing during the sync. If so, a notice has to do. */
   #wouldInterrupt(type = this.getSyncType()): boolean {
     const manager = this.getSyncManager();
     return this.isTyping() && !manager.isConfigSync(type) && !manager.isDataPurge(type);
@@ -398,7 +401,7 @@ export class SyncImpl extends InformedSync {
       );
     }
     run.bind("SYNC_CONNECTION_LOSS", () => this.#monitor.doubt(), this);
-    // also if another run has taken its place
+    // even if another run has replaced it
     run.bind("SYNC_STOPPED", () => this.#leaveRun(), this);
   }
 
@@ -493,14 +496,14 @@ export class SyncImpl extends InformedSync {
   }
 }
 
-/** Whether the technician has a profile. If the device knows of none, the office may have given them one since. */
+/** Whether the technician has a profile. If the device knows of none, the office may have assigned one since. */
 async function hasProfile(user: UserInfo): Promise<boolean> {
   if (!("KlorProfileId" in user) || user["KlorProfileId"]) return true;
   const data = { eventType: "SFDC", eventName: "UserInfo" };
   try {
     return Boolean((await askServer<UserInfo>({ methodName: "getUserInfo", data }))["KlorProfileId"]);
   } catch {
-    return true; // as without a connection
+    return true; // the application opens all the same, as it does without a connection
   }
 }
 

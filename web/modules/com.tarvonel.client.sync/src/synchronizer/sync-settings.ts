@@ -18,10 +18,10 @@ const SETTINGS = {
 
 export type SyncSetting = keyof typeof SETTINGS;
 
-/** Milliseconds, a truth value, or the empty text of a setting that is left open. */
+/** Milliseconds, a truth value, or an empty text if the office has left the setting empty. */
 export type SettingValue = number | boolean | "";
 
-/** Where the device's cache holds whether the technician may be located: "ALLOW" or "DONTALLOW". */
+/** The cache key for whether the technician may be located: "ALLOW" or "DONTALLOW". */
 export const LOCATION_CONSENT = "LOCATION_TRACKING_ENABLED";
 
 const MINUTE = 60_000;
@@ -32,7 +32,7 @@ export async function readSyncSettings(): Promise<Record<SyncSetting, SettingVal
   return Object.fromEntries(values);
 }
 
-/** Texts by their keys. Leaves out missing ones, and all if they can't be read at the second attempt either. */
+/** Reads texts by their keys. Leaves out missing ones, and all of them if even the second attempt to read them fails. */
 export async function readValues(...wanted: Parameters<typeof readStoredValues>): Promise<Record<string, string>> {
   const read = () => readStoredValues(...wanted);
   return read()
@@ -40,7 +40,7 @@ export async function readValues(...wanted: Parameters<typeof readStoredValues>)
     .catch(() => ({}));
 }
 
-/** Texts by their keys. Fails when they cannot be read. */
+/** Reads texts by their keys. Fails if they can't be read. */
 export async function readStoredValues(
   table: "MobileDeviceSettings" | "ClientCache",
   keyColumn: "setting_id" | "key",
