@@ -1,16 +1,16 @@
 /**
  * What each sync does, step by step.
  *
- * The names are those of the steps' classes. Their files lie in rooms: `configuration`, `download`, `upload`, `attachments`, `prices`,
- * `purge`, `installed-base`, and `steps` for the rest. A new step extends `SyncStep`, is put on the package
- * "com.tarvonel.client.sync.api", and gets its place here.
+ * The names are those of the steps' classes. Their files are in the folders `configuration`, `download`, `upload`,
+ * `attachments`, `prices`, `purge`, `installed-base`, and `steps` for the rest. A new step extends `SyncStep`, is added to the
+ * package "com.tarvonel.client.sync.api", and gets its place here.
  */
 import type { StepGroup, SyncType } from "./api.ts";
 
 /** Sends the technician's work, and asks what others have done. A data sync may repeat these steps in further passes. */
 export const UPLOAD: readonly StepGroup[] = [
   ["SuccessiveUpdates"],
-  ["SyncFetchUntoldChanges"], // only now is everything in the log that will go up
+  ["SyncFetchUntoldChanges"], // everything that will go up is in the log only now
   ["SyncPutDelete"],
   ["SyncPutInsert"],
   ["SyncPutUpdate"],
@@ -25,14 +25,14 @@ const INSTALLED_BASE: readonly StepGroup[] = [
   ["GrvObjectDescribeForDependentPickListInitial"],
 ];
 
-/** First come the uploaded records as the server has completed them, then the changes of others. */
+/** First come the uploaded records as the server has completed them, then others' changes. */
 const dataSync = (prices: string): StepGroup[] => [
   ["SyncInitServer", "PopulateIgnoreList"],
   ["InsertExternalLocalRecords"],
   ...UPLOAD,
   ["SyncFetchUpdatedRecords"],
   ["SyncGetAdvDownloadCriteriaIncremental"],
-  ["UpdateTarvonelEvents"], // appointments lack their orders until then, also while the run waits for a connection
+  ["UpdateTarvonelEvents"], // until then appointments lack their orders, even while the run waits for a connection
   [prices],
   ["SyncChecklistIncremental"],
   ["SyncGrvSettingsLocalDb"],
@@ -42,7 +42,7 @@ const dataSync = (prices: string): StepGroup[] => [
   ["SyncGrvGetLocalTopLevelIbs"],
   ["GrvProductAttributeDataIncremental", "GrvIBAttributeDataInitialIncremental"],
   ["GrvIBAttributeDataOfNewIbs"],
-  ["SyncLeftBehindMachines"], // by now all parts have come that others have built in
+  ["SyncLeftBehindMachines"], // by now all parts that others have built in are here
 ];
 
 /** The steps of each type of run: one group after the other, the steps of a group side by side. */

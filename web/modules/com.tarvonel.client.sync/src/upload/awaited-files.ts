@@ -1,6 +1,6 @@
 /**
- * Files go up after the changes of records. But an office may refuse to complete an order before its photos or its signed report are there,
- * and another may refuse the files once it is completed.
+ * Files go up after the changes of records. But one office may refuse to complete an order before its photos or its signed
+ * report are there, and another may refuse the files once the order is completed.
  */
 import { KLOR } from "#lib/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -9,10 +9,10 @@ import type { SyncRecords } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import type { SyncStep } from "../sync-step.ts";
 
-/** The cache key of each status with which the office has refused files of an order. */
+/** The cache key of the statuses with which the office has refused an order's files. */
 const TOO_LATE_FOR_FILES = "STATUS_TOO_LATE_FOR_FILES";
 
-/** Selects the files that still have to go up, with their records, and the reports of which the org has yet to make the PDF. */
+/** Selects the files that still have to go up, with their records, and the reports whose PDFs the org has yet to make. */
 const AWAITED = `SELECT parent_id AS record, Id AS file FROM ClientSyncLog
   WHERE record_type = 'attachment' AND operation = 'insert' UNION SELECT record_id, name FROM QuillsheetHTML`;
 
@@ -35,20 +35,21 @@ export async function recordsAwaitingFiles(step: SyncStep): Promise<Set<string>>
 }
 
 /**
- * Sends these changes once more when the files are up. Until then the technician can read the refusal, which may be about something else: a
- * report takes minutes.
+ * Has these changes sent once more when the files are up. Until then the technician can read the refusal: it may be about
+ * something else, and a report takes minutes.
  */
 export async function askAgainAfterFiles(step: SyncStep, Id: string[]): Promise<void> {
   await step._askAgain(Id);
   step._setState("TURNS", { ...step._getState("TURNS"), ...Object.fromEntries(Id.map((id) => [id, "awaits files"])) });
-  step._setState("MAKES_WAY", true); // also where the photo that was missing has just gone up
+  // without further downloads the change is sent sooner, even if the missing photo has just gone up
+  step._setState("MAKES_WAY", true);
 }
 
 /**
  * Some offices show an order to subcontractors only until it is completed, so that its photos and its signed report come too
- * late. The device learns that from the first file that is refused: from then on this status waits for files. Other changes
- * of an order don't, such as that somebody has arrived: the office can't wait that long for them. And the file may only have
- * been refused for its size.
+ * late. The device learns that from the first file that is refused: from then on, changes to this status wait for files. Other
+ * changes of an order, such as the technician's arrival, don't wait: the office needs them earlier, and the file may have been
+ * refused only for its size.
  */
 export async function learnFromRefusedFile(step: SyncStep, recordId: string): Promise<void> {
   const status = step._getState("AT_SERVER")?.[recordId]?.sent?.[KLOR.getCustomObjectName("Order_Status")];
@@ -71,7 +72,7 @@ async function readTooLate(step: SyncStep): Promise<unknown[]> {
   return KLOR.toObject<unknown[]>((await step._getCache(TOO_LATE_FOR_FILES)) || "[]");
 }
 
-/** Whether a change has stayed behind in a run until files of its record have come. */
+/** Whether a run has held back a change until the files of its record are up. */
 export function hasAwaitedFiles({ TURNS = {}, WAITING = {} }: RunState): boolean {
   return Object.values(TURNS).includes("awaits files") || Object.values(WAITING).includes("files");
 }

@@ -11,9 +11,9 @@ import type { SyncStep } from "../sync-step.ts";
 import type { Waiting } from "./plan.ts";
 
 /**
- * Finds the records that the server can't get now: new ones that the explorer has stored without a required value, new ones that only a
- * laptop's explorer can send, and those that were made since the sync began. Also parts that have moved with an incomplete machine: at the
- * office they would be in the new place without it.
+ * Finds the records that the server can't get yet: new ones that the explorer has stored without a required value, new ones
+ * that only a laptop's explorer can send, and those that were created since the sync began. Also finds parts that have moved
+ * with an incomplete machine: at the office they would be in the new place without it.
  */
 export async function readIncomplete(step: SyncStep): Promise<Waiting> {
   const ids = await step._readIds(`SELECT Id FROM ClientSyncLogTransient UNION SELECT local_id FROM SyncDependentLog

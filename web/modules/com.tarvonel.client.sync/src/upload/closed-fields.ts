@@ -18,11 +18,13 @@ import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { readRows } from "../sync-step/read-rows.ts";
 import type { SyncStep } from "../sync-step.ts";
 
-/** What the device has to remember of closed fields until everything has gone up: it may be switched off before that. */
+/**
+ * What the device has to remember about closed fields until everything has gone up, since it may be switched off before that.
+ */
 interface Note {
-  /** By key prefix. */
+  /** The closed fields, by key prefix. */
   fields: Record<string, ClosableField[]>;
-  /** What new records held in them before they went up, by the device's ids. */
+  /** The values that new records had in closed fields before they went up, by the records' ids on the device. */
   unsent: Record<string, FieldValues>;
 }
 
@@ -44,7 +46,7 @@ export async function tellOfClosedFields(step: SyncStep, before: ObjectDescribe,
   await writeNote(step, { fields, unsent });
 }
 
-/** Does the same for what was typed later: a page that was open when the field was closed still takes input in it. */
+/** Does the same for what was typed later: a page that was open when the field was closed still accepts input in it. */
 export async function tellOfLateEdits(step: SyncStep): Promise<void> {
   const { fields } = await readNote(step);
   for (const [keyPrefix, closed] of Object.entries(fields)) await tellOfEdits(step, keyPrefix, closed);
@@ -63,7 +65,10 @@ export async function noteLateValues(step: SyncStep): Promise<void> {
   await writeNote(step, { fields, unsent });
 }
 
-/** New records have gone up without what they held in closed fields. The values wait in the log until the technician has read that. */
+/**
+ * Tells the technician that new records have gone up without their values in closed fields. These values wait in the log until
+ * the technician has read that.
+ */
 export async function tellOfUnsentValues(step: SyncStep): Promise<void> {
   const { fields, unsent } = await readNote(step);
   const sent = Object.keys(unsent).filter((id) => !isLocalId(currentIdOf(id)));
@@ -73,7 +78,7 @@ export async function tellOfUnsentValues(step: SyncStep): Promise<void> {
     const Id = currentIdOf(localId);
     const [row = {}] = await step._getRecordsByIds<FieldValues>(String(getTableForId(Id)), [Id]);
     const closed = new Set(fields[Id.slice(0, 3)]?.map(({ name }) => name));
-    // if the field is open again, its value may have gone up, perhaps in other words
+    // if the field is open again, its value may have gone up, perhaps in another form
     const missing = Object.entries(unsent[localId]!).filter(([name]) => closed.has(name) || !row[name]);
     if (missing.length > 0) updateRecords.push({ Id, newValues: { ...Object.fromEntries(missing), Id } });
     delete unsent[localId];
@@ -104,7 +109,7 @@ async function valuesOfNewRecords(step: SyncStep, { name }: ObjectDescribe, clos
   return typedOf(filled);
 }
 
-/** A check box that isn't ticked may have been left out on purpose, or not: nobody can tell. */
+/** Leaves out check boxes: if one isn't ticked, nobody can tell whether that is on purpose. */
 function withoutBoxes(fields: readonly ClosableField[]): ClosableField[] {
   return fields.filter(({ type }) => type !== "boolean");
 }
@@ -127,7 +132,7 @@ export async function tellOfEdits(
   if (!isTold) throw new Error("What was typed in closed fields cannot be held back");
 }
 
-/** Adds the loss to what the technician has to read about the record already. */
+/** Adds the loss to what the technician already has to read about the record. */
 export async function tellOfLoss(step: SyncStep, Id: string, loss: string): Promise<void> {
   const { error_type = "error", error_message: told } = (await step._getSyncConflicts("update"))[Id] ?? {};
   const error_message = [told, loss].filter(Boolean).join("; ");
@@ -137,7 +142,10 @@ export async function tellOfLoss(step: SyncStep, Id: string, loss: string): Prom
 /** Conflicts in which the technician hasn't given up their change. */
 const UNTOLD = `operation = 'update' AND coalesce(override_flag, '') <> 'SERVER_OVERRIDE'`;
 
-/** What was typed in these fields and waits for upload. Records in conflict are left out, unless the condition `conflicts` holds. */
+/**
+ * Reads what was typed in these fields and waits for upload. Leaves out records in conflict, except those for which the
+ * condition `conflicts` holds.
+ */
 async function typedIn(
   step: SyncStep,
   keyPrefix: string,

@@ -14,9 +14,9 @@ import type { Facts } from "./plan.ts";
 import type { UploadStep } from "./upload-step.ts";
 
 /**
- * Reads the changed lines with their orders. A line that goes to another order stands here with both. The order is looked up
- * in the line itself, too: a line that was saved on a page of its own is logged without it. Nothing waits for a deletion
- * while the configuration doesn't name its object, since it can't go.
+ * Reads the changed lines with their orders. A line that moves to another order is listed with both. The order is also looked
+ * up in the line itself, since a line that was saved on a page of its own is logged without it. If the configuration doesn't
+ * name the object of a deleted record, the deletion can't go, and nothing waits for it.
  */
 export async function readChangedLines(step: SyncStep): Promise<NonNullable<Facts["lines"]>> {
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
@@ -34,8 +34,8 @@ export async function readChangedLines(step: SyncStep): Promise<NonNullable<Fact
 }
 
 /**
- * Fetches the orders that wait for their lines. The org may have changed their status as the lines arrived: that is no conflict, and the
- * technician's own status follows.
+ * Fetches the orders that wait for their lines. The org may have changed their status when the lines arrived: that is no
+ * conflict, and the technician's own status follows.
  */
 export async function refreshWaitingHeaders(step: SyncStep): Promise<void> {
   const ids = Object.entries(step._getState("WAITING") ?? {}).flatMap(([id, reason]) => (reason === "lines" ? id : []));
@@ -48,11 +48,11 @@ export async function refreshWaitingHeaders(step: SyncStep): Promise<void> {
 }
 
 /**
- * Sends a new order with the status that it was made with, if lines or files of it still have to follow. Answers by id the
- * present status, which follows later. Other orders go at once as they are, since the office may take them away from the
- * technician when it gets them. If the server has refused an order, it goes the other way the next time: either its first
- * status was to blame, or that it was completed already. All orders go as they are if the technician may not change them
- * afterwards.
+ * Sends a new order with the status that it was created with, if lines or files of it still have to follow. Returns the
+ * present status by id, which is sent later. Other orders go at once as they are, since the office may take them away from the
+ * technician when it gets them. If the server has refused an order, it is sent the other way the next time: the server may
+ * have objected to its first status, or to a new order that is already completed. All orders go as they are if the technician
+ * may not change them afterwards.
  */
 export async function beginWithFirstStatus(step: UploadStep, found: SyncRecords): Promise<Record<string, SyncRecord>> {
   const field = KLOR.getCustomObjectName("Order_Status");
@@ -78,7 +78,7 @@ export async function beginWithFirstStatus(step: UploadStep, found: SyncRecords)
   return later;
 }
 
-/** The status that a new order was made with, if it has another by now. */
+/** The status that a new order was created with, if that has changed since. */
 export function firstStatusIn(logged: SyncRecords["syncLogRecords"][string] | undefined): Record<string, unknown> {
   const field = KLOR.getCustomObjectName("Order_Status");
   const first = KLOR.toObject<SyncRecord>(logged?.old_values || "{}")[field];

@@ -16,8 +16,9 @@ import { renamingInValues } from "./remote-ids.ts";
 import type { UploadStep } from "./upload-step.ts";
 
 /**
- * Empties references to new records that are deleted by now: the server would refuse them for good. A field that held another reference
- * before gets that back. New lines and checklists are deleted with their header, also those that a page has saved at the same moment.
+ * Empties references to new records that have been deleted since, because the server would refuse them for good. A field that
+ * held another reference before gets that one back. New lines and checklists are deleted with their header, including those
+ * that a page has saved at the same moment.
  */
 export async function emptyDeadReferences(step: UploadStep, references: readonly NamedRecord[]): Promise<void> {
   const named = [...new Set(references.map(({ localId }) => localId))];
@@ -39,8 +40,8 @@ export async function emptyDeadReferences(step: UploadStep, references: readonly
 }
 
 /**
- * Brings back the former references, whose records the server still has. Parts of a deleted machine don't get theirs back:
- * what they were part of before is somewhere else.
+ * Restores the former references, whose records the server still has. Parts of a deleted machine don't get theirs back: the
+ * machine that they belonged to before is somewhere else.
  */
 function namingFormerOnes(references: readonly NamedRecord[]): Sql[] {
   const machines = KLOR.getCustomObjectName("Installed_Product");

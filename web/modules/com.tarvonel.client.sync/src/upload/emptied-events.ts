@@ -20,8 +20,9 @@ export async function readPlannedEvents(step: SyncStep, inserted: readonly Objec
 }
 
 /**
- * Tells the technician which fields of a new appointment have come back empty. Its owner, its record and its subject may be read-only for
- * technicians. Often the office's own code fills them in. If not, the appointment will leave the calendar, or stand there without a text.
+ * Tells the technician which fields of a new appointment have come back empty. Its owner, its record and its subject may be
+ * read-only for technicians. Often the office's own code fills them in. If not, the appointment will leave the calendar, or be
+ * shown there without a text.
  */
 export async function tellOfEmptiedEvents(
   step: SyncStep,

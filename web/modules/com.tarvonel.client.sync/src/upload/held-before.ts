@@ -6,9 +6,9 @@ import type { SyncRecord } from "../sync-step/described-records.ts";
 import type { UploadStep } from "./upload-step.ts";
 
 /**
- * Notes what the server holds before these records go up. A technician may be working on one, on an open page or on one that
- * was interrupted. When the record comes back, others' changes are in it together with the technician's, and the page has to
- * tell them apart.
+ * Notes the server's versions of these records before the technician's changes go up. The technician may still be working on
+ * one, on an open page or on one that was interrupted. When the record comes back, it contains others' changes as well as the
+ * technician's, and the page has to tell them apart.
  */
 export async function noteHeldBefore(step: UploadStep, touched: readonly string[]): Promise<void> {
   const query = `SELECT Id FROM ClientSyncLog
@@ -18,7 +18,7 @@ export async function noteHeldBefore(step: UploadStep, touched: readonly string[
   const ids = [...new Set(touched)].filter((id) => id && !isLocalId(id) && isUndecided(id));
   const held: SyncRecord[] = [];
   for await (const { objectName, records } of readAtServer(step, await step._byObject(ids))) {
-    await step._ensureSObjectTableExists(objectName); // perhaps nothing has needed its fields since the application was started
+    await step._ensureSObjectTableExists(objectName); // the application may not have needed its fields since it was started
     held.push(...step._convertRecordFieldTypes(objectName, records));
   }
   const copies = step._getState("AT_SERVER") ?? {};

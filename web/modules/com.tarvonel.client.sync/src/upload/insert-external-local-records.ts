@@ -4,7 +4,7 @@ import { AWAITS_EXPLORER } from "#modules/com.tarvonel.client.offline.sal.model/
 import { SyncStep } from "../sync-step.ts";
 import { forgetWaiting, tellOfUnsent } from "./awaited-records.ts";
 
-/** Lets the installed-base explorer upload the records of its own that records of this application refer to. */
+/** Has the installed-base explorer upload those of its own records that this application's records refer to. */
 export class InsertExternalLocalRecords extends SyncStep {
   protected override async perform(): Promise<void> {
     await forgetWaiting(this, AWAITS_EXPLORER);
@@ -16,7 +16,7 @@ export class InsertExternalLocalRecords extends SyncStep {
     if (foreign.length > 0) await tellOfUnsent(this, foreign, await this.triggerExternalRequest(foreign));
   }
 
-  /** The ids of both applications look alike. */
+  /** Finds the ids that belong to this application, since those of the explorer look alike. */
   async #ownAmong(ids: string[]): Promise<string[]> {
     const found = (await this._byObject(ids)).map(({ value, values }) => {
       return this._getRecordsByIds<{ Id: string }>(value, values, "Id");

@@ -10,18 +10,18 @@ import { execQuery, logger, runAsOne } from "#modules/com.tarvonel.client.offlin
 import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
 
-/** Begins the cache keys of new ids. Each holds those of one answer, until the next start. */
+/** The beginning of the cache keys for new ids. Each key holds the ids of one answer, until the next start. */
 const NEW_IDS = "NEW_IDS.";
 
 /**
- * Begins the cache keys under which a laptop keeps the server's ids of its records: the explorer may ask for one long after it
- * was sent.
+ * The beginning of the cache keys under which a laptop keeps the server's ids of its records: the explorer may ask for one
+ * long after the record was sent.
  */
 export const SENT_RECORD = "SENT_RECORD.";
 
 /**
- * Notes new ids, before anybody stores one of them. The note stays after the sync has replaced the old ids: a save that began before may
- * still store one of those.
+ * Notes new ids before anybody stores one of them. The note stays after the sync has replaced the old ids, because a save that
+ * began earlier may still store an old one.
  */
 export function notingNewIds(inserted: readonly InsertedRecord[]): Sql[] {
   return [
@@ -32,7 +32,10 @@ export function notingNewIds(inserted: readonly InsertedRecord[]): Sql[] {
   ];
 }
 
-/** Runs when the framework loads, and replaces the device's ids that the page before has left somewhere by those of the server. */
+/**
+ * Runs when the framework loads. If the previous page has left ids of the device somewhere, replaces them by those of the
+ * server.
+ */
 export class InterruptedRenamingExtension extends AbstractExtension {
   override perform(): Outcome<void> {
     return withFallback(answer(finishRenaming()), (reason) =>

@@ -6,7 +6,7 @@ import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.
 import { isDescribed, type SyncRecords } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 
-/** By record that is about to go up: the ids of new records that it names. */
+/** For each record that is about to go up, the ids of the new records that it refers to. */
 export type References = Record<string, string[]>;
 
 interface Described {
@@ -14,7 +14,7 @@ interface Described {
   fields: readonly { name: string; type?: string | null }[];
 }
 
-/** The fields that name other records. Some are plain texts to the org. */
+/** The fields that refer to other records. Some are plain texts to the org. */
 export function referenceFields({ name, fields }: Described): string[] {
   const texts: Record<string, string> = {
     [KLOR.getCustomObjectName("Checklist")]: KLOR.getCustomObjectName("What_Id"),
@@ -25,7 +25,7 @@ export function referenceFields({ name, fields }: Described): string[] {
   return fields.filter((field) => field.type === "reference" || field.name === texts[name]).map((field) => field.name);
 }
 
-/** A reference to a record that still has its id of the device. */
+/** A reference to a record that has no id from the server yet. */
 export interface NamedRecord {
   localId: string;
   object: string;
@@ -35,7 +35,7 @@ export interface NamedRecord {
 
 export type Read = <Found extends object>(request: { query: string }) => PromiseLike<Found[]>;
 
-/** Finds all references to records that still have their ids of the device. Only unsent records can hold any. */
+/** Finds all references to records that have no id from the server yet. Only unsent records can hold any. */
 export async function readReferences(read: Read): Promise<NamedRecord[]> {
   const objects = await read<{ object_name: string }>({
     query: `SELECT object_name FROM SFObjectDescribe
@@ -55,7 +55,7 @@ export async function readReferences(read: Read): Promise<NamedRecord[]> {
   return (await Promise.all(references)).flat();
 }
 
-/** Puts new ids in references. A field into which the technician has put something else meanwhile stays as it is. */
+/** Puts new ids into references. If the technician has put something else into a field meanwhile, it stays as it is. */
 export function replacingReferences(
   references: readonly NamedRecord[],
   ids: Readonly<Record<string, string>>,
@@ -66,7 +66,7 @@ export function replacingReferences(
   return [...new Set(statements)];
 }
 
-/** Adds the new records that these refer to. Deleted ones have no values, and are left out. */
+/** Adds the new records that these records refer to. Deleted records have no values, and are left out. */
 export function noteReferences(
   { records, describe }: Pick<SyncRecords, "records" | "describe">,
   references: References,

@@ -25,8 +25,8 @@ type Page = Record<string, ValueMapEntry>;
 const DELETIONS = { GET_DELETE: "SyncGetDeleteEvents" };
 
 /**
- * The parts of an answer with the steps that handle them, in the order in which they have to be handled. Those of one line
- * go side by side. The keys are the server's own, spelling and all.
+ * The parts of an answer with the steps that handle them, in the order in which they have to be handled. Parts in the same
+ * line are handled side by side. The keys are the server's own, including their spelling.
  */
 const RESPONDERS: Record<string, string>[] = [
   DELETIONS,
@@ -41,20 +41,20 @@ const AROUND_INSERTS: ActionKind[] = ["AfterInsert", "BeforeUpdate"];
 /** An entry that asks the server to leave the updates for the next page. */
 const BREAK = { key: "After_Insert_Web_Service", value: "true" };
 
-/** The server may go on for so long with what a web service has set off. */
+/** How long the server may go on with what a web service has set off. */
 const SERVER_WORK = 2000;
 
 /** The server objects to whole records that others have changed in the second of its last answer, or later. */
 const A_SECOND = 1000;
 
 /**
- * Sends what the upload steps have prepared in one request, and hands the answer to the steps that it concerns. The server
- * also tells what others have changed; a long answer comes in pages.
+ * Sends everything that the upload steps have prepared in one request, and passes the answer to the steps that it concerns.
+ * The server also tells what others have changed; a long answer comes in pages.
  */
 export class OneCallSync extends UploadStep {
   static letPass = (milliseconds: number): Promise<void> => new Promise((go) => setTimeout(go, milliseconds));
 
-  /** By part: the step that has prepared it. */
+  /** The step that has prepared each part. */
   readonly #preparedBy: Record<string, Responder> = {};
   readonly #running = new Set<Responder>();
   #objectNames: string[] = [];
@@ -82,7 +82,7 @@ export class OneCallSync extends UploadStep {
       await OneCallSync.letPass(served.length > 0 ? SERVER_WORK : A_SECOND);
       if (!this.__stopped) await this.#fetchAnew(served);
     }
-    if (!this.__stopped) await fetchMovedLines(this); // before sums are computed anew
+    if (!this.__stopped) await fetchMovedLines(this); // before sums are recomputed
     if (!this.__stopped) await fetchOthersLines(this).catch(() => undefined);
     if (this.__stopped) return; // by now another run may be in progress
     const hadNewSums = this._getState("HAS_COMPUTED_ANEW");
@@ -99,7 +99,7 @@ export class OneCallSync extends UploadStep {
   /** Fetches records and their lines once more: web services may have changed them since they came back. */
   async #fetchAnew(ids: string[]): Promise<void> {
     await this._fetchLater([...ids, ...(await linesOf(this, ids))]);
-    // which lines they have deleted, and which of the new ones the device shall have, only the server knows
+    // only the server knows which lines they have deleted, and which of the new ones the device should have
     const { request } = await this.getRequest(await this._getTimeOfLastAnswer());
     await this.#exchange(request, false);
   }
@@ -116,7 +116,7 @@ export class OneCallSync extends UploadStep {
     });
   }
 
-  /** Answers with the org's reason if its own code has failed over the upload: then it has taken nothing. */
+  /** Returns the org's reason if its own code has failed over the upload, in which case it has taken nothing. */
   async #fetchPages(given: UploadBody, isBroken: boolean): Promise<string | undefined> {
     const all = uploadsIn(given);
     let request = given;
@@ -131,7 +131,7 @@ export class OneCallSync extends UploadStep {
       await this._markAsSent(changed, true);
       const { answer, refusal } = uploads.length > 0 ? await this._attempt(asked) : {};
       if (refusal) {
-        // of repeated changes an earlier sending may have arrived
+        // repeated changes may have arrived with an earlier request
         const turns = this._getState("TURNS") ?? {};
         const unsent = changed.filter((id) => turns[id] !== "repeated");
         await this._markAsSent(unsent, false);
@@ -142,7 +142,7 @@ export class OneCallSync extends UploadStep {
       const entries = (reply.valueMap ?? []) as ReplyEntry[];
       const page = parseResponse(entries);
       for (const group of RESPONDERS) {
-        // if a new id could not be stored, the record must not come down under it, beside itself
+        // if a new id couldn't be stored, the record must not be downloaded under it, or the device would have it twice
         if (this._getState("FAILED")) return;
         if ("GET_UPDATE" in group && uploads.length > 0) await refreshWaitingHeaders(this);
         await this.#handleGroup(group, page, all);
@@ -162,8 +162,8 @@ export class OneCallSync extends UploadStep {
   }
 
   /**
-   * Leaves out records that a web service has refused, which wait for the technician's decision, and changes that they have
-   * given up since the request was prepared.
+   * Leaves out records that a web service has refused, which wait for the technician's decision, and changes that the
+   * technician has given up since the request was prepared.
    */
   async #withoutRefused(request: UploadBody): Promise<UploadBody> {
     const conflicts = await this._getSyncConflicts();
@@ -180,8 +180,8 @@ export class OneCallSync extends UploadStep {
   }
 
   /**
-   * If the answer got lost, the request goes again, but no longer insists on the technician's values: they have insisted
-   * against the version that they have seen, and others may have gone on since.
+   * If the answer got lost, the request is sent again, but no longer insists on the technician's values: the technician has
+   * insisted on them against a certain version, and others may have changed the record since.
    */
   override async _sendOnce(request: ServerRequest) {
     const result = await super._sendOnce(request);
@@ -193,7 +193,7 @@ export class OneCallSync extends UploadStep {
     return result;
   }
 
-  /** Asks for a break between inserts and updates when web services have to be called there. */
+  /** Builds the request. If web services have to be called between inserts and updates, asks for a break there. */
   async getRequest(time?: string): Promise<{ request: UploadBody; isBroken: boolean }> {
     const inserts = this._getState("ONE_CALL_SYNC.PUT_INSERT");
     const isBroken = Boolean(inserts) && (await this.isSyncBreakRequired());
@@ -214,7 +214,7 @@ export class OneCallSync extends UploadStep {
     return { request: await this.#withoutRefused(request), isBroken };
   }
 
-  /** Whether web services wait to be called between inserts and updates. */
+  /** Whether there are web services to call between inserts and updates. */
   async isSyncBreakRequired(): Promise<boolean> {
     return (await this._getWebserviceActions(AROUND_INSERTS)).length > 0;
   }
@@ -260,7 +260,7 @@ export class OneCallSync extends UploadStep {
     return (step as SyncGetUpdateDownloadCriteria)._objectsToObjectReqs(changes, this.#objectNames);
   }
 
-  /** A later page without a time leaves that of the earlier one. */
+  /** If a later page has no time, that of the earlier one stays. */
   #updateLastSyncTime(page: Page): void {
     const ownTime = page["GET_UPDATE"]?.valueMap?.find(({ key }) => key === "GET_UPDATE_LST")?.value;
     const time = (ownTime ?? page["LAST_SYNC"]?.value) as string | undefined;
@@ -278,7 +278,7 @@ function withoutInsisting(data: ServerRequest["data"]): ServerRequest["data"] {
   return JSON.parse(JSON.stringify(data), asUpdate);
 }
 
-/** The entries of an answer by their keys. Most hold an answer of their own. */
+/** The entries of an answer, by their keys. Most contain an answer of their own. */
 function parseResponse(entries: ReplyEntry[]): Page {
   return Object.fromEntries(
     entries
@@ -287,13 +287,13 @@ function parseResponse(entries: ReplyEntry[]): Page {
   );
 }
 
-/** The next page begins where the first of the parts that go on has stopped. */
+/** The next page begins where the first of the unfinished parts has stopped. */
 function nextIndex({ valueMap }: ValueMapEntry, page: Page): unknown {
   const indexes = (valueMap ?? []).flatMap(({ value }) => page[String(value)]?.valueMap ?? []);
   return indexes.find(({ key }) => key === "LAST_INDEX")?.value ?? 0;
 }
 
-/** The ids stand by themselves, or are those of whole records. */
+/** The ids are listed by themselves, or are those of whole records. */
 function deletedRecords({ valueMap }: ValueMapEntry): ObjectRequest[] {
   return (valueMap ?? []).map(({ key, value, values, valueMap: lists }) => {
     const records = lists?.find((list) => list.key === "Fields")?.value;

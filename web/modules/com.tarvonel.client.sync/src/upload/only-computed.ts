@@ -5,15 +5,15 @@ import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import type { LogRow } from "../sync-step/change-log.ts";
 import type { SyncStep } from "../sync-step.ts";
 
-/** Whether formulas have filled all fields of a change, so that nobody has typed any of it. */
+/** Whether formulas have filled in all fields of a change, so that nobody has typed any of it. */
 export function isOnlyComputed(change: Pick<LogRow, "new_values"> | undefined, computed: readonly string[]): boolean {
   const fields = Object.keys(KLOR.toObject(change?.new_values || "{}")).filter((field) => field !== "Id");
   return fields.length > 0 && fields.every((field) => computed.includes(field));
 }
 
 /**
- * Finds the changed lines into which nobody has typed, not even since they were sent. Formulas fill fields in each line of a page, also in
- * those of colleagues, which the office may have corrected and locked since.
+ * Finds the changed lines in which nobody has typed anything, not even since they were sent. Formulas fill in fields in every
+ * line of a page, including those of colleagues, which the office may have corrected and locked since.
  */
 export async function findComputedLines(step: SyncStep, ids: readonly string[]): Promise<string[]> {
   const saved = ids.length > 0 ? await readComputedFields() : [];

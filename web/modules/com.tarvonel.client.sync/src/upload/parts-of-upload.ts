@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import type { ValueMapEntry } from "../api.ts";
 import type { UploadBody, UploadEntry } from "./run-state.ts";
 
-/** A record that a request brings to the server, and the part of the request in which it stands. */
+/** A record in an upload request, and the part of the request that contains it. */
 export interface Upload {
   part: string;
   id: string;
@@ -28,7 +28,7 @@ export function withOnly(request: UploadBody, uploads: readonly Upload[]): Uploa
   return { ...request, valueMap };
 }
 
-/** Keeps only some records of an object. Their old values stand behind them, in the same order. */
+/** Keeps only some records of an object. Their old values follow them, in the same order. */
 function objectWithOnly(object: UploadEntry, ids: ReadonlySet<string>): UploadEntry[] {
   const [fields] = object.valueMap as [ValueMapEntry];
   const records = recordsIn(fields);

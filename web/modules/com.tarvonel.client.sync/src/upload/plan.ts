@@ -1,35 +1,39 @@
-/** What goes to the server in a pass of the upload, and why the rest has to wait. */
+/** Decides what goes to the server in a pass of the upload, and why the rest has to wait. */
 import { isNewcomer, type References } from "./local-references.ts";
 import { mayGo, type Turns } from "./turns.ts";
 
 export type Reason =
   | "decision" // the technician decides, or the server has objected in this run
-  | "value" // the explorer has stored it without a value that the office asks for, or something that it names
-  | "id" // it names a new record that the server has yet to give an id
-  | "request" // others have asked for a few new records, and it isn't one of them
-  | "files" // the office takes none any more once it gets this
+  | "value" // the explorer has stored it, or a record that it refers to, without a value that the office asks for
+  | "id" // it refers to a new record that the server has yet to give an id
+  | "request" // the explorer has asked for a few new records, and it isn't one of them
+  | "files" // the office takes no more files once it has this change
   | "lines"; // the office may lock an order that is completed, and then refuses its lines
 
-/** By the ids of records. */
+/** The reasons, by the ids of the records that wait. */
 export type Waiting = Record<string, Reason>;
 
 export interface Facts {
   /** Records that stay in any case, and those that an earlier step of this pass has held back. */
   waiting: Readonly<Waiting>;
   turns: Turns;
-  /** Changed lines, each with its order. One that goes to another order stands here with both. */
+  /** Changed lines, each with its order. A line that moves to another order is listed with both. */
   lines?: readonly { Id: string; header: string; isDeleted?: unknown }[];
   /**
-   * Orders that go up in a pass after all of their lines. The office may lock them, or they would overwrite what the org's
-   * own code changes in them as the lines arrive. Other orders only wait for lines that can't go yet.
+   * Orders that go up in a pass after all of their lines. Otherwise the office might lock them, or they would overwrite what
+   * the org's own code changes in them when the lines arrive. Other orders wait only for lines that can't go yet.
    */
   last?: ReadonlySet<string>;
-  /** New records that the explorer has asked for. If there are any, they go with all that they name, and nothing else does. */
+  /**
+   * New records that the explorer has asked for. If there are any, they go with all records that they refer to, and nothing
+   * else does.
+   */
   wanted?: readonly string[];
 }
 
 /**
- * Answers which records stay, and why. If new records name each other in a circle, the first of them goes, without naming the others.
+ * Returns which records stay, and why. If new records refer to each other in a circle, the first of them goes without its
+ * references.
  */
 export function planPass(ids: readonly string[], references: References, facts: Facts): Waiting {
   const { turns, lines = [], last = new Set(), wanted = [] } = facts;

@@ -14,19 +14,19 @@ import { deleteUnsentFilesOf } from "./delete-here.ts";
 import { mayGo, readVerdicts } from "./turns.ts";
 import { type Responder, UploadStep } from "./upload-step.ts";
 
-/** The cache key of the deletions about which the technician has been asked, and hasn't decided. */
+/** The cache key of the deletions that the technician has been asked about, and hasn't decided yet. */
 const ASKED = "ASKED_DELETIONS";
 
 /**
- * By object the ids that the server has deleted; if they come in several parts, `Sucess_` holds all. `ERROR` has ids by the text
- * of a refusal.
+ * The ids that the server has deleted, by object; if they come in several parts, `Sucess_` holds all of them. `ERROR` holds
+ * ids by the text of a refusal.
  */
 type Answer = Record<string, { Sucess?: unknown; Sucess_?: unknown }> & { ERROR?: unknown };
 
 /** Tells the server what the technician has deleted. */
 export class SyncPutDelete extends UploadStep implements Responder {
   protected override async perform(): Promise<void> {
-    // where the server has refused a deletion, the technician may have decided that the record shall stay
+    // if the server has refused a deletion, the technician may have decided to keep the record
     const refused = Object.values(await this._getSyncConflicts("delete"));
     const unwanted = refused.filter((row) => standingOf(row) === "given up");
     await this._takeServerVersions(unwanted.map(({ Id }) => Id));
@@ -35,7 +35,7 @@ export class SyncPutDelete extends UploadStep implements Responder {
     const turns = this._getState("TURNS") ?? {};
     const deleted = await this._readIds("SELECT Id FROM ClientSyncLog WHERE operation = 'delete'");
     const going = await this._byObject(deleted.filter((id) => !undecided.has(id) && mayGo(turns[id])));
-    // marked as sent: until the server has answered, nobody can decide any more that the record shall stay
+    // marked as sent: until the server has answered, nobody can decide any more to keep the record
     const ids = going.flatMap(({ values }) => values);
     await this._markAsSent(ids, true);
     const fieldsOf = (values: string[]) => [{ key: "Fields", valueMap: values.map((value) => ({ value })) }];
@@ -65,8 +65,8 @@ export class SyncPutDelete extends UploadStep implements Responder {
   }
 
   /**
-   * Asks the technician about deleted records that others have changed since these came to the device. Answers which deletions have to wait
-   * for the decision.
+   * Asks the technician about deleted records that others have changed since the device got them. Returns the ids of those
+   * whose deletion has to wait for the decision.
    */
   async #askWhereChanged(): Promise<Set<string>> {
     const [user, time] = [this._getUserId(), (await this._getTimeOfLastAnswer()) ?? ""];

@@ -35,19 +35,19 @@ import { readVerdicts } from "./turns.ts";
 import { leaveOutUnseenOwners } from "./unseen-owners.ts";
 import { filled, type Responder, UploadStep } from "./upload-step.ts";
 
-/** By object: the server's id for each id of the device. */
+/** The server's ids by those of the device, for each object. */
 type Answer = Record<string, Record<string, string>> & { PUT_INSERT_TIME?: string; ERROR?: unknown };
 
 const CHANGES_NOTHING = `NOT EXISTS (SELECT 1 FROM json_each(new_values) AS mine WHERE mine.key <> 'Id'
   AND mine.value IS NOT json_extract(coalesce(nullif(old_values, ''), '{}'), '$."' || mine.key || '"'))`;
 
-/** Brings new records to the server, and its ids for them to the device. */
+/** Sends new records to the server, and brings their new ids to the device. */
 export class SyncPutInsert extends UploadStep implements Responder {
   /** Records that an earlier run has sent without getting an answer. If they have arrived, others may have worked on them since. */
   #sentBefore = new Set<string>();
-  /** What this run sends. */
+  /** The records that this run sends. */
   #found: Pick<SyncRecords, "records" | "syncLogRecords"> = { records: {}, syncLogRecords: {} };
-  /** By id the values that go up after the records that wait for this one. */
+  /** The values that are sent only after the records that wait for this one, by its id. */
   #later: SyncRecords["records"] = {};
 
   protected override async perform(): Promise<void> {
@@ -56,7 +56,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     const found = await this._getSyncRecords("insert");
     const logged = Object.values(found.syncLogRecords);
     this.#sentBefore = new Set(logged.filter(({ sent }) => sent === "true").map(({ Id }) => Id));
-    // a record that was deleted while a sync ran is still in the log, but has no values that could be sent
+    // a record that was deleted during a sync is still in the log, but has no values to send
     const empty = found.ids.filter((id) => !found.records[id]!["Id"]);
     await settle(this, await goneHere(this, empty));
     await leaveOutUnseenOwners(this, found);
@@ -73,10 +73,10 @@ export class SyncPutInsert extends UploadStep implements Responder {
     this.#found = found;
     const idsOf = (type: "master" | "detail") =>
       found.byOrder.flatMap((tier) => filled(tier[type] ?? {}).map(([id]) => id));
-    // each record goes once: a line with lines of its own stands in its own tier, and in theirs
+    // each record goes once: a line with lines of its own is in its own tier, and in theirs
     const masters = new Set(idsOf("master"));
     const details = new Set(idsOf("detail").filter((id) => isLocalId(id) && !masters.has(id)));
-    // marked as sent: from now on the server has to hear if one of them is deleted, even if its answer never arrives
+    // marked as sent: from now on, the server has to be told if one of them is deleted, even if its answer never arrives
     const going = new Set(await this._markAsSent([...masters, ...details], true));
     const isGoing = (id: string) => going.has(id);
     const entries = [
@@ -85,8 +85,8 @@ export class SyncPutInsert extends UploadStep implements Responder {
     ];
     this.setStateForSyncRequest("PUT_INSERT", { data: { valueMap: entries } }, this);
     const first = [...going].filter((id) => !this.#sentBefore.has(id));
-    // edits from now on go on from the values that are sent. If the server refuses an order with its present status, it gets the first one
-    // the next time
+    // edits from now on continue from the values that are sent. If the server refuses an order with its present status, it gets
+    // the first one the next time
     const formOf = (id: string) => ({ ...found.records[id], ...firstStatusIn(found.syncLogRecords[id]), Id: id });
     await this._beginEditsAt(first.map(formOf), { isWhole: true });
   }
@@ -110,14 +110,14 @@ export class SyncPutInsert extends UploadStep implements Responder {
     await this._markAsSent([...verdicts.keys()].filter(isRefused), false);
   }
 
-  /** Takes over what the server has made of new records. If the power fails on the way, the next start goes on with it. */
+  /** Takes over what the server has made of new records. If the power fails in between, the next start finishes it. */
   async #takeOver(inserted: InsertedRecord[]): Promise<void> {
     if (!(await this.#noteIds(inserted))) return;
     const renamed = await this.#replaceIds(inserted);
     if (renamed) await this.#fetchCompleted(renamed);
   }
 
-  /** From now on everybody uses the new ids. Answers false if they can't be stored. */
+  /** Makes everybody use the new ids from now on. Returns false if they can't be stored. */
   async #noteIds(inserted: InsertedRecord[]): Promise<boolean> {
     const changes = inserted.map(({ localId, serverId: Id }) => ({ Id, new_values: this.#filledValues(localId) }));
     const machines = inserted.filter(({ object }) => object === KLOR.getCustomObjectName("Installed_Product"));
@@ -132,15 +132,15 @@ export class SyncPutInsert extends UploadStep implements Responder {
     const [waiting, references] = [this._getState("WAITING") ?? {}, this._getState("UNSYNCABLE_RECORDS") ?? {}];
     const awaited = new Set(Object.keys(waiting).flatMap((id) => (waiting[id] === "id" ? (references[id] ?? []) : [])));
     if (inserted.some(({ localId }) => awaited.has(localId))) this._setState("RECURSIVE_DATA_SYNC", true);
-    await SyncData.writeSyncRecords({}); // saves that have begun with the old ids end first
+    await SyncData.writeSyncRecords({}); // waits for saves that have begun with the old ids
     return true;
   }
 
-  /** Puts the new ids in place of the old ones. Answers the records that are still on the device, or nothing if that has failed. */
+  /** Replaces the old ids by the new ones. Returns the records that are still on the device, or nothing if that has failed. */
   async #replaceIds(inserted: InsertedRecord[]): Promise<InsertedRecord[] | undefined> {
     const ids = inserted.flatMap(({ localId, serverId }) => [localId, serverId]);
     const missing = new Set(await goneHere(this, ids));
-    // the record may already be stored under its new id, by a save
+    // a save may already have stored the record under its new id
     const isGone = ({ localId, serverId }: InsertedRecord) => missing.has(localId) && missing.has(serverId);
     const records = inserted.map((record) => ({ ...record, isGone: isGone(record) }));
     const read = <Found extends object>(request: { query: string }) => this._initSQLServiceRequest<Found>(request);
@@ -151,19 +151,19 @@ export class SyncPutInsert extends UploadStep implements Responder {
     return inserted.filter((record) => !isGone(record));
   }
 
-  /** Fetches the records as the server has completed them, and lets later edits go on from there. */
+  /** Fetches the records as the server has completed them, and makes later edits continue from there. */
   async #fetchCompleted(inserted: InsertedRecord[]): Promise<void> {
     const ids = serverIdsOf(inserted);
     await this._fetchLater(ids);
     const requests = await this._byObject(ids);
     const wereKnown = new Set(serverIdsOf(inserted.filter(({ localId }) => this.#sentBefore.has(localId))));
     const planned = await readPlannedEvents(this, requests);
-    // a save that was under way as the record was sent may have gone along
+    // if a save was in progress when the record was sent, its values may have been sent, too
     const sent = inserted.filter(({ serverId }) => !wereKnown.has(serverId));
     const asSent = sent.map(({ localId, serverId: Id }) => ({ ...this.#found.records[localId], Id }));
     await this._beginEditsAt(asSent, { isWhole: true });
     const received = await this._refreshRecordsFromServer(requests, wereKnown);
-    // now that edits begin at the server's values, it is known which of them had gone along with the record: these change nothing
+    // edits now begin at the server's values. Those that were already sent with the record change nothing
     const edits = { Id: ids, operation: "update" } as const;
     await this._initSQLServiceRequest({ query: `${deleteFrom("ClientSyncLog", edits)} AND ${CHANGES_NOTHING}` });
     const left = await this._readIds(selectFrom("ClientSyncLog", edits));
@@ -179,7 +179,10 @@ export class SyncPutInsert extends UploadStep implements Responder {
     return JSON.stringify(Object.fromEntries(values));
   }
 
-  /** Removes the sent values from the log. They have arrived as they were logged: if the server holds others by now, those are newer. */
+  /**
+   * Removes the sent values from the log. They have arrived as they were logged: if the server has other values by now, those
+   * are newer.
+   */
   #deliveries(inserted: readonly InsertedRecord[]): Sql[] {
     return inserted.flatMap(({ localId }) => {
       const values = this.#found.syncLogRecords[localId]?.new_values;
@@ -191,7 +194,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     });
   }
 
-  /** Finds new records that the technician has given up since the sync began. The next one deletes them on the device. */
+  /** Finds new records that the technician has given up since the sync began. The next sync deletes them on the device. */
   async #readGivenUp(): Promise<Waiting> {
     const conflicts = Object.values(await this._getSyncConflicts());
     const idsOf = (standing: Standing, isMeant: (conflict: SyncConflict) => boolean) =>
@@ -202,12 +205,12 @@ export class SyncPutInsert extends UploadStep implements Responder {
   }
 
   /**
-   * Takes out what was counted since a record was first sent, or is being counted right now: it follows as a change. So it is certain with
-   * which number the server has begun, whichever sending it has taken.
+   * Takes out what has been counted since a record was first sent, or is being counted right now: it follows as a change. That
+   * way it is certain with which number the server has begun, whichever attempt has reached it.
    */
   async #leaveOutCounts({ records, syncLogRecords, describe }: SyncRecords): Promise<void> {
     if (filled(records).length === 0) return;
-    await SyncData.writeSyncRecords({}); // saves that have begun are in the log then
+    await SyncData.writeSyncRecords({}); // waits until all saves that have begun are in the log
     const query = `SELECT Id, old_values FROM ClientSuccSyncLog WHERE ${IS_COUNTED} ORDER BY rowid`;
     const since = await this._initSQLServiceRequest<Pick<LogRow, "Id" | "old_values">>({ query });
     const sentBefore = Object.values(syncLogRecords).filter(({ Id }) => this.#sentBefore.has(Id));
@@ -223,7 +226,10 @@ export class SyncPutInsert extends UploadStep implements Responder {
     }
   }
 
-  /** If new records name each other in a circle, one goes without its reference, which follows as if it had been typed meanwhile. */
+  /**
+   * If new records refer to each other in a circle, one goes without its reference, which follows as if it had been typed
+   * meanwhile.
+   */
   async #openCircle({ records, describe }: SyncRecords): Promise<void> {
     const references = this._getState("UNSYNCABLE_RECORDS") ?? {};
     const updateRecords = Object.entries(records).flatMap(([Id, record]) => {

@@ -35,12 +35,12 @@ import { readVerdicts, type Turn, type Verdict, type Verdicts } from "./turns.ts
 import { filled, type Responder, UploadStep } from "./upload-step.ts";
 import { forgettingCalls } from "./web-service-actions.ts";
 
-/** By object the ids that the server has taken. Its objections have the ids that they are about by their text. */
+/** The ids that the server has taken, by object. Its objections contain ids, too, by the text of the objection. */
 type Answer = Record<string, unknown> & { CONFLICT?: unknown; ERROR?: unknown };
 
 /**
- * Brings changes of known records to the server. Where both sides have changed a record, or the server has refused a
- * change, it waits for the technician's decision; this step carries it out.
+ * Sends changes of known records to the server. If both sides have changed a record, or if the server has refused a change, it
+ * waits for the technician's decision, which this step then carries out.
  */
 export class SyncPutUpdate extends UploadStep implements Responder {
   readonly #sent = new Map<string, SyncRecord>();
@@ -55,7 +55,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const isMerging = await this.getIsFieldMergeEnabled();
     this._setState("IsFieldMergeEnabled", isMerging);
     this.__logger.info(`SyncPutUpdate: Is Field Merge Enabled IPAD018_SET016 : ${isMerging}`);
-    // these are fetched as late as possible: two people who have counted one visit each send the same number, and the server
+    // these are fetched as late as possible: two people who have each counted one visit send the same number, and the server
     // objects to neither
     const counted = isMerging ? await this._byObject(await this._readIds(WAITING_COUNTS)) : [];
     await this._commonSyncObjectRecords(counted, "update.incremental");
@@ -63,11 +63,11 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const rows = Object.values(await this._getSyncConflicts("update"));
     const idsOf = (...standings: Standing[]) =>
       rows.filter((row) => standings.includes(standingOf(row))).map(({ Id }) => Id);
-    // a change that is sent again goes like a new one: the server shall notice what others have done since
+    // a change that is sent again is treated like a new one, so that the server notices what others have done since
     const staying = idsOf("asked", "refused", "given up", "deleted");
     const found = await this._getSyncRecords("update");
     const { syncLogRecords: logged } = found;
-    // they insist on the fields that they have changed, and on no others. If they have changed only lines, there are none
+    // technicians insist only on the fields that they have changed. If they have changed only lines, there are none
     const own = idsOf("insisted").map((Id) => logged[Id] ?? { Id, new_values: JSON.stringify({ Id }) });
     const insisted = await this._getSyncRecordResults(own, "update", true);
     const givenUp = idsOf("given up").map((Id) => logged[Id] ?? { Id });
@@ -87,8 +87,8 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const last = new Set(Object.keys(records).filter((id) => !isMerging || status in records[id]!));
     await tellOfIncomplete(this, this._holdBack([found, insisted], { waiting, lines, last }));
 
-    // they have decided about the office's version of then. So the change goes without insisting at first: the office
-    // objects if it has news
+    // the technician has decided about the office's version at that time. So the change is first sent without insisting: if the
+    // office has news, it objects
     const turns = this._getState("TURNS") ?? {};
     const isInsisted = (id: string) => turns[id] === "again";
     const entries = [...this.#entriesFor(found), ...this.#entriesFor(insisted, isInsisted)];
@@ -117,7 +117,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     await settle(this, taken, { alongside: [...notingTaken(changes), ...moved] });
     for (const each of values) this._noteAtServer(String(each["Id"]), { sent: each, answer: undefined });
     await this._beginEditsAt(values); // for edits that were made meanwhile
-    // if an earlier answer got lost, the server may object to the technician's own changes, which it has taken then
+    // if an earlier answer got lost, the server may object to the technician's own changes, which it has already taken
     const unheard = sent.filter((id) => this._getState("TURNS")?.[id] === "repeated" && !isTaken(id));
     await this._commonSyncObjectRecords(await this._byObject(unheard), "update.incremental");
     await this._markAsSent(sent, false);
@@ -125,8 +125,8 @@ export class SyncPutUpdate extends UploadStep implements Responder {
   }
 
   /**
-   * Stores the server's objections, for the technician to decide about. Lines that only formulas have changed here need no decision: the
-   * office's version counts.
+   * Stores the server's objections, for the technician to decide about. Lines in which only formulas have changed something
+   * here need no decision: the office's version counts.
    */
   async _handlePutUpdateErrors(verdicts: Verdicts): Promise<void> {
     const idsOf = (kind: Verdict["kind"]) => [...verdicts.keys()].filter((id) => verdicts.get(id)!.kind === kind);
@@ -153,11 +153,11 @@ export class SyncPutUpdate extends UploadStep implements Responder {
   }
 
   /**
-   * Finds objections about which nobody has to decide. The server doesn't know which values were computed, nor that people
+   * Finds objections that nobody has to decide about. The server doesn't know which values were computed, nor that people
    * answer the questions of a checklist side by side. It also objects to whole records that only the technician's own web
-   * services, or another device of theirs, have changed. So the server's version is fetched and merged. If no question is
-   * left, or the technician has answered it already, the record goes up once more. If the server then objects again without
-   * having news, the technician decides.
+   * services, or another device of theirs, have changed. So the server's version is fetched and merged. If no question is left,
+   * or if the technician has already answered it, the record is sent once more. If the server then objects again without having
+   * news, the technician decides.
    */
   async #findNeedless(disputed: readonly string[]): Promise<Record<string, Turn>> {
     const isMerging = this._getState("IsFieldMergeEnabled");
@@ -182,7 +182,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     );
   }
 
-  /** Finds the whole records that the server may take the next time, since they have been merged with its own. */
+  /** Finds the whole records that the server may accept the next time, since they have been merged with its own. */
   async #joinedAmong(ids: readonly string[]): Promise<string[]> {
     const computed = (await readComputedFields()).map(({ recordId }) => recordId);
     const joined = new Set([...computed, ...(await readShared(this)), ...(await this.#changedByUser(ids))]);
@@ -228,8 +228,8 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     for (const fields of await readComputedFields()) {
       if (!restored.includes(fields.recordId)) continue;
       const change = givenUp.find(({ Id }) => Id === fields.recordId);
-      // the record's sums are computed anew, since the technician's lines are still there. But a technician who has given up
-      // nothing but a sum doesn't want it again
+      // the record's sums are recomputed, since the technician's lines are still there. But a technician who has given up
+      // nothing but a sum doesn't want it back
       const values = isOnlyComputed(change, Object.keys(fields.values)) ? undefined : {};
       await noteComputedFields({ ...fields, values });
     }

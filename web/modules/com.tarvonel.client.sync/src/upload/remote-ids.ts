@@ -1,4 +1,4 @@
-/** Puts the ids that the server has given to new records in the places of those that they had on the device. */
+/** Replaces the ids that new records had on the device by those that the server has given them. */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
@@ -27,14 +27,14 @@ export interface InsertedRecord {
   object: string;
   localId: string;
   serverId: string;
-  /** The technician has deleted the record while it was on its way. */
+  /** Whether the technician has deleted the record while it was on its way. */
   isGone?: boolean;
 }
 
 interface Device {
-  /** The ids of the device that are mentioned in logged values and in unsaved input. */
+  /** The device's own ids that occur in logged values and in unsaved input. */
   mentioned: ReadonlySet<string>;
-  /** The columns for ids that this device has: an org may have no checklists, or hide what they are about. */
+  /** The columns for ids that exist on this device: an org may have no checklists, or hide which records they are about. */
   places: readonly { name: string; field: string }[];
   /** The cache keys of unsaved input. */
   drafts: readonly string[];
@@ -62,9 +62,9 @@ export async function lookAtDevice(read: Read): Promise<Device> {
 }
 
 /**
- * Joins records that stand on the device twice: the answer to their upload got lost, and the server's copy has come down
- * since. Edits of the first copy go on in the second, behind those of the second, which may be on their way already. Has to
- * run before the ids are replaced.
+ * Joins records that are on the device twice, because the answer to their upload got lost and the server's copy has been
+ * downloaded since. Edits of the first copy continue in the second, after those of the second, which may already be on their
+ * way. Has to run before the ids are replaced.
  */
 export async function joiningStatements(inserted: readonly InsertedRecord[], read: Read): Promise<string[]> {
   const here = new Set<string>();
@@ -102,7 +102,7 @@ export function renamingStatements(
   const remains = inserted.filter(({ isGone }) => !isGone);
   const ids = Object.fromEntries(inserted.map(({ localId, serverId }) => [localId, serverId]));
   return [
-    // what is left in a new record's log entry was changed since, and goes up as a change
+    // values that are left in a new record's log entry were changed after it was sent, and go up as a change
     ...batchesOf(remains, BATCH).map(
       (batch) =>
         `${replaceIds("ClientSyncLog", "Id", batch, "operation = 'update', sent = ''")} AND coalesce(new_values, '') <> ''`,
@@ -145,7 +145,7 @@ function placesOfIds(): [table: string, column: string][] {
   ];
 }
 
-/** The logs hold values as JSON, where an id of the device stands nowhere but as a whole text. */
+/** Replaces an id in logged values. These are JSON, where an id of the device is always a whole text. */
 export function renamingInValues({ localId, serverId }: Pick<InsertedRecord, "localId" | "serverId">): Sql[] {
   const [from, to] = [localId, serverId].map((id) => sqlLiteral(JSON.stringify(id)));
   return ["ClientSyncLog", "ClientSuccSyncLog"].map(
@@ -155,7 +155,7 @@ export function renamingInValues({ localId, serverId }: Pick<InsertedRecord, "lo
   );
 }
 
-/** The log entry that has the server delete a record which is gone from the device. */
+/** The log entry that makes the server delete a record which is gone from the device. */
 export function deletionOf(Id: string): Partial<Row<"ClientSyncLog">> {
   const modified_at = DatetimeUtil.getCurrentDatetimeGMT();
   return { Id, operation: "delete", record_type: "master", parent_id: "", modified_at };

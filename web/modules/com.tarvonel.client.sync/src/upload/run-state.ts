@@ -12,7 +12,7 @@ export interface UploadEntry extends ValueMapEntry {
   lstInternal_Request?: UploadBody[];
 }
 
-/** In the order in which the server takes them. */
+/** The parts of an upload, in the order in which the server handles them. */
 export const UPLOAD_PARTS = ["PUT_DELETE", "PUT_INSERT", "PUT_UPDATE"] as const;
 export type UploadPart = (typeof UPLOAD_PARTS)[number];
 
@@ -30,16 +30,19 @@ declare module "../api.ts" {
     UNSYNCABLE_RECORDS?: References;
     /** The records that this pass has held back, and why. */
     WAITING?: Waiting;
-    /** How far the records are that have gone up in this run. */
+    /** How far each record has got that has gone up in this run. */
     TURNS?: Turns;
-    /** Another pass can send what this one couldn't. */
+    /** Whether another pass can send what this one couldn't. */
     RECURSIVE_DATA_SYNC?: boolean;
     PUT_INSERT_TIME?: string;
-    /** Orders of which lines may be missing on the device: their sums wait for the next data sync. */
+    /** Orders that may lack lines on the device: their sums wait for the next data sync. */
     ORDERS_LACKING_LINES?: string[];
-    /** Set when formulas have computed something else from others' changes: the upload runs once more for that, and only once. */
+    /**
+     * Set when formulas have come to other results because of others' changes: the upload runs once more for that, and only
+     * once.
+     */
     HAS_COMPUTED_ANEW?: true;
-    /** By object the ids of uploaded records, which are downloaded again. */
+    /** The ids of uploaded records that are downloaded again, by object. */
     "DATA_PURGE.FETCH_IDS"?: Record<string, string[]>;
   }
 }

@@ -38,7 +38,10 @@ export class SuccessiveUpdates extends UploadStep {
     await emptyDeadReferences(this, references);
   }
 
-  /** If the answer to a change got lost, and the technician has changed the record again, only the server knows where that begins. */
+  /**
+   * If the answer to a change got lost, and the technician has changed the record again, only the server knows from which
+   * values the second change starts.
+   */
   async #askForUnheard(): Promise<void> {
     const unheard = await this._readIds(`SELECT Id FROM ClientSyncLog WHERE sent = 'true' AND operation = 'update'
       AND Id IN (SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update')`);
@@ -50,7 +53,7 @@ export class SuccessiveUpdates extends UploadStep {
     const deletes = changes.filter(({ operation }) => operation === "delete");
     const inserts = changes.filter(({ Id, operation }) => operation === "insert" && isLocalId(Id));
     const updates = changes.filter((change) => !deletes.includes(change) && !inserts.includes(change));
-    // what has been typed since begins at these values
+    // later edits continue from these values
     const continued = rows.flatMap(({ Id, new_values }) => {
       if (!new_values) return [];
       return `UPDATE ClientSuccSyncLog SET old_values = json_patch(old_values, ${sqlLiteral(new_values)})
@@ -71,8 +74,8 @@ export class SuccessiveUpdates extends UploadStep {
   }
 
   /**
-   * Has the server delete new records that the technician has deleted at the moment in which they were sent. The device
-   * couldn't know then that the server would have them, and the answer may have got lost.
+   * Has the server delete new records that the technician deleted just as they were being sent. The device couldn't know then
+   * that the server would get them, and the answer may have got lost.
    */
   async #takeBackDeleted(): Promise<void> {
     const isSent = "operation = 'insert' AND sent = 'true'";
@@ -98,7 +101,10 @@ export class SuccessiveUpdates extends UploadStep {
   }
 }
 
-/** Removes a row, unless it has changed since it was read. That is compared by letter case, too, which the column itself ignores. */
+/**
+ * Removes a row, unless it has changed since it was read. The comparison respects letter case, which the column itself
+ * ignores.
+ */
 function removalOf({ Id, operation, new_values }: Waiting): Sql {
   return `DELETE FROM ClientSuccSyncLog WHERE Id = ${sqlLiteral(Id)} AND operation = ${sqlLiteral(operation)}
     AND coalesce(new_values, '') COLLATE BINARY = ${sqlLiteral(new_values ?? "")}`;

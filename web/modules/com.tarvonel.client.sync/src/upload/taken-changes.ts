@@ -11,7 +11,10 @@ import type { LogRow } from "../sync-step/change-log.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { tellOfEdits, typedOf } from "./closed-fields.ts";
 
-/** Begins the cache keys of changes that the server has accepted. They stay until the device has seen what became of them. */
+/**
+ * The beginning of the cache keys for changes that the server has accepted. They stay until the device has seen what became of
+ * them.
+ */
 const TAKEN = "TAKEN_CHANGES.";
 
 /** Notes accepted changes, in the transaction that removes them from the log. */
@@ -40,7 +43,7 @@ export async function findUntoldClosedFields(step: SyncStep): Promise<void> {
     const rows = new Map((await step._getRecordsByIds<FieldValues>(name, ids)).map((row) => [row["Id"], row]));
     const lost = changes.flatMap((change) => lostEdits(change, rows.get(change.Id) ?? {}));
     if (lost.length === 0) continue;
-    // the field may be open, and the office's own rules have changed the value
+    // the field may still be open: perhaps the office's own rules have changed the value
     const [before, now] = [await step._getObjectDescribe(name), await step._describeObject(name)];
     if (!before || !now) continue;
     const closed = closedFields(before.fields, now);
@@ -56,7 +59,7 @@ export async function findUntoldClosedFields(step: SyncStep): Promise<void> {
   await step._initSQLServiceRequest({ query: deleteFrom("ClientCache", { key: notes.map(({ key }) => key) }) });
 }
 
-/** The edits that the server doesn't hold: it has the value from before, none, or one that others have typed since. */
+/** The edits that the server doesn't have: it has the earlier value, none, or one that others have typed since. */
 function lostEdits({ Id, old_values, new_values }: LogRow, row: FieldValues) {
   const old = KLOR.toObject<FieldValues>(old_values || "{}");
   const edits = Object.entries(KLOR.toObject<FieldValues>(new_values || "{}"));

@@ -1,17 +1,17 @@
-/** Follows a record through the upload. If the server objects, the record goes once more at most. */
+/** Follows a record through the upload. If the server objects, the record is sent at most once more. */
 import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import type { ServerReply } from "../api.ts";
 import { idsIn, partsOf } from "../sync-step/service-data.ts";
 
-/** How far a record is in a run of the upload. One that hasn't gone up yet has no turn. */
+/** How far a record has got in a run of the upload. It has no turn until it has gone up. */
 export type Turn =
-  | "sent" // and if the server says nothing of it, it waits for the next sync
-  | "taken" // what was typed since may go in another pass
+  | "sent" // if the server says nothing about it, it waits for the next sync
+  | "taken" // later input may go in another pass
   | "again" // somebody else was just saving it, or there is nothing to decide: it goes once more
   | "sent again"
-  | "repeated" // its first answer got lost: the server may object to nothing but what it has taken then
+  | "repeated" // the first answer got lost: the server may object only to what it took at that time
   | "awaits files" // the office may want its photos first
-  | "next sync" // others still have it in hand
+  | "next sync" // others are still saving it
   | "over"; // the technician decides
 
 export type Turns = Readonly<Record<string, Turn>>;
@@ -26,7 +26,7 @@ export function whenSent(turn: Turn | undefined): Turn {
   return turn === "again" ? "sent again" : "sent";
 }
 
-/** If nobody has to decide about an objection, `needless` says how the record goes on. */
+/** If nobody has to decide about an objection, `needless` says what happens to the record next. */
 export function whenAnswered(turn: Turn | undefined, { kind, reason }: Verdict, needless?: Turn): Turn {
   if (kind === "taken") return "taken";
   if (turn !== "sent again") return needless ?? (isInUse(reason) ? "again" : "over");
@@ -48,9 +48,9 @@ interface Objections {
 }
 
 /**
- * Reads an answer about uploaded records: `taken` are those that it lists. If it gives a reason without naming a record,
- * that counts for all records that it leaves out, except those that the server has taken before. Otherwise they would wait
- * for ever, and nobody would know.
+ * Reads an answer about uploaded records. `taken` are those that it lists. If the answer gives a reason without naming a
+ * record, that counts for all records that it leaves out, except those that the server has taken before. Otherwise they would
+ * wait for ever, and nobody would know.
  */
 export function readVerdicts(
   { success, message }: Pick<ServerReply, "success" | "message">,

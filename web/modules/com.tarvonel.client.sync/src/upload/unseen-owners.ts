@@ -8,9 +8,9 @@ import type { SyncRecord } from "../sync-step/described-records.ts";
 import type { UploadStep } from "./upload-step.ts";
 
 /**
- * Sends refused new machines without their customer if the technician can't see that customer. A new machine gets the
- * customer of the machine or place that it is put into, and the server refuses one that the technician can't see. Without it
- * the machine can go: what it is part of tells whose it is.
+ * Sends refused new machines without their customer if the technician can't see that customer. A new machine gets the customer
+ * of the machine or place that it is put into, and the server refuses a customer that the technician can't see. Without one
+ * the machine can go: its place tells whose it is.
  */
 export async function leaveOutUnseenOwners(step: UploadStep, { records, describe }: SyncRecords): Promise<void> {
   const machines = KLOR.getCustomObjectName("Installed_Product");

@@ -22,13 +22,13 @@ import { type Action, type ActionKind, callWebServices, forgettingCalls, readAct
 
 /** A step that handles a part of the server's answer to a data sync. */
 export interface Responder extends SyncStep {
-  /** Is resolved when everything is written. `sent` are the ids in this very request: an upload may go in several. */
+  /** Resolves when everything is written. `sent` are the ids in this very request, since an upload may go in several. */
   responseHandler(content: unknown, sent: readonly string[]): PromiseLike<void>;
 }
 
-/** The base of the steps that carry the technician's work to the server. */
+/** The base of the steps that send the technician's work to the server. */
 export class UploadStep extends SyncStep {
-  /** These steps decide by what they read what may go up and what has to wait. So after a failed read the run sends nothing. */
+  /** What these steps read decides what may go up and what has to wait. So after a failed read the run sends nothing. */
   override _initSQLServiceRequest<Row extends object = SqlRow>(request: SqlRequest): Outcome<Row[]> {
     return super._initSQLServiceRequest({ isVital: request.query?.startsWith("SELECT"), ...request });
   }
@@ -41,8 +41,8 @@ export class UploadStep extends SyncStep {
   }
 
   /**
-   * Sends a request once. Answers the reason if the org's own code has refused it or failed, or if the object is hidden. After any other
-   * failure the request can be repeated.
+   * Sends a request once. Returns the reason if the org's own code has refused it or failed, or if the object is hidden. After
+   * any other failure the request can be repeated.
    */
   _attempt(request: ServerRequest): Promise<{ answer?: ServerReply | null; refusal?: string }> {
     return new Promise((resolve) => {
@@ -56,12 +56,12 @@ export class UploadStep extends SyncStep {
     });
   }
 
-  /** Removes the records that can't go in this pass. Answers whether there were any. */
+  /** Removes the records that can't go in this pass. Returns whether there were any. */
   _filterUnsyncableRecords(found: SyncRecords): boolean {
     return this._holdBack([found]).length > 0;
   }
 
-  /** Does the same for several sets that go in one request. Answers the ids of the removed records. */
+  /** Does the same for several sets that go in one request. Returns the ids of the removed records. */
   _holdBack(sets: readonly SyncRecords[], facts: Partial<Facts> = {}): string[] {
     const references = this._getState("UNSYNCABLE_RECORDS") ?? {};
     for (const found of sets) noteReferences(found, references);
@@ -87,7 +87,7 @@ export class UploadStep extends SyncStep {
 
   /**
    * Notes what has become of uploaded records, and stores the server's objections. If nobody has to decide about one,
-   * `needless` says how the record goes on.
+   * `needless` says what happens to the record next.
    */
   async _noteVerdicts(verdicts: Verdicts, operation: Operation, needless: Turns = {}): Promise<void> {
     const turns = this._goOn(verdicts.keys(), (turn, id) => whenAnswered(turn, verdicts.get(id)!, needless[id]));
@@ -102,7 +102,7 @@ export class UploadStep extends SyncStep {
     if (refused.length > 0) await this._askAgain(await this._readIds(changed));
   }
 
-  /** Moves these records on: `next` answers the new turn of each. Answers the turns of all. */
+  /** Moves these records on: `next` returns the new turn of each. Returns the turns of all records. */
   _goOn(ids: Iterable<string>, next: (turn: Turn | undefined, id: string) => Turn): Turns {
     const turns = { ...this._getState("TURNS") };
     for (const id of ids) turns[id] = next(turns[id], id);
@@ -121,8 +121,8 @@ export class UploadStep extends SyncStep {
   }
 
   /**
-   * Marks logged changes as sent, or no longer. While a change is marked, later edits of the record wait behind it, until
-   * the server has said what it holds. Answers the ids of those that are still in the log.
+   * Marks logged changes as sent, or removes the mark. While a change is marked, later edits of the record wait behind it,
+   * until the server has said what it has. Returns the ids of those that are still in the log.
    */
   async _markAsSent(ids: readonly string[], isOnItsWay: boolean): Promise<string[]> {
     if (ids.length === 0) return [];
@@ -131,7 +131,7 @@ export class UploadStep extends SyncStep {
     );
   }
 
-  /** Puts the server's ids in references. Answers the references to records that have none yet. */
+  /** Puts the server's ids into references. Returns the references to records that don't have one yet. */
   async _updateUnsyncableRecords(remoteIds: Readonly<Record<string, string>>): Promise<NamedRecord[]> {
     const references = await readReferences((request) => this._initSQLServiceRequest(request));
     const queryArray = replacingReferences(references, remoteIds);
@@ -144,7 +144,10 @@ export class UploadStep extends SyncStep {
     return readActions(this, kinds);
   }
 
-  /** Makes these calls, and then calls back, even if some have failed. Answers the ids of the records for which it has called any. */
+  /**
+   * Makes these calls, and then calls back, even if some have failed. Returns the ids of the records that any call was made
+   * for.
+   */
   async _triggerWebserviceActions(kinds: ActionKind[], callback?: () => void): Promise<string[]> {
     const served = await callWebServices(this, kinds);
     callback?.call(this);
@@ -162,8 +165,8 @@ export class UploadStep extends SyncStep {
   }
 
   /**
-   * Replaces records whose changes the technician gives up by the server's versions, or deletes them if it has none. Answers
-   * the ids of those that have come. If the server says nothing of a record, or it can't be stored, the change stays.
+   * Replaces records whose changes the technician gives up by the server's versions, or deletes them if it has none. Returns
+   * the ids of those that have arrived. If the server says nothing about a record, or if it can't be stored, the change stays.
    */
   async _takeServerVersions(ids: readonly string[]): Promise<string[]> {
     const restored: string[] = [];
@@ -186,7 +189,7 @@ export class UploadStep extends SyncStep {
   }
 }
 
-/** Selects the records whose changes are given up. If the technician is just saving one again, they are asked anew. */
+/** Selects the records whose changes are given up. If the technician is just saving one again, they are asked once more. */
 function givenUp(ids: readonly string[]): Sql {
   return `SELECT Id FROM ClientSyncConflict WHERE override_flag = 'SERVER_OVERRIDE' AND Id IN (${sqlLiteral(ids)})
     AND Id NOT IN (SELECT Id FROM ClientWriteIntent)`;

@@ -17,16 +17,16 @@ const EVENT_TYPES: Record<ActionKind, Action["event_type"]> = {
   AfterInsert: "After Save/Insert",
 };
 
-/** The beginning of errors by which the org refuses every call, whatever it is about. */
+/** The beginning of errors with which the org refuses every call, whatever it is about. */
 const ORGS_OWN_FAULT = /^[A-Z]+(_[A-Z]+)+:/;
 
 /**
- * Calls the web services that saves have asked for. If the server doesn't have a record as it is on the device, its calls
- * wait for a later sync. So does a call that fails, which also ends the run as failed. If the service itself refuses, the
- * technician decides about the record. Answers the ids of the records for which it has called any.
+ * Calls the web services that saves have asked for. If the server doesn't have a record as it is on the device, its calls wait
+ * for a later sync. So does a call that fails, which also ends the run as failed. If the service itself refuses, the
+ * technician decides about the record. Returns the ids of the records that any service was called for.
  */
 export async function callWebServices(step: UploadStep, kinds: ActionKind[]): Promise<string[]> {
-  // for an order that was made and completed, a service such as billing is called only when the org has it as completed
+  // if an order was created and completed, a service such as billing is called only once the org has it as completed
   const begun = kinds.includes("AfterUpdate") ? [] : await ordersWithStatusToCome(step);
   const isTooEarly = ({ Id, event_type }: Action) => event_type === EVENT_TYPES.AfterInsert && begun.includes(Id);
   const actions = (await readActions(step, kinds)).filter((action) => !isTooEarly(action));
@@ -39,7 +39,7 @@ export async function callWebServices(step: UploadStep, kinds: ActionKind[]): Pr
       callWebService(step, action, excludeIds).catch(async (error: unknown) => {
         haveAllWorked = false;
         step.__logger.error(`Error in executing webservice actions. ${error}`);
-        // calls before that may fail: the saved changes go up all the same
+        // calls in earlier rounds may fail: the saved changes go up all the same
         if (kinds.includes("AfterUpdate") && !excludeIds.includes(action.Id)) await tellOfLostProcess(step, action);
         return false;
       }),
@@ -72,7 +72,7 @@ async function unsentRecords(step: UploadStep, kinds: ActionKind[]): Promise<str
   return step._readIds(query);
 }
 
-/** Answers whether the org was to do anything. */
+/** Returns whether there was anything for the org to do. */
 async function callWebService(step: UploadStep, action: Action, excludeIds: string[]): Promise<boolean> {
   const { Id, dpx_process_id, event_type, method_name } = action;
   const request = { recordId: Id, processId: dpx_process_id, eventType: event_type, requesterId: "SYNC", excludeIds };

@@ -14,22 +14,22 @@ export interface DetailedConflict extends Conflict {
   label?: string;
   /** The order of a line. */
   header_id?: string | null;
-  /** What is still known of a deleted record. */
+  /** The last known values of a deleted record. */
   deleted?: string | null;
   key_prefix: string;
-  /** The record that shows what this is about. */
+  /** The record to open for this conflict. */
   detailId: string;
-  /** False where no record could be read. */
+  /** False if no record could be read. */
   nameValue: string | false;
 }
 
-/** By id, or null where there are none. */
+/** The conflicts by id, or null if there are none. */
 export async function getSyncConflicts(operation?: string): Promise<Record<string, Conflict> | null> {
   const rows = await read<Conflict>(`SELECT * FROM ClientSyncConflict${ofOperation(operation)}`);
   return rows && rows.length > 0 ? Object.fromEntries(rows.map((row) => [row.Id, row])) : null;
 }
 
-/** Null when the conflicts cannot be read. */
+/** The number of conflicts, or null if they can't be read. */
 export async function getSyncConflictCount(operation?: string): Promise<{ count: number } | null> {
   const query = `SELECT COUNT(*) AS count FROM ClientSyncConflict${ofOperation(operation)}`;
   const rows = await read<{ count: number }>(query);
@@ -59,7 +59,7 @@ async function withName(conflict: DetailedConflict): Promise<DetailedConflict> {
   // a checklist has no page of its own to look at
   const served = record?.[KLOR.getCustomFieldName("What_Id")];
   const isChecklist = object_name === KLOR.getCustomObjectName("Checklist");
-  // nor have lines in most offices; what was changed on a page about one was logged without its order, as were its files
+  // nor do lines in most offices. Changes on a line's own page, and its files, are logged without its order
   const hasPage = MetaData.doesObjectHaveViewProcess(object_name);
   const order = record?.[KLOR.getCustomObjectName("Service_Order")] || header_id;
   const detailId = (isChecklist && served) || (!hasPage && order) || id;
@@ -75,7 +75,7 @@ async function read<Found extends object>(query: string): Promise<Found[] | null
   try {
     return await execQuery<Found>({ query });
   } catch (reason) {
-    // before the first sync there are no tables, and then nobody has to hear of that
+    // before the first sync there are no tables, and nobody has to hear about that
     if (MetaData.isTableInDatabase("ClientSyncConflict")) {
       KLOR.getLoggingService()
         .getLogger("SYNC-API")

@@ -8,7 +8,7 @@ import * as conflicts from "./conflicts.ts";
 
 type Callback<Answer> = (answer: Answer, reason?: unknown) => void;
 
-/** Common helpers for steps and tools of other modules, which may give a callback in place of awaiting the answer. */
+/** Common helpers for steps and tools of other modules, which may pass a callback instead of awaiting the answer. */
 export class Utils extends BaseObject {
   static readonly logger = KLOR.getLoggingService().getLogger("SYNC-API");
   static readonly nativeService = Facade;
@@ -22,10 +22,13 @@ export class Utils extends BaseObject {
   static readonly getDetailedSyncConflicts = withCallback(conflicts.getDetailedSyncConflicts);
   static readonly getDisplayableSyncConflicts = Utils.getDetailedSyncConflicts;
 
-  /** Works through items in a fixed number of lanes. */
+  /** Works through items, a fixed number at a time. */
   static readonly executeUntilDone = KLOR.executeUntilDone;
 
-  /** Answers the first row; nothing where there is none, and after a failure, whose reason the callback hears. */
+  /**
+   * Returns the first row, or nothing if there is none. After a failure it also returns nothing, and the callback gets the
+   * reason.
+   */
   static async execQuery<Row extends object = SqlRow>(
     asked: string | { query: string; binds?: Values },
     callback?: Callback<Row | undefined>,
@@ -40,7 +43,7 @@ export class Utils extends BaseObject {
     return answer[0];
   }
 
-  /** Answers the rows. The callback hears false after a failure. */
+  /** Returns the rows. After a failure the callback gets false. */
   static executeQuery<Row extends object = SqlRow>(
     query: string,
     values?: Values | Callback<Row[] | false>,

@@ -12,7 +12,7 @@ interface Wearable {
 
 const PHONES = ["Phone", "MobilePhone", "HomePhone", "OtherPhone", "AssistantPhone"];
 
-/** Tells a device that the technician wears of new work, if there is one. */
+/** Tells the device that the technician wears, if any, about new work. */
 export class IntegrationService extends BaseObject {
   readonly #logger = KLOR.getLoggingService().getLogger("INTEGRATION-API");
 
