@@ -1,7 +1,10 @@
 import { FirstSyncScreen } from "#modules/com.tarvonel.client.toolspages.ui.largemodern/src/progress/first-sync-screen";
 import { define } from "#toolkit/toolkit";
 
-/** Follows the sync without which the console can't open. The console leaves it: it knows when the start has ended. */
+/**
+ * Shows the sync that has to end before the console can open. The console closes this screen, since it knows when the start
+ * has ended.
+ */
 export class ResetAppView extends FirstSyncScreen {
   override syncFinished(): void {}
 

@@ -1,14 +1,17 @@
 import { RunView } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import { define } from "#toolkit/toolkit";
 
-/** Follows the sync without which the console can't open. The console leaves it: it knows when the start has ended. */
+/**
+ * Shows the sync that has to end before the console can open. The console closes this screen, since it knows when the start
+ * has ended.
+ */
 export class InitialSyncView extends RunView {
   override ready(): void {
     this.setViewInfo({ subTitle: "", hideContextMenu: true });
     this.add({ xtype: "tools.sync.progress", message: String(this.getOption("progressMessage") ?? "") });
   }
 
-  /** Also by the device's back key. */
+  /** The device's back key calls this, too. */
   async showExitDialog(): Promise<void> {
     await this.application.getRoot()!.showExitDialog();
   }

@@ -6,5 +6,5 @@ import "./initial-sync-view.ts";
 
 const phone = "com.tarvonel.client.sync.ui.phone";
 KLOR.Package(`${phone}.impl`).Class("Module", class Module extends ModuleActivator {});
-/** For a configuration that names an app of its own for the first sync. */
+/** Some configurations name a separate application for the first sync. */
 KLOR.Package(`${phone}.console`)["InitialSyncConsoleImpl"] = ConcreteConsoleApp;

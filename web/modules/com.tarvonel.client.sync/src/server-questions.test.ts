@@ -158,13 +158,13 @@ it("brings a case with what the office has put on its page as lines", async () =
   // the technician may no longer see places
   device.run("DELETE FROM SFObjectDescribe WHERE object_name = 'ZAVAZ__Site__c'");
   org.switches.mishaps.push({ kind: "forbidden", on: "ZAVAZ__Site__c" });
-  // and has never seen warranties, while the server sends the order's all the same
+  // and has never seen warranties, but the server sends those of the order all the same
   device.run("DROP TABLE ZAVAZ__Warranty__c");
   await device.readMetadata();
   const download = () =>
     Promise.resolve(device.manager.downloadRecordOnDemand({ data: { recordId, objectName: "Case" } }));
   org.switches.mishaps.push({ kind: "service fails", on: "TX_FETCH", times: 1 });
-  await expect(download()).rejects.toMatchObject({ error: "A trigger has failed" }); // without them it would look complete
+  await expect(download()).rejects.toMatchObject({ error: "A trigger has failed" }); // without its lines it would look complete
   await download();
   org.switches.mishaps.pop();
   expect(device.read(`SELECT Id FROM ZAVAZ__Service_Order__c WHERE ZAVAZ__Case__c = '${recordId}'`)).toEqual([

@@ -49,7 +49,9 @@ async function sync(): Promise<void> {
   await carried;
 }
 
-/** As the technician does: the file first, then its row, then the note that it has to go up. */
+/**
+ * Does what happens when the technician takes a photo: the file comes first, then its row, then the note that it has to go up.
+ */
 function photograph(id: string, name: string, content: string): void {
   const file_path = `{UploadDirectory}/${id}.jpg`;
   const Id = `attach_local_${id}`;
@@ -191,7 +193,7 @@ it("doesn't take a photo for another one of its name and length whose upload was
   expect((await onServer("twin.jpg")).toSorted()).toEqual(["one", "two"]);
 });
 
-/** Remembers what the screen lists under a name, so that it can be deleted at any time after. */
+/** Remembers what the screen lists under a name. The returned function deletes that, whatever has happened since. */
 async function listed(name: string): Promise<() => Promise<void>> {
   const lists = [ask(ListAttachments, { recordId: ORDER }), ask(ListOutputDocAttachments, { recordId: ORDER })];
   const entries = (await Promise.all(lists)).flatMap((list) => list ?? []);
@@ -201,7 +203,7 @@ async function listed(name: string): Promise<() => Promise<void>> {
   };
 }
 
-/** Syncs records only: without a file to carry, none of the events about files comes. */
+/** Syncs records only: if there are no files to transfer, there are no events about files. */
 async function syncRecords(type: SyncType = "ONECALLSYNC"): Promise<void> {
   const stopped = heard("SYNC_STOPPED");
   device.manager.startSync({ type });
@@ -222,7 +224,7 @@ it.each(["while others go up", "while it goes up", "before its new id is shown",
     const takeAgain = async () => {
       line.meanwhile = undefined;
       await remove();
-      await take("new"); // lies where the first one lay
+      await take("new"); // has the same path as the first one
     };
     const isAnswerLost = moment.includes("lost");
     line.meanwhile = async (content) => {

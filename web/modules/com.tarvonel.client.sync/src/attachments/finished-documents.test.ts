@@ -54,7 +54,7 @@ function heard(name: string): Promise<unknown> {
   return new Promise((resolve) => device.manager.bind(name, resolve));
 }
 
-/** With its files, if there are any to carry. */
+/** Syncs records, and then files, if there are any to transfer. */
 async function sync(): Promise<void> {
   let isCarrying = false;
   void heard("SYNC_ATTACHMENTS_STARTED").then(() => {
@@ -233,7 +233,7 @@ it("deletes a report for good while the server makes its PDF", async () => {
   const synced = sync();
   const submitted = "SELECT Id FROM QuillsheetHTML WHERE submitted = 'true'";
   await expect.poll(() => device.read(submitted), { timeout: 10_000 }).toHaveLength(1);
-  await wait(200); // the server is asked for it next
+  await wait(200); // the next request asks for the PDF
   const data = (await ask(ListOutputDocAttachments, { recordId: ORDER }))!;
   await ask(DeleteAttachments, { recordId: ORDER, data });
   free();
@@ -393,7 +393,7 @@ it.each([
     order.setValue("Order_Status", "Closed");
     const { change } = await order.writeRecord();
     await Data.writeSyncRecords([], [change!]);
-    // one that waits for its customer's id makes the sync send twice
+    // an order that waits for its customer's id makes the sync send twice
     await save({ ZAVAZ__Company__c: await save({ Name: "New" }, "Account"), [status]: "Open" });
     const told = new Set<unknown>();
     device.manager.bind("SYNC_STOPPED", () => {
@@ -465,12 +465,12 @@ it("completes orders after their files are up once the office has taken one away
   expect(await query(done)).toHaveLength(2);
   const photos = async () => (await query<CrmRecord>("SELECT Name FROM Attachment WHERE Name LIKE 'a0W%.jpg'")).length;
   expect(await photos()).toBe(2);
-  await sync(); // where the office shares the first one anew, its photo follows
+  await sync(); // the office shares the first order again, and its photo follows
   expect(await photos()).toBe(3);
 });
 
 it("completes an order whose photo the office refuses, also where completed orders take no files any more", async () => {
-  const status = "ZAVAZ__Order_Status__c"; // the device has learnt that from the orders before
+  const status = "ZAVAZ__Order_Status__c"; // the device has learnt from earlier orders which status comes too late for files
   const isOpen = `${status} = 'Open' AND Id NOT LIKE '%local%' AND Id <> '${ORDER}'`;
   const [{ Id }] = device.read<{ Id: string }>(`SELECT Id FROM ZAVAZ__Service_Order__c WHERE ${isOpen}`) as [
     { Id: string },
@@ -539,7 +539,7 @@ it("keeps the page of a report for whoever may not look at the org's files, unti
 
 type State = Awaited<ReturnType<typeof atTheOrg>>;
 
-/** Each with its signatures, and the order knows of each. */
+/** Expects `count` more reports, each with its signatures, and as many more visits of the order. */
 function expectMore(count: number, before: State, { names, contents, visits }: State): void {
   expect([names.length - before.names.length, visits - before.visits]).toEqual([count, count]);
   expect(names.filter((name) => !name.endsWith(".pdf"))).toEqual([]);

@@ -26,7 +26,7 @@ afterEach(async () => {
 const columnsOf = (table: string) =>
   device.read<{ name: string }>(`SELECT name FROM pragma_table_info('${table}')`).map(({ name }) => name);
 
-/** As an earlier version of the application has left it. */
+/** Leaves the log in the form of an earlier version of the application. */
 function makeOld(): void {
   device.run("DROP TABLE ClientSyncLog");
   device.run("CREATE TABLE ClientSyncLog (Id VARCHAR, operation VARCHAR, old_column VARCHAR)");

@@ -18,7 +18,7 @@ beforeAll(async () => {
   await device.open();
 });
 
-/** Runs a sync. Another one may have begun by itself: then this one follows it. */
+/** Runs a sync. If another one has begun by itself, this one follows it. */
 async function run(type: SyncType): Promise<void> {
   for (let hasBegun = false; !hasBegun; ) {
     const ended = device.hears("SYNC_STOPPED");
@@ -34,7 +34,10 @@ async function settleConflicts(): Promise<void> {
   await run("CONFIG");
 }
 
-/** The power goes when everything is uploaded, but the device hasn't seen yet what the server has made of it. */
+/**
+ * Runs a sync twice. In the first one, the power fails when everything is uploaded, but before the device has seen what the
+ * server has made of it.
+ */
 async function runTwice(type: SyncType): Promise<void> {
   const isUploaded = new Promise<void>((resolve) => {
     device.manager.bind("SYNC_EVENT_STARTED", ({ data }) => {
@@ -54,10 +57,10 @@ async function runTwice(type: SyncType): Promise<void> {
 
 type Fields = { name: string; type: string }[];
 
-/** Counts new records: the server must never get the same id of a device twice. */
+/** Counts new records, since the server must never get the same id of a device twice. */
 let made = 6;
 
-/** A configuration sync while the org describes the fields of work orders in this way. */
+/** Runs a configuration sync during which the org describes the fields of work orders in this way. */
 async function configureWith(describe: (fields: Fields) => Fields): Promise<void> {
   const { technician } = device;
   const { get } = technician;
@@ -291,7 +294,7 @@ it.each([
   Object.assign(field, { updateable: false, createable: false });
   await sync("ONECALLSYNC");
   if (othersText) {
-    // they are asked about that first, and insist
+    // the technician is asked about that first, and insists
     device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE' WHERE error_type = 'conflict'");
     await run("ONECALLSYNC");
   }
@@ -382,7 +385,7 @@ it.each([
   expect(device.read("SELECT value FROM ClientCache WHERE key = 'SYNC_STATUS.CONFIG'")).toEqual([{ value: "Success" }]);
   if (isEdited) await run("ONECALLSYNC");
   expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([]);
-  device.run("UPDATE Contact SET Name = 'As it was'"); // an old version, of whose change the server has told already
+  device.run("UPDATE Contact SET Name = 'As it was'"); // an old version, whose change the server has already reported
   device.run(insertInto<string>("Contact", { Id: "003000000000099AAA", Name: "Deleted meanwhile" }));
   await run("CONFIG");
   org.switches.mishaps = [{ kind: "broken", on: "TX_FETCH" }];

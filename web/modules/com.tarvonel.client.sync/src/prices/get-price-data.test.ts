@@ -5,7 +5,7 @@ import type { ServerReply, ServerRequest, ServerRequestBody, ValueMapEntry } fro
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { SyncGetPriceData } from "./get-price-data.ts";
 
-/** Asks a server that needs several answers for what it has to say. */
+/** Asks a server whose answer comes in several parts. */
 class Prices extends SyncGetPriceData {
   readonly followUps: ServerRequestBody[] = [];
   readonly wanted: ObjectRequest[] = [];

@@ -45,7 +45,7 @@ function purge(kept: string[] = [], Attachment: Record<string, true> = {}, FAILE
   });
 }
 
-/** As the modules' manifests do. */
+/** Declares the extensions, as the modules' manifests do. */
 function declareExtensions(): void {
   const [module, type, event] = [
     undefined as never,

@@ -106,7 +106,7 @@ it("keeps what covers an order as long as the order itself, which would be charg
     add(HISTORY, "by warranty", { [ORDER]: `order ${name}`, [WARRANTY]: `warranty ${name}`, [CONTRACT]: "" });
     add(HISTORY, "by contract", { [ORDER]: `order ${name}`, [WARRANTY]: "", [CONTRACT]: `contract ${name}` });
   }
-  // the terms of what covers an order go after it
+  // a contract or its terms go only when nothing needs them any more, which takes several purges
   for (let purges = 0; purges < 3; purges++) await device.sync([...STEPS], "PURGE");
   expect(Object.keys(columns).flatMap(idsIn)).toEqual([
     "by warranty here",

@@ -20,7 +20,7 @@ beforeAll(async () => {
 });
 afterEach(() => device.comeToRest());
 
-/** Commands that contain the text fail meanwhile. */
+/** Runs a sync, during which commands that contain `refused` fail. */
 async function sync(type: SyncType, refused?: string): Promise<void> {
   device.refused = refused;
   const end = device.hears("SYNC_STOPPED");

@@ -31,7 +31,7 @@ const steps = {
       done.push(`asked as ${this._getClientId()?.startsWith("Sync_")}`);
     }
   },
-  /** As other modules write theirs. */
+  /** Written in the way of other modules. */
   Listens: class extends SyncStep {
     override trigger(): void {
       const handler = ([row]: object[]) => void done.push(JSON.stringify(row));

@@ -7,7 +7,7 @@ it("keeps a visit that is being counted while a colleague's comes in, and adds t
   const [ORDER, VISITS, Id] = ["ZAVAZ__Service_Order__c", "ZAVAZ__Latitude__c", "a0W000000000001AAA"] as const;
   const device = await TestDevice.start();
   onTestFinished(() => device.stop());
-  device.fill(ORDER, [{ Id, [VISITS]: 3 }]); // of which the log knows two
+  device.fill(ORDER, [{ Id, [VISITS]: 3 }]); // the log knows about two of them
   const values = (visits: number, more = {}) => JSON.stringify({ Id, [VISITS]: visits, ...more });
   const logged = { old_values: values(1, { counted: VISITS }), new_values: values(2) };
   device.fill("ClientSyncLog", [{ Id, operation: "update", ...logged }]);

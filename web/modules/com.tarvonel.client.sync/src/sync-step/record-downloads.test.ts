@@ -26,7 +26,7 @@ beforeEach(() => {
   [state, requests] = [{}, []];
 });
 
-/** A step of a run of its own. */
+/** Creates a step in a run of its own. */
 function createStep(): SyncStep {
   const runner = {
     getState: (key?: string) => (key ? state[key] : state),

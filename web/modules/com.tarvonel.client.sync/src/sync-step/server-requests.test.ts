@@ -29,7 +29,7 @@ afterEach(() => {
   device.stop();
 });
 
-/** A step outside any run, which reports to this test. */
+/** Creates a step outside any run, which reports to this test. */
 function createStep(): SyncStep {
   const handlers = {
     onInfo: (message: string) => void infos.push(message),

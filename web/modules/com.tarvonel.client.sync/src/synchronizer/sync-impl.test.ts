@@ -48,7 +48,7 @@ function open() {
   return opened;
 }
 
-/** "Retry" loads the page again where the device couldn't be read. */
+/** "Retry" reloads the page if the device couldn't be read. */
 async function reopen() {
   const reloading = new Promise<void>((reload) => vi.spyOn(KLOR, "reloadPage").mockImplementation(reload));
   device.synchronizer.failedErrorRetry();
@@ -57,7 +57,7 @@ async function reopen() {
   return open();
 }
 
-/** The server keeps a log of its answers; devices add when they have processed them. */
+/** Counts the server's answers for which the device hasn't reported yet when it processed them. */
 async function answersWithoutTimes(): Promise<unknown> {
   const missing = "ZAVAZ__Client_Response_Processing_Timestamp__c = null";
   const query = encodeURIComponent(`SELECT Id FROM ZAVAZ__KLOR_Job_Logs__c WHERE ${missing}`);
@@ -273,7 +273,7 @@ describe("a changed order", () => {
       await open();
       device.run(insertInto("MobileDeviceSettings", { setting_id: "IPAD018_SET019", value: "true" }));
       await device.synchronizer.refreshSyncSettingValues();
-      org.switches.mishaps = [{ kind: "broken", on: '"ONE_CALL_SYNC"' }]; // a purge asks for nothing of that kind
+      org.switches.mishaps = [{ kind: "broken", on: '"ONE_CALL_SYNC"' }]; // a purge sends no such request
       const started = device.hears("SYNC_STARTED");
       const ended = device.hears("SYNC_STOPPED");
       void device.synchronizer.performSync(type);
@@ -327,7 +327,7 @@ it("asks nothing when the connection goes during a sync that a save has begun", 
 });
 
 it.each([
-  ["the technician has decided about conflicts", { override_flag: "CLIENT_OVERRIDE" }], // the schedule carries it out
+  ["the technician has decided about conflicts", { override_flag: "CLIENT_OVERRIDE" }], // a scheduled sync carries that out
   ["only a value is missing, which may take days", { error_message: INCOMPLETE }],
 ] as const)("keeps to its schedule after the device's clock was a year ahead, once %s", async (_, isNow) => {
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 365 * 24 * 3600 * 1000 });
@@ -379,7 +379,7 @@ it("leads the technician to what they have to decide after each sync, but only o
     return showErrorUI.mock.calls.splice(0).length;
   };
   expect([await countOf("Refused"), await countOf(INCOMPLETE)]).toEqual([2, 1]);
-  // syncs that follow each save lead to a refusal once, also where the technician has saved the record again during one
+  // syncs that follow a save lead the technician to a refusal only once, even if they have saved the record again during one
   device.run(update("ClientSyncConflict", { error_message: "Locked" }, { operation: "insert" }));
   for (const override_flag of ["", "CLIENT_OVERRIDE", ""] as const) {
     device.run(update("ClientSyncConflict", { override_flag }, { operation: "insert" }));
@@ -391,7 +391,7 @@ it("leads the technician to what they have to decide after each sync, but only o
 
 it("offers no clean-up beside a sync that is due at the same time", async () => {
   await open();
-  await device.losePower(); // what the first page still writes must not come after this
+  await device.losePower(); // the first page must not write anything after this
   device.restart();
   const due = "2026-01-01T08:00:00.000Z";
   device.run(`INSERT OR REPLACE INTO ClientCache (key, value)

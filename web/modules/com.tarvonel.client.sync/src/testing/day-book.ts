@@ -2,27 +2,27 @@ import { LastTyped, type Texts } from "./last-typed.ts";
 
 /** Records what everybody has done on a day, on all devices, and checks what is at the org in the evening. */
 export class DayBook {
-  /** What has happened, for whoever looks for a fault. */
+  /** What has happened, for anyone who looks for a fault. */
   readonly diary: string[] = [];
   readonly faults: string[] = [];
   readonly typed = new LastTyped((id) => this.nameOf(id));
-  /** Records that were there when the day began, or that the org has insisted on. */
+  /** Records that existed when the day began, or that the org has insisted on. */
   readonly known = new Set<string>();
   readonly made = new Set<string>();
   readonly #everMade = new Set<string>();
-  /** Photos and signed reports, by their names, which no other file has. */
+  /** Photos and signed reports, by their names, which are unique. */
   readonly files = new Set<string>();
   /** Orders that have a signed report, or are just getting one. */
   readonly signed = new Set<string>();
-  /** What the office has deleted, by the ids of the org. */
+  /** The org's ids of records that the office has deleted. */
   readonly deleted = new Set<string>();
-  /** What technicians don't see at the org any more. Devices keep it until the next purge. */
+  /** Records at the org that technicians can't see any more. Devices keep them until the next purge. */
   readonly outOfSight = new Set<string>();
   readonly #removed = new Set<string>();
-  /** The ids that new records had before, by those of the org. */
+  /** The ids that new records had on the device, by those of the org. */
   readonly #localIds = new Map<string, string>();
 
-  /** Devices forget the ids that the org has given when they are started anew. */
+  /** Notes the org's ids for new records, since devices forget them when they restart. */
   learn(ids: Readonly<Record<string, string>>): void {
     for (const [localId, given] of Object.entries(ids)) {
       if (!this.#localIds.has(given) && this.#removed.has(given)) this.made.delete(localId);
@@ -30,12 +30,15 @@ export class DayBook {
     }
   }
 
-  /** The same whenever somebody asks: new records keep the id that they had first. */
+  /** A name that never changes: new records keep their first id. */
   nameOf(id: string): string {
     return this.#localIds.get(id) ?? id;
   }
 
-  /** A record that was deleted isn't made again when another device first hears of it, but it is when somebody saves it once more. */
+  /**
+   * Notes a new record. If it was deleted, it isn't made again when another device first hears of it, but only when somebody
+   * saves it again.
+   */
   make(name: string, isSavedAnew = false): void {
     if (isSavedAnew || !this.#everMade.has(name)) this.made.add(name);
     this.#everMade.add(name);
@@ -52,7 +55,7 @@ export class DayBook {
     this.#removed.add(name);
   }
 
-  /** Reports whatever hasn't reached the org, and whatever else is there. */
+  /** Reports everything that hasn't reached the org, and everything that shouldn't be there. */
   check(org: ReadonlyMap<string, Texts>): void {
     for (const id of [...this.deleted, ...this.outOfSight])
       for (const names of [this.known, this.made]) names.delete(this.nameOf(id));

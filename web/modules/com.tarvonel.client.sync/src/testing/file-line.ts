@@ -7,11 +7,14 @@ const FILES = "/services/data/v20.0/sobjects";
 
 type Parameters = Record<string, string>;
 
-/** A test device's line to the org for its files, which can break while one is on its way. */
+/** Carries files between a test device and the org. The line can break while a file is on its way. */
 export class FileLine {
-  /** Exchanges about files until the connection breaks or the power goes, and whether the server still gets the last one. */
+  /**
+   * How many exchanges about files there are before the connection breaks or the power fails, and whether the server still gets
+   * the last one.
+   */
   cut?: { after: number; isAnswerLost: boolean; isPowerGone?: boolean };
-  /** What happens while a file is on its way. Those that come from the server have no content yet. */
+  /** What happens while a file is on its way. A file that comes from the server has no content yet. */
   meanwhile?: (content?: string) => Promise<void>;
   /** Ids of the files that were fetched. */
   fetched: string[] = [];
@@ -20,7 +23,7 @@ export class FileLine {
     this.connect();
   }
 
-  /** Each page that the device opens needs it anew. */
+  /** Has to be called again for each page that the device opens. */
   connect(): void {
     const Device = KLOR.getClass("com.tarvonel.client.nativeservice.Client") as unknown as typeof AbstractClient;
     const execute = (command: Command) => {
@@ -40,7 +43,7 @@ export class FileLine {
     if (command.type === "UPLOAD") return this.device.accompany(this.#upload(parameters)).then(asAnswer);
     if (command.type === "DOWNLOAD") return this.device.accompany(this.#download(parameters)).then(asAnswer);
     if (!isAboutFiles(command)) return undefined;
-    // the device accompanies these itself; without power they never have an answer
+    // the device sends these itself; without power they are never answered
     return this.#exchange(() => new Promise((handler) => Device.execute({ ...command, callback: { handler } })));
   }
 
@@ -87,7 +90,10 @@ function asAnswer(data: unknown): object {
   return { success: true, data };
 }
 
-/** Whether a request is about files: before an upload the server is asked which ones it has, and after that of a document for its PDF. */
+/**
+ * Whether a request is about files. Before an upload, the device asks which files the server has; after the upload of a
+ * document, it asks for the PDF.
+ */
 function isAboutFiles({ type, parameters }: Command): boolean {
   return type === "HTTP" && /BodyLength|SUBMIT_DOCUMENT|GENERATE_PDF|\.pdf/.test(JSON.stringify(parameters));
 }

@@ -1,20 +1,22 @@
-/** What a record holds, by field. */
+/** The texts in a record, by field. */
 export type Texts = Record<string, string | undefined>;
 
-/** What was typed last into each field of each record, whoever did it, as long as nobody has decided otherwise. */
+/**
+ * Knows the text that was typed last into each field of each record, whoever typed it, unless somebody has decided otherwise.
+ */
 export class LastTyped {
-  /** In the order of typing. Without a text, somebody has decided that the field no longer matters. */
+  /** In the order of typing. If the text is missing, somebody has decided that the field no longer matters. */
   readonly #typed: { record: string; field: string; text?: string }[] = [];
-  /** What people have replaced with their eyes open: record, field and both texts. */
+  /** What people have knowingly replaced: record, field and both texts. */
   readonly #replaced: string[][] = [];
   readonly #kept: string[][] = [];
   /** Record, field, what was sent, and what the org has made of it. */
   readonly #adapted: string[][] = [];
 
-  /** `nameOf` tells by what name a record is known. It may only find out later that two ids mean the same. */
+  /** `nameOf` returns the name under which a record is known. It may find out only later that two ids mean the same record. */
   constructor(private readonly nameOf = (id: string) => id) {}
 
-  /** Somebody sees a text and types another over it. Nobody knows yet whether the power lasts until it is saved. */
+  /** Somebody sees a text and types another one over it. Nobody knows yet whether the power lasts until that is saved. */
   replace(record: string, field: string, before: string, text: string): void {
     this.#replaced.push([record, field, before, text]);
   }
@@ -24,7 +26,8 @@ export class LastTyped {
   }
 
   /**
-   * Somebody has seen both versions and keeps this one. A value that nobody has typed may still change, as formulas may compute it anew.
+   * Somebody has seen both versions and keeps this one. If nobody has typed the value, it may still change, since formulas may
+   * compute it again.
    */
   keep(record: string, field: string, text: string): void {
     const isTyped = this.#typed.some((each) => {
@@ -34,12 +37,12 @@ export class LastTyped {
     this.#kept.push([record, field, text]);
   }
 
-  /** The org's own code writes a text in another way, whoever sends it. */
+  /** Notes that the org's own code writes a text in another way, whoever sends it. */
   adapt(record: string, field: string, text: string, made: string): void {
     if (text !== made) this.#adapted.push([record, field, text, made]);
   }
 
-  /** An earlier text of the field, as typed by somebody who changes their mind. */
+  /** Returns an earlier text of the field, as somebody types it who changes their mind. */
   correction(record: string, field: string, present: string): string {
     const texts = this.#typed.flatMap((each) =>
       each.record === record && each.field === field ? (each.text ?? []) : [],
@@ -56,7 +59,9 @@ export class LastTyped {
     this.forget(record, [...new Set(own.map(({ field }) => field))]);
   }
 
-  /** Tells which typed texts the records lack. Deleted records lack nothing, and neither do references to `deleted` ones. */
+  /**
+   * Returns the typed texts that the records lack. Deleted records lack nothing, and neither do references to `deleted` ones.
+   */
   missingIn(records: ReadonlyMap<string, Texts>, deleted: ReadonlySet<string> = new Set()): string[] {
     const named = (parts: readonly string[]) => JSON.stringify(parts.map((part) => this.nameOf(part)));
     const adapted = new Map(
@@ -74,7 +79,7 @@ export class LastTyped {
       if (text === undefined || !records.has(this.nameOf(record)) || deleted.has(this.nameOf(text))) return [];
       const there = keyOf([record, field, String(found)]);
       if (there === keyOf([record, field, text]) || kept.has(there)) return [];
-      const later = new Set([keyOf([record, field, text])]); // also by way of what never left a device
+      const later = new Set([keyOf([record, field, text])]); // even through texts that never left a device
       for (const seen of later) for (const [before, next] of replaced) if (before === seen) later.add(next);
       if (later.has(there)) return [];
       return `${this.nameOf(record)}: ${field}: "${this.nameOf(text)}" was typed, "${found}" is there`;

@@ -33,7 +33,7 @@ export class Office {
 
   async #send(eventName: string, entry: Entry): Promise<void> {
     const part = { key: eventName, lstInternal_Request: [{ eventName, valueMap: [entry] }] };
-    passSeconds(); // since whatever a device knows of the record
+    passSeconds(); // so that the change is later than anything that a device knows of the record
     await this.device.sync("ONE_CALL_SYNC", [part]);
   }
 }

@@ -5,7 +5,7 @@ const translations = {
   getDictionary: () => ({ T: (_tag: string, text: string) => text.replace(/the office/i, "das Amt") }),
 };
 
-/** The technician has chosen another language, until the answer is restored. */
+/** Makes the application speak another language, until the returned mock is restored. */
 export function speakAnotherLanguage() {
   const client = KLOR.getClient();
   const find = client.getServiceInstance.bind(client) as (id: string) => unknown;

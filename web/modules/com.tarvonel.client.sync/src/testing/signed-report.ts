@@ -4,7 +4,7 @@ import { Data } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 
 const processId = "WO_REPORT";
 
-/** The customer and the technician sign an order's report, and it is done. Its name tells the second. */
+/** Has the customer and the technician sign an order's report, and finishes it. The report's name contains the second. */
 export async function signReport(recordId: string): Promise<void> {
   const pictures: string[] = [];
   for (const uniqueName of ["Customer", "Technician"]) {

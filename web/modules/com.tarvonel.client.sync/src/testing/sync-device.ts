@@ -65,14 +65,14 @@ export class SyncDevice extends ContainerDevice {
     });
   }
 
-  /** The application starts, and fills an empty device. */
+  /** Starts the application, which fills an empty device. */
   async open(): Promise<void> {
     const opened = this.hears("SYNC_FINISHED_INITIALIZING");
     this.synchronizer.run();
     await opened;
   }
 
-  /** As the framework does when it loads. */
+  /** Reads the metadata, as the framework does when it loads. */
   async readMetadata(): Promise<void> {
     await new SetupTableInDBExtension().perform();
     await new SetupTableIdPrefixExtension().perform();

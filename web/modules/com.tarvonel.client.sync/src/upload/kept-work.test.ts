@@ -1,4 +1,4 @@
-/** Cases in which a hasty change of the upload would lose work, double it, or ask needless questions. */
+/** Cases in which a hasty change of the upload would lose work, duplicate it, or ask needless questions. */
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { UpdateConflict } from "#modules/com.tarvonel.client.offline.sal.model/src/toolspagesoperations";
@@ -64,7 +64,7 @@ async function duringSync(
   device.device.technician.post = post;
 }
 
-/** Has somebody work when the sync has taken up what waits, and is asking what others have done to it. */
+/** Has somebody work when the sync has read what waits for upload, and is asking what others have done to it. */
 async function asSyncBegins(work: () => Promise<unknown>): Promise<void> {
   const { get } = device.device.technician;
   let working: Promise<unknown> | undefined;
@@ -268,7 +268,7 @@ it("counts a visit once that is counted just as a new order goes up for the seco
   org.switches.mishaps = [{ kind: "trigger fails", on: "ONE_CALL_SYNC" }]; // nobody knows whether it has arrived
   await device.sync();
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" }); // the sync first asks about this one
-  org.switches.mishaps = [{ kind: "broken", on: "TX_FETCH" }]; // and the device can't look what the office has
+  org.switches.mishaps = [{ kind: "broken", on: "TX_FETCH" }]; // and the device can't find out what the office has
   await asSyncBegins(() => visits.count(device, Id, "new"));
   org.switches.mishaps = [];
   decide("CLIENT_OVERRIDE");
@@ -339,7 +339,7 @@ it.each([
   expect([both, ...conflicts(), ...unsent()]).toMatchObject([[merged, merged]]);
 });
 
-/** Opens a page over the order. Answers a function that saves a field on it. */
+/** Opens a page over the order. Returns a function that saves a field on it. */
 async function openPage(): Promise<(field: string, value: string) => Promise<void>> {
   const page = await Data.getRecord({ Id: KNOWN });
   return async (field, value) => {
@@ -448,7 +448,7 @@ describe("a word that comes when a sync has begun", () => {
     });
   });
 
-  /** In the list of what the office has refused, as it was before the sync. */
+  /** Decides in the list of refusals, as it was before the sync. */
   function deciding(action: "CLIENT_DELETE" | "SERVER_OVERRIDE"): () => Promise<unknown> {
     const [record] = device.read<{ local_id: number; Id: string }>("SELECT * FROM ClientSyncConflict");
     isRefusing = false;
@@ -493,7 +493,7 @@ describe("a word that comes when a sync has begun", () => {
     decide("CLIENT_OVERRIDE");
     const giveIn = deciding("SERVER_OVERRIDE");
     const { getRequest } = OneCallSync.prototype;
-    // at this moment their decision has been read, and the request isn't made yet
+    // at this moment their decision has been read, but the request isn't built yet
     vi.spyOn(OneCallSync.prototype, "getRequest").mockImplementationOnce(async function (this: OneCallSync, time) {
       expect(await giveIn()).toBe(true);
       return getRequest.call(this, time);
@@ -560,7 +560,7 @@ it("counts a visit once though the answer gets lost and the office's own code st
 });
 
 it.each<{ isMerging: boolean; when: ["there" | "back", string] }>([
-  { isMerging: true, when: ["back", "TX_FETCH"] }, // others' changes until then have just arrived
+  { isMerging: true, when: ["back", "TX_FETCH"] }, // others' earlier changes have just arrived
   { isMerging: true, when: ["there", "ONE_CALL_SYNC"] },
   { isMerging: false, when: ["there", "ONE_CALL_SYNC"] },
 ])(
@@ -650,7 +650,8 @@ it("asks nothing where a colleague answers one question before a sync, and anoth
   const { get } = device.device.technician;
   let passes = 0;
   device.device.technician.get = async <Body>(path: string) => {
-    const isLooking = path.includes("LastModifiedDate") && path.includes(SHEET); // what others have done to what goes up
+    // looks for others' changes of the records that go up
+    const isLooking = path.includes("LastModifiedDate") && path.includes(SHEET);
     if (isLooking && ++passes === 2) await answer("Q8");
     return get<Body>(path);
   };

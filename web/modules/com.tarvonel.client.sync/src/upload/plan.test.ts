@@ -10,7 +10,7 @@ const THIRD = "a0W_local_1_3";
 const KNOWN = "a0W000000000001AAA";
 const LINE = "a0W000000000002AAA";
 
-/** Names a record in a plain text. */
+/** Refers to a record in a plain text field. */
 const MEASUREMENT = "a6H_local_1_3";
 const ATTRIBUTES = "ZAVAZ__SM_Instance_Template_Id__c";
 

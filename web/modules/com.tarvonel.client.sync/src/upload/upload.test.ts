@@ -73,7 +73,7 @@ function decide(decision: string): void {
   device.device.run(`UPDATE ClientSyncConflict SET override_flag = '${decision}'`);
 }
 
-/** Has somebody work while the upload is on its way, and its answer isn't here yet. */
+/** Has somebody work while the upload is on its way, and its answer hasn't arrived. */
 async function duringSync(work: () => Promise<unknown>): Promise<void> {
   const { technician } = device.device;
   const { post } = technician;
@@ -88,7 +88,7 @@ async function duringSync(work: () => Promise<unknown>): Promise<void> {
   technician.post = post;
 }
 
-/** Has somebody work before the sync carries out decisions. */
+/** Has the technician type, and then give the change up, before the sync carries out decisions. */
 async function typeAndGiveUpDuringSync(): Promise<void> {
   vi.spyOn(SyncPutUpdate.prototype, "getIsFieldMergeEnabled").mockImplementationOnce(async () => {
     await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" });
@@ -461,7 +461,7 @@ it("sends what waits for an order that is open again when the first sync after a
   expect([hasSucceeded, ...(await ordersAtOrg(`Id = '${KNOWN}'`))]).toMatchObject([true, { city: "Oslo" }]);
 });
 
-/** Deletes a record as somebody at the office does. */
+/** Changes or deletes a record as somebody at the office does. */
 async function sendFromOffice(eventName: "PUT_UPDATE" | "PUT_DELETE", field: Entry): Promise<void> {
   const dispatcher = await takeDevice(org, "dispatch@demo.example", "office");
   const key = eventName === "PUT_UPDATE" ? "object_name" : "Object_Name";
@@ -896,7 +896,7 @@ it("asks where the refresh of an order that has gone to a colleague meets an edi
   expect(conflicts()).toMatchObject([{ Id, error_type: "conflict" }]);
 });
 
-/** The org answers data syncs in another way. */
+/** Makes the org answer data syncs in another way. */
 function changeAnswers(change: (entries: { key: string }[]) => object[]): void {
   const { technician } = device.device;
   const { post } = technician;
@@ -1169,7 +1169,7 @@ it("keeps the photo of an order that the office has given to others when the tec
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
   await device.sync();
   const undecided = () => conflicts().filter((conflict) => !conflict["override_flag"]);
-  await expect.poll(undecided).toHaveLength(2); // first the photo has had its turn, too
+  await expect.poll(undecided).toHaveLength(2); // the photo goes up after the change, and is refused, too
   await expect.poll(() => device.device.manager.getIsRunning()).toBe(false);
   decide("SERVER_OVERRIDE");
   await device.sync();
@@ -1391,7 +1391,7 @@ describe("a new record", () => {
 
     it.each([
       ["deleted", () => device.delete(order)],
-      // the deletion isn't in the log: the page had read that before the upload began
+      // the deletion isn't logged: when the page looked, the upload hadn't begun
       [
         "deleted in the moment in which it was sent",
         async () => device.device.run(`DELETE FROM ${ORDER} WHERE Id = '${order}'`),
@@ -1648,7 +1648,7 @@ describe("a new record", () => {
     await device.sync();
     expect([...conflicts(), ...unsent(), ...ordersHere(`Id = '${Id}'`), ...device.device.files]).toEqual([]);
     const visits = device.read("SELECT WhatId FROM Event WHERE Subject = 'Visit' ORDER BY WhatId");
-    expect(visits).toEqual([{ WhatId: "" }, { WhatId: KNOWN }]); // the known one is for its own order again
+    expect(visits).toEqual([{ WhatId: "" }, { WhatId: KNOWN }]); // the known appointment is for its own order again
   });
 
   it("that is a machine and given up leaves the order its own machine, and a part in the place to which it was moved", async () => {

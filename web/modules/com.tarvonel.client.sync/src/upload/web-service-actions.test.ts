@@ -29,7 +29,7 @@ afterEach(async () => {
   await org.stop();
 });
 
-/** Stands in for the module that reads transactions: it builds on this one. */
+/** Stands in for the module that reads transactions, since that one builds on this one. */
 function letTransactionsBeRead(): void {
   const layout = {
     page: { header: { hdrLayoutId: "H", headerLayout: {} }, details: [] },

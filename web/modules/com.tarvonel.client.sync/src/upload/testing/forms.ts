@@ -1,4 +1,4 @@
-/** The kinds of records into which people type. For each, texts of several people are merged in a way of its own. */
+/** The kinds of records into which people type. Each kind has its own way of merging the texts of several people. */
 import type { Texts } from "../../testing/last-typed.ts";
 import { ORDER } from "./working-device.ts";
 
@@ -14,11 +14,11 @@ export interface Form {
   /** The names of the texts. */
   fields: readonly string[];
   textsIn(row: Row): Texts;
-  /** What a save writes when one of them changes. */
+  /** What a save writes when one of the texts changes. */
   withText(row: Row, field: string, text: string): Record<string, string>;
 }
 
-/** One record, which all devices have open side by side. */
+/** A single record, which all devices have open at the same time. */
 export interface SharedForm extends Form {
   Id: string;
 }

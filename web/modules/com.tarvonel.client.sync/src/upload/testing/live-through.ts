@@ -32,7 +32,10 @@ export async function liveThrough(day: RandomDay, steps: number): Promise<void> 
   }
 }
 
-/** Finds ids of the device in all tables. Cache keys don't count: notes about a save keep its id until the next save of that kind. */
+/**
+ * Finds the device's own ids in all tables. Cache keys don't count: notes about a save keep such an id until the next save of
+ * that kind.
+ */
 function localIdsOn(device: WorkingDevice): string[] {
   const tables = device.read<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'");
   return tables.flatMap(({ name }) =>

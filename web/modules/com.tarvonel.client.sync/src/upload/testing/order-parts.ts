@@ -1,4 +1,6 @@
-/** Lines, machines and appointments of work orders. Each has a text of its own, by which it is recognised whatever its id is. */
+/**
+ * Lines, machines and appointments of work orders. Each has a text of its own, by which it can be recognised whatever its id.
+ */
 import type { Visitor } from "#org/testing/visitor";
 import { CUSTOMER, LINE, ORDER, type WorkingDevice } from "./working-device.ts";
 
@@ -13,7 +15,7 @@ type Kind = keyof typeof PARTS;
 
 interface Part {
   object: Kind;
-  /** By name. */
+  /** The order's name. */
   order: string;
   machine?: string;
 }
@@ -25,10 +27,10 @@ interface Found {
   machine: string;
 }
 
-/** Lines, some of which name a machine that is as new as they are, and appointments. */
+/** Lines, some of which refer to a machine that is also new, and appointments. */
 export class OrderParts {
   readonly #made = new Map<string, Part>();
-  /** They must not come back. */
+  /** The names of parts that must not come back. */
   readonly #deleted = new Set<string>();
 
   constructor(private readonly technician: Visitor) {}
@@ -47,7 +49,7 @@ export class OrderParts {
     this.#made.set(name, { object: "Event", order: order.name });
   }
 
-  /** Whether it must be gone for good only the caller knows. */
+  /** Only the caller knows whether the line must be gone for good. */
   async deleteLine(device: WorkingDevice, id: string, isForGood: boolean): Promise<string> {
     const [line] = device.read<{ name: string }>(`SELECT ${PARTS[LINE].name} AS name FROM ${LINE} WHERE Id = '${id}'`);
     const name = line?.name ?? "";
@@ -58,7 +60,7 @@ export class OrderParts {
   }
 
   /**
-   * Tells what is wrong with them in the evening. `orders` are the names of the remaining orders: parts of others may be
+   * Returns what is wrong with the parts in the evening. `orders` are the names of the remaining orders: parts of others may be
    * gone with them.
    */
   async faults(orders: ReadonlyMap<string, string>, devices: readonly WorkingDevice[]): Promise<string[]> {

@@ -49,11 +49,11 @@ export class RandomDay {
   readonly made = new Set<string>();
   /** Orders that must not come back. */
   readonly deleted = new Set<string>();
-  /** Orders that the technician has deleted, and the org may want to keep. */
+  /** Orders that the technician has deleted, but that the org may want to keep. */
   readonly dropped = new Set<string>();
   readonly parts: OrderParts;
   readonly visits = new Visits();
-  /** What has happened, for whoever looks for a fault. */
+  /** What has happened, for anyone who looks for a fault. */
   readonly diary: string[] = [];
   #count = 0;
 
@@ -78,7 +78,7 @@ export class RandomDay {
     const isMerging = chance.happens(0.5);
     org.switches.settings[MERGES_FIELDS] = String(isMerging);
     for (const device of devices) {
-      // some devices don't know yet how the office wants it
+      // some devices don't know the office's present setting yet
       device.set(MERGES_FIELDS, String(chance.happens(0.8) ? isMerging : !isMerging));
       device.set("PURGE_REC_OLDER_THAN", "30");
     }
@@ -106,7 +106,7 @@ export class RandomDay {
     return device.read<Row>(`SELECT * FROM ${ORDER} ORDER BY Id`).map(orderOf);
   }
 
-  /** What stands at the org where people have typed, by the names of the records. */
+  /** The texts at the org in the fields into which people type, by the names of the records. */
   async textsAtOrg(): Promise<Map<string, Texts>> {
     const sheets = (await Promise.all([ORDERS, ...SHARED].map((form) => this.#sheetsAtOrg(form)))).flat();
     return new Map(sheets.map(({ name, texts }) => [name, texts]));
@@ -122,7 +122,7 @@ export class RandomDay {
     await this.#sync(device);
   }
 
-  /** The technician says what shall become of refused changes, and sometimes goes on typing. */
+  /** The technician decides what becomes of refused changes, and sometimes goes on typing. */
   async decide(device: WorkingDevice, isLast = false): Promise<void> {
     const forms = [ORDERS, ...SHARED].map(({ object }) => `SELECT Id FROM ${object}`).join(" UNION ");
     // deleted records can't be brought back, and a refused deletion can only be tried again
@@ -157,7 +157,7 @@ export class RandomDay {
     for (const field of changed) this.typed.keep(name, field, corrected?.texts[field] ?? "");
   }
 
-  /** The technician works on while it runs, however slow it is, and whatever goes wrong. */
+  /** Runs a sync. The technician works on meanwhile, however slow it is, and whatever goes wrong. */
   async #sync(device: WorkingDevice): Promise<void> {
     const { switches } = this.org;
     const on = `clientudid:${device.name}`;
@@ -165,7 +165,7 @@ export class RandomDay {
       switches.mishaps.push({ kind: this.chance.one(["cut", "answer lost", "busy"] as const), on, times: 1 });
     }
     if (this.chance.happens(0.3)) {
-      // the org's own code stumbles over all that goes up, or over a part of it
+      // the org's own code fails over everything that goes up, or over a part of it
       const times = 1 + Math.floor(this.chance.next() * 4);
       switches.mishaps.push({ kind: this.chance.one(["trigger fails", "service fails"] as const), on, times });
     }
@@ -198,7 +198,7 @@ export class RandomDay {
     for (const { name } of this.#sheetsOn(device, ORDERS, unheard)) this.visits.forget(name);
   }
 
-  /** Something that a technician does, most likely with what is new. It may fail when the power goes. */
+  /** The technician does something, most likely with a new order. It may fail when the power goes. */
   async #work(device: WorkingDevice): Promise<void> {
     const orders = this.#sheetsOn(device, ORDERS);
     const fresh = orders.filter(({ row }) => this.made.has(String(row[COLUMNS.street])));
@@ -232,7 +232,7 @@ export class RandomDay {
     });
     this.diary.push(`${device.name} types "${text}" over "${before}" into ${field} of ${name}`);
     if (text !== before) this.typed.note(name, field, text);
-    // a formula of the page has filled it
+    // a formula of the page has filled in the total
     if (total !== undefined) {
       await noteComputedFields({ recordId: Id, processId: "EDIT", values: { [COLUMNS.total]: total } });
     }
@@ -363,7 +363,7 @@ function keepingLines(chance: Chance): OwnCode {
   };
 }
 
-/** The texts of a record that wait for upload. */
+/** The fields of a record whose changed texts wait for upload. */
 function changedOn(device: WorkingDevice, form: Form, id: string): string[] {
   const logs = LOGS.slice(0, 2).map((log) => `SELECT old_values, new_values FROM ${log} WHERE Id = '${id}'`);
   const changes = device.read<{ old_values: string; new_values: string }>(logs.join(" UNION ALL "));

@@ -1,4 +1,4 @@
-/** The visits of orders, which the ends of a process count on several devices at once. */
+/** The visits of orders, which several devices count at the same time, each at the end of a process. */
 import { Data } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { WorkingDevice } from "./working-device.ts";
@@ -7,7 +7,7 @@ const PROCESS = "VISIT";
 const HEAD = "VISIT-HEAD";
 
 export class Visits {
-  /** By the names of the orders: how many the org must have got, and how many it may have. */
+  /** How many visits the org must have got, and how many it may have, by the names of the orders. */
   readonly #counted = new Map<string, { least: number; most: number }>();
 
   begin(order: string, visits: number): void {
@@ -20,13 +20,14 @@ export class Visits {
     const { least, most } = this.#counted.get(name) ?? { least: 0, most: 0 };
     this.#counted.set(name, { least, most: most + 1 });
     await Data.executeSourceUpdateMapping({ processId: PROCESS, data });
-    const isConfigured = device.read(`SELECT Id FROM SFProcessComponent WHERE Id = '${HEAD}'`).length > 0; // no sync has changed that
+    // false if a sync has replaced the configuration
+    const isConfigured = device.read(`SELECT Id FROM SFProcessComponent WHERE Id = '${HEAD}'`).length > 0;
     if (isConfigured && device.device.requestsLeft > 0) this.#counted.set(name, { least: least + 1, most: most + 1 });
   }
 
   /**
-   * From now on some visits may be missing: the technician has given up their changes of the order, or doesn't know whether the org has got
-   * them. A colleague's visit is then taken for theirs.
+   * Lets visits be missing from now on: the technician has given up their changes of the order, or doesn't know whether the org
+   * has got them. A colleague's visit is then taken for theirs.
    */
   forget(order: string): void {
     const counted = this.#counted.get(order);
@@ -40,7 +41,7 @@ export class Visits {
     });
   }
 
-  /** Whatever the office has configured since the last time. */
+  /** Sets up the counting, whatever the office has configured since the last time. */
   #configure({ device }: WorkingDevice): void {
     for (const table of ["SFSourceUpdate", "SFProcessComponent"]) device.run(`DELETE FROM ${table}`);
     device.run(insertInto("SFProcessComponent", { Id: HEAD, process_id: PROCESS }));

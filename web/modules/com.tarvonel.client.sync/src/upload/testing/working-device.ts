@@ -27,7 +27,7 @@ const OBJECTS = ["Account", "Contact", ORDER, LINE, "Event"];
 
 /** A device in the middle of a technician's day: it knows its objects, and holds what the org wants it to hold. */
 export class WorkingDevice {
-  /** By record what the page on which it was made knows of it. These pages stay open. */
+  /** For each record, what the page that created it knows about it. These pages stay open. */
   readonly #pages = new Map<string, DataRecord["attributes"]>();
 
   private constructor(
@@ -55,10 +55,12 @@ export class WorkingDevice {
     return working;
   }
 
-  /** What devices hold after a first sync with an org of which nobody has changed anything yet, by what they work with. */
+  /** What a device holds after a first sync with an org that nobody has changed yet, by kind of device. */
   static readonly #filled = new Map<string, Buffer>();
 
-  /** Does the same at a new org. Only the first device of its kind syncs, the others get a copy of its data. */
+  /**
+   * Starts a device in the same way at a new org. Only the first device of its kind syncs, the others get a copy of its data.
+   */
   static async startAtNewOrg(org: Org, name = "device-1", more: readonly string[] = []): Promise<WorkingDevice> {
     const kind = JSON.stringify([name, more]);
     const filled = WorkingDevice.#filled.get(kind);
@@ -73,19 +75,19 @@ export class WorkingDevice {
     return working;
   }
 
-  /** A setting of the configuration. */
+  /** Changes a setting of the configuration. */
   set(setting_id: string, value: string): void {
     this.device.run(insertInto("MobileDeviceSettings", { setting_id, value }));
   }
 
-  /** The power fails, and the application starts anew. Before that, work that the old page has begun comes to its end. */
+  /** The power fails, and the application starts again. Before that, work that the old page has begun is finished. */
   async restart(): Promise<void> {
     await this.device.losePower();
     this.device.restart();
     for (const object of OBJECTS) delete SQLSchema.tables[object]; // the new page describes them as it needs them
   }
 
-  /** From now on the application runs on this device. */
+  /** Makes the application run on this device from now on. */
   async takeUp(): Promise<void> {
     this.device.openPage();
     this.device.application.getUserInfo = () => ({ UserId: "005000000000001AAA" });
@@ -95,7 +97,7 @@ export class WorkingDevice {
     await new InterruptedRenamingExtension().perform();
   }
 
-  /** Answers whether the run has succeeded. */
+  /** Returns whether the run has succeeded. */
   async sync(
     eventConfig = structuredClone([...UPLOAD]),
     type: SyncType = "ONECALLSYNC",
@@ -112,7 +114,7 @@ export class WorkingDevice {
     return outcome;
   }
 
-  /** Saves as screens do. Answers the record's id. */
+  /** Saves as screens do. Returns the record's id. */
   async save(type: string, values: RecordData, parentId?: string): Promise<string> {
     const ids = values.Id ? allIdsOf(values.Id) : [];
     const [row] = this.device.read<StoredRow>(`SELECT * FROM ${type} WHERE Id IN (${sqlLiteral(ids)})`);
