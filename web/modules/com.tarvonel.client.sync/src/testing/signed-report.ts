@@ -4,7 +4,7 @@ import { Data } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 
 const processId = "WO_REPORT";
 
-/** Has the customer and the technician sign an order's report, and finishes it. The report's name contains the second. */
+/** Has the customer and the technician sign an order's report, and finishes it. Its name contains the time, to the second. */
 export async function signReport(recordId: string): Promise<void> {
   const pictures: string[] = [];
   for (const uniqueName of ["Customer", "Technician"]) {

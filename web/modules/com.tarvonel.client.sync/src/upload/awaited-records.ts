@@ -12,7 +12,7 @@ import type { Waiting } from "./plan.ts";
 
 /**
  * Finds the records that the server can't get yet: new ones that the explorer has stored without a required value, new ones
- * that only a laptop's explorer can send, and those that were created since the sync began. Also finds parts that have moved
+ * that only a laptop's explorer can send, and those that were created since the pass began. Also finds parts that have moved
  * with an incomplete machine: at the office they would be in the new place without it.
  */
 export async function readIncomplete(step: SyncStep): Promise<Waiting> {
