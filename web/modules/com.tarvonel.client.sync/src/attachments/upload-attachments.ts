@@ -133,7 +133,9 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     }
   }
 
-  /** Gives the file its new id, and the path that a download would have. If there is no room for the copy, it stays where it is. */
+  /**
+   * Gives the file its new id, and the path that a download would have. If there is no room for the copy, it stays where it is.
+   */
   async #takeOver({ Id: localId, parent_id, file_path, name }: LocalFile, Id: string): Promise<void> {
     const ofDocument = this.#documents.rekey(localId, Id);
     const targetFile = storedFileName(Id, String(name));
@@ -216,7 +218,9 @@ function waits(): string {
   return translateWords("The file stays on this device, and goes up as soon as the office lets you add it.");
 }
 
-/** Whether the file is no longer on the device: somebody has deleted it, or moved the data to a new device without the files. */
+/**
+ * Whether the file is no longer on the device: somebody has deleted it, or moved the data to a new device without the files.
+ */
 function isMissing(error: unknown): boolean {
   return error instanceof Error && error.message.startsWith("File Not Found");
 }

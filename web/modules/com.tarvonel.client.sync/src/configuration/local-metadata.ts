@@ -56,7 +56,8 @@ export class SyncLocalMetadata extends SyncStep {
     });
     const othersChanges = deleteFrom("ClientSuccSyncLog", { change_type: "server" }); // left by earlier versions
     const ofEarlierVersions = [...withoutTranslations(), ...countsOfEarlierVersions(), othersChanges];
-    await this._initSQLServiceRequest({ queryArray: ofEarlierVersions, doRollBack: true }); // if there is no room, the next start does it
+    // if there is no room, the next start does it
+    await this._initSQLServiceRequest({ queryArray: ofEarlierVersions, doRollBack: true });
     if (!lacksConfiguration) return true;
     await this._setCache("IS_CONFIG_SYNC_DUE", "true"); // kept in case the sync that follows fails
     return false;

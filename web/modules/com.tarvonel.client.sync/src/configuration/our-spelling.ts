@@ -22,8 +22,9 @@ const SETTINGS = [
 type Schemas = Readonly<Record<string, Pick<(typeof SQLSchema.tables)[string], "fields">>>;
 
 /**
- * Brings the words of a configuration row into the one spelling that screens know, before it is stored. Offices write "TRUE", "Target" or
- * the names of objects and fields in upper or lower case as they like. SQL finds them all the same, but screens compare letter by letter.
+ * Brings the words of a configuration row into the one spelling that screens know, before it is stored. Offices write "TRUE",
+ * "Target" or the names of objects and fields in upper or lower case as they like. SQL finds them all the same, but screens
+ * compare letter by letter.
  */
 export function inOurSpelling(table: string, row: SyncRecord, schemas: Schemas): SyncRecord {
   const columns = findTable(table)?.columns ?? {};

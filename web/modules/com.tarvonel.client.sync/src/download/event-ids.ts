@@ -7,7 +7,7 @@ import { SyncStep } from "../sync-step.ts";
 const MAPPING = "TarvonelEventIdMapping";
 
 type MappedId = {
-  /** The event. */
+  /** The event's id. */
   Id: string;
   originalId: string;
   mappedId: string;

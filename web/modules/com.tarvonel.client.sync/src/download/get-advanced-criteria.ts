@@ -76,7 +76,7 @@ export class SyncGetAdvDownloadCriteria extends SyncStep {
     const updates: ObjectRequest[] = [];
     for (const { value, values } of requests) {
       const query = `SELECT Id FROM ${sqlName(value)} WHERE Id IN (${sqlLiteral(values)})`;
-      // if that can't be read, all count as updates: these also add missing records, while inserts would leave old ones as they are
+      // if that can't be read, all count as updates: these also add missing records, while inserts wouldn't change old ones
       const known = new Set((await readRows<{ Id: string }>(this, { query }))?.map(({ Id }) => Id) ?? values);
       const [old, fresh] = [values.filter((id) => known.has(id)), values.filter((id) => !known.has(id))];
       if (old.length > 0) updates.push({ value, values: old });

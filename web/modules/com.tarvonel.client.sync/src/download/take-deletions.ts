@@ -57,8 +57,8 @@ export async function takeAway(step: SyncStep, objectName: string, ids: string[]
 }
 
 /**
- * Deletes these records, except those that `needed` selects. Then forgets what was still to be done with them, except with those that
- * `staying` selects after the deletion.
+ * Deletes these records, except those that `needed` selects. Then forgets what was still to be done with them, except with
+ * those that `staying` selects after the deletion.
  */
 async function remove(step: SyncStep, objectName: string, ids: string[], needed: string, staying = needed) {
   if (ids.length === 0 || !step._isTableInDatabase(objectName)) return undefined;

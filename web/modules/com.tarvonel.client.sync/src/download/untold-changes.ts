@@ -24,7 +24,7 @@ type LastChange = Record<"Id" | "LastModifiedDate" | "LastModifiedById", string>
 
 /**
  * Fetches changes that the server doesn't report, before edits of the same records go up and overwrite them without a
- * question. The server objects to an edit only if others have changed the record since the last sync, because it supposes that
+ * question. The server objects to an edit only if others have changed the record since the last sync, because it assumes that
  * the device knows everything older. But it doesn't report changes to records that were fetched on demand, or that have gone
  * to a colleague. It also takes a record's last change for the technician's own if the org's code made it in their name, or if
  * the power failed before the device had fetched the result of its upload.
@@ -82,8 +82,8 @@ export class SyncFetchUntoldChanges extends SyncStep {
 
 /**
  * Finds changed records with values that people share: all answers of a checklist are one value for the server, as are all
- * readings of a machine, and two people who each count one visit arrive at the same number. The server's value has to come
- * here before the technician's goes up, so that the upload contains both.
+ * readings of a machine, and two people who each count one visit arrive at the same number. The server's value has to be
+ * fetched before the technician's goes up, so that the upload contains both.
  */
 export async function readShared(step: SyncStep): Promise<string[]> {
   const isShared = [answersField(), ...notesInChecklists(), readingsField()].map(

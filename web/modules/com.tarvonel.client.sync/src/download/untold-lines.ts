@@ -29,7 +29,8 @@ const LINES_PER_QUERY = 200;
  */
 export async function fetchMovedLines(step: SyncStep): Promise<void> {
   if (step.getSyncManager().getSyncType() === "AGGRESSIVE") return;
-  if (step._getState("HAS_LOOKED_FOR_MOVED_LINES")) return; // a sync of several passes asks once: some devices have thousands of lines
+  // a sync of several passes asks only once, since some devices have thousands of lines
+  if (step._getState("HAS_LOOKED_FOR_MOVED_LINES")) return;
   step._setState("HAS_LOOKED_FOR_MOVED_LINES", true);
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
   if (!step._isTableInDatabase(orders) || !(await step._getColumns(lines))?.[orders]) return;

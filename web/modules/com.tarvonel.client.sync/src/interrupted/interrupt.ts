@@ -131,7 +131,9 @@ const mishaps = {
 
 const ALL = 1e9;
 
-/** Runs the sync again and again, each time a little further before the mishap. Tells `after` whether the application is open. */
+/**
+ * Runs the sync again and again, each time a little further before the mishap. Tells `after` whether the application is open.
+ */
 async function interrupt(
   sync: () => Promise<unknown>,
   mishap: keyof typeof mishaps,
@@ -145,7 +147,7 @@ async function interrupt(
     await before(place);
     const last = Math.floor((requests * place) / (PLACES + 1));
     device.requestsLeft = isPower ? last : ALL;
-    let isOver = false; // this may happen earlier than at the first time, when another sync went before
+    let isOver = false; // the sync may need fewer requests than in the first run, which another sync may have preceded
     const running = sync().then(() => {
       isOver = true;
     });
@@ -154,7 +156,7 @@ async function interrupt(
   }
 }
 
-/** Declares the tests of one way. */
+/** Declares the tests for one kind of mishap. */
 export function interruptSyncs(mishap: keyof typeof mishaps): void {
   it.each(["INITIAL", "CONFIG"] as const)(`leaves nothing half done when during %s ${mishap}`, async (type) => {
     const expected = complete[type];

@@ -1,4 +1,7 @@
-/** Fetches a record that the device doesn't keep: asks the server, reads its answer, and stores what comes with the record. */
+/**
+ * Fetches a record that the device doesn't keep: asks the server, reads its answer, and stores the record with all that comes
+ * with it.
+ */
 import { KLOR } from "#lib/utils";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { ServerReply, ServerRequestBody, ValueMapEntry } from "../api.ts";

@@ -51,7 +51,7 @@ export class DataPurge extends SyncStep {
   async #readWindow(): Promise<number> {
     const query = "SELECT value FROM MobileDeviceSettings WHERE setting_id = 'PURGE_REC_OLDER_THAN'";
     const [setting] = await this._initSQLServiceRequest<{ value: string }>({ query });
-    return Math.min(Math.trunc(Number(setting?.value || 0)), CENTURY); // a row of nines would lead beyond all dates
+    return Math.min(Math.trunc(Number(setting?.value || 0)), CENTURY); // 999999999 days ago would be beyond all dates
   }
 }
 

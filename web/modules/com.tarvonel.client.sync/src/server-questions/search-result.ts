@@ -122,7 +122,9 @@ function nameInReply({ parentReferenceName, parentName, fieldName }: SearchField
   return parentReferenceName ? `${parentName}_${fieldName}` : fieldName;
 }
 
-/** Leaves out records that the device has, and those that the technician has deleted: the server has these until the next sync. */
+/**
+ * Leaves out records that the device has, and those that the technician has deleted: the server has these until the next sync.
+ */
 async function withoutKnown(found: FoundRecord[], table: string): Promise<FoundRecord[]> {
   const ids = sqlLiteral(found.map(({ Id }) => Id));
   const query = `SELECT Id FROM ${sqlName(table)} WHERE Id IN (${ids})

@@ -39,7 +39,7 @@ function deviceOf(step: SyncStep): Device {
   return {
     read: (query) => step._initSQLServiceRequest({ query }),
     run: (queryArray) => step._initSQLServiceRequest({ queryArray, doRollBack: true }),
-    // machines that are being changed in the explorer are left to it
+    // the explorer itself looks after machines that are being changed there
     unsent: `${UNSENT_IDS_OF_APPLICATION} UNION SELECT Id FROM InstallBaseLock`,
     move: (Id, { base, mine }) =>
       SyncData.writeSyncRecords({

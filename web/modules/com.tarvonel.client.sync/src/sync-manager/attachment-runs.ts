@@ -165,7 +165,7 @@ export class AttachmentRuns {
     else if (this.#isAwaited && !isStopped) void this.#sendRefused();
   }
 
-  /** Sends refused changes again, since the server may take them now that the files are there. If it doesn't, the technician is told. */
+  /** Sends refused changes again now that the files are there. If the server still refuses them, the technician is told. */
   async #sendRefused(): Promise<void> {
     this.#isAwaited = false;
     const leftBehind = await awaitedFiles().catch(() => undefined);

@@ -21,9 +21,9 @@ let errorManager: ErrorManager | undefined;
 const shown = { records: new Set<string>(), files: new Set<string>() };
 
 /**
- * Shows the technician what the server has refused, unless they have decided about all of it, or are editing something. (Errors of files
- * name a parent, those of records don't.) Some errors are shown only if they are new: those of a sync that follows a save, those of files,
- * which can end at any time, and missing values, which may be missing for days.
+ * Shows the technician what the server has refused, unless they have decided about all of it, or are editing something.
+ * (Errors of files name a parent, those of records don't.) Some errors are shown only if they are new: those of a sync that
+ * follows a save, those of files, which can end at any time, and missing values, which may be missing for days.
  */
 export async function showRecordErrors(
   manager: SyncService,

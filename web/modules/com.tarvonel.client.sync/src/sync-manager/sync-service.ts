@@ -111,7 +111,9 @@ export class SyncService extends EventDispatcher implements SyncManager {
     return true;
   }
 
-  /** A pause counts as a lost connection unless the caller says otherwise: a device may report a connection while requests fail. */
+  /**
+   * A pause counts as a lost connection unless the caller says otherwise: a device may report a connection while requests fail.
+   */
   pauseSync(isConnectionFailure = true): void {
     const run = this.#run;
     if (!run) {
@@ -440,7 +442,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
   }
 
   #forget({ type }: Run): void {
-    if (type === "INITIAL") this.#isPrepared = false; // the next one starts from an empty change log as well
+    if (type === "INITIAL") this.#isPrepared = false; // the next first sync has to create empty tables again
     this.#run = undefined;
     this.autoLock.allow();
   }

@@ -191,7 +191,9 @@ export class StepAttachmentFiles extends StepUserInfo {
   }
 }
 
-/** A file of another length is the log-in page of a foreign network, or newer than its record. The next sync fetches it again. */
+/**
+ * A file of another length is the log-in page of a foreign network, or newer than its record. The next sync fetches it again.
+ */
 async function isWhole({ file }: ServerFile, length: number): Promise<boolean> {
   return !length || (await lengthOf(`{DownloadDirectory}/${file}`).catch(() => undefined)) === length;
 }

@@ -30,7 +30,7 @@ export function inTiers({ records, parents, types }: ChangeOrder): Tier[] {
   return tiers.filter(Boolean);
 }
 
-/** Counts the parents above a record that are sent as well and have a parent themselves. Records may refer to each other in a circle. */
+/** Counts the parents above a record that are sent, too, and have a parent themselves. References may form a circle. */
 function depthOf(id: string, records: ChangeOrder["records"], parents: ChangeOrder["parents"]): number {
   const passed = new Set([id]);
   let depth = 0;

@@ -21,7 +21,7 @@ export interface ReducedDescribe {
 const BY_NAME = "DescribeObjectByName";
 const BY_KEY = "DescribeObjectByKey";
 
-/** Finds describes by the name of an object or the beginning of an id, reads rows, and brings values into the form that tables store. */
+/** Finds describes by an object's name or the beginning of an id, reads rows, and converts values for storing. */
 export class StepDescribedRecords extends StepServerRequests {
   /** Asks the server if the device has no describe. Resolves with nothing if neither has one. */
   _describeObjectByName(this: SyncStep, objectName: string): Outcome<ObjectDescribe | undefined> {

@@ -191,7 +191,7 @@ export class StepLifecycle extends BaseObject {
     return !this.__parent.sideRun && this.getSyncManager().isEnableLogging();
   }
 
-  /** Undefined once the step has been stopped, and its results no longer count. */
+  /** Undefined once the step has been stopped: its results no longer count. */
   getSyncThread(): unknown {
     return this.__stopped ? undefined : this;
   }

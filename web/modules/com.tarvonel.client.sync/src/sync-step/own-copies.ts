@@ -24,7 +24,7 @@ export async function withoutOwnCopies(step: SyncStep, object: string, records: 
   const known = await readRows<SyncRecord>(step, { query });
   if (!known) return records;
   const here = new Set(known.map(({ Id }) => Id));
-  await step._ensureSObjectTableExists(object); // the application may not have needed its fields since it was started
+  await step._ensureSObjectTableExists(object); // loads the object's fields, in case nothing has needed them since the start
   const { fields = [] } = (await step._describeObjectByName(object)) ?? {};
   const sentFields = fields.filter((field) => field["createable"]).map(({ name }) => name);
   const copies = own.filter((record) => {

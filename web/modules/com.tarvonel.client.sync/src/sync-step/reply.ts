@@ -92,8 +92,8 @@ export function isFailure(verdict: ServerReply | RequestFailure): verdict is Req
 }
 
 /**
- * Whether a reply is empty that must not be. A server without news still reports success; if an empty reply were taken for
- * that, records would be left out for good.
+ * Whether a reply is empty although it mustn't be. A server without news still reports success; if an empty reply were taken
+ * for that, records would be left out for good.
  */
 function isSilent(request: ServerRequest, reply: unknown): boolean {
   const { eventType, eventName = "" } = bodyOf(request);

@@ -71,7 +71,7 @@ export class StepServerChanges extends StepRecordDownloads {
       await this._findConflicts(records.filter((record) => !wereKnown.has(record["Id"]) && isShared(record)));
       const own = records.filter((record) => !isShared(record));
       await this._beginEditsAt(own);
-      // the page on which a record was made would mistake what the office's rules have filled in for somebody else's change
+      // otherwise the page that created the record would mistake values from the office's rules for somebody else's change
       for (const record of own) noteOwnForm(record);
     });
     return received;
@@ -129,7 +129,8 @@ export class StepServerChanges extends StepRecordDownloads {
 
   /**
    * Returns what the server has made of the values that it has taken: it may cut off blanks, round numbers, or apply the
-   * office's rules. That is nobody else's change. An open page is also told of other fields that these rules have filled.
+   * office's rules. None of that is somebody else's change. An open page is also told of other fields that these rules have
+   * filled.
    */
   #answerIn(this: SyncStep, record: SyncRecord): FieldValues {
     const id = String(record["Id"]);

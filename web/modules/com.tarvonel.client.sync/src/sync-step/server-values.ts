@@ -19,8 +19,8 @@ interface Purpose {
   /** Set for the values that the record had before, which the server compares with its own. */
   isOld?: boolean;
   /**
-   * The fields that the technician has changed, if that is known. In other fields an empty number may stand for the server's zero, and an
-   * encrypted text for one that the technician may not read: these aren't sent.
+   * The fields that the technician has changed, if that is known. In other fields an empty number may stand for the server's
+   * zero, and an encrypted text for one that the technician may not read: these aren't sent.
    */
   changed?: SyncRecord;
   /** The server's ids of records that were created on the device, by their ids there. */

@@ -36,8 +36,8 @@ const NEVER_UPGRADED = ["__Tarvonel_Processes__c", "__Tarvonel_Config_Data__c", 
  */
 export class StepTables extends StepChangeLog {
   /**
-   * Replaces the rows of a configuration table by these and those of further calls. If there are none at all, the table becomes
-   * empty.
+   * Replaces the rows of a configuration table with these and those of further calls. If there are none at all, the table
+   * becomes empty.
    */
   async _insertMetadata(this: SyncStep, name: string, rows: SyncRecord[]): Promise<void> {
     this._countRecordsSynced(rows);
@@ -172,7 +172,7 @@ export class StepTables extends StepChangeLog {
     this._shared("SQL.KEPT_ROWS", {})[name] = statementsKeepingRows(schema, Object.keys(columns), outdated, copy);
   }
 
-  /** Replaces all tables by their copies, or none of them. */
+  /** Replaces all tables with their copies, or none of them. */
   async _convertTempTables(): Promise<void> {
     const tables = Object.keys(this._tempTableCreated()).filter((table) => this._tempTableCreated(table));
     if (tables.length === 0) return;
@@ -231,7 +231,7 @@ export class StepTables extends StepChangeLog {
     return creations[name];
   }
 
-  /** Loads the schema again once per run: a failed run may have left that of a copy which never replaced its table. */
+  /** Loads the schema again once per run: a failed run may have left the schema of a copy that never replaced its table. */
   async #prepareLiveTable(this: SyncStep, objectName: string): Promise<string | undefined> {
     const describe = await this._describeObjectByName(objectName);
     if (!describe) return undefined;

@@ -62,7 +62,7 @@ export class StepTimeLogs extends StepDeviceRequests {
     this._shared("TIME_LOGS", []).push(entry);
   }
 
-  /** Sends the times that no request has taken along, and the ids of runs that have failed. */
+  /** Sends the times that haven't gone up with another request, and the ids of runs that have failed. */
   async __createRemainingTimeLogs(this: SyncStep): Promise<void> {
     const pending = this._shared("TIME_LOGS", []).splice(0);
     if (!this._isTimeLogged() || pending.length === 0) return;

@@ -22,7 +22,7 @@ export class StepUserInfo extends StepServerChanges {
     return known ?? new Promise((resolve) => this.getSyncManager().getUserInfo(resolve));
   }
 
-  /** With `isFresh` the data come from the server, and are stored for the next start. */
+  /** With `isFresh`, the data come from the server, and are stored for the next start. */
   async setUserInfo(userInfo: UserInfo, isFresh = false): Promise<void> {
     this._setState("USER_INFO", userInfo);
     if (isFresh) await this._setTempCache("USER_INFO", JSON.stringify(userInfo));

@@ -42,7 +42,7 @@ export class LastTyped {
     if (text !== made) this.#adapted.push([record, field, text, made]);
   }
 
-  /** Returns an earlier text of the field, as somebody types it who changes their mind. */
+  /** Returns an earlier text of the field, for somebody who changes their mind and types it again. */
   correction(record: string, field: string, present: string): string {
     const texts = this.#typed.flatMap((each) =>
       each.record === record && each.field === field ? (each.text ?? []) : [],

@@ -9,7 +9,7 @@ import type { SyncRecords } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import type { SyncStep } from "../sync-step.ts";
 
-/** The cache key of the statuses with which the office has refused an order's files. */
+/** The cache key of the statuses in which an order's files have been refused. */
 const TOO_LATE_FOR_FILES = "STATUS_TOO_LATE_FOR_FILES";
 
 /** Selects the files that still have to go up, with their records, and the reports whose PDFs the org has yet to make. */

@@ -33,12 +33,14 @@ async function readPartsMovedAlong(step: SyncStep): Promise<string[]> {
     WITH RECURSIVE family(Id) AS (SELECT Id FROM ClientSyncLogTransient
       UNION SELECT part.Id FROM family JOIN ${machines} AS part ON part.${packageName("Parent__c")} = family.Id)
     SELECT Id FROM family)`;
-  return step._readIds(query, { isVital: false }); // if the technician may not see what machines are part of, this fails, and all go
+  // if the technician may not see what machines are part of, this fails, and all go
+  return step._readIds(query, { isVital: false });
 }
 
 /**
- * Tells the technician about new machines that lack a value. Such a machine stays on the device, and so does the order that names it. The
- * explorer marks only the machine, so somebody who works on the order would never learn why the office doesn't get it.
+ * Tells the technician about new machines that lack a value. Such a machine stays on the device, and so does the order that
+ * names it. The explorer marks only the machine, so somebody who works on the order would never learn why the office doesn't
+ * get it.
  */
 export async function tellOfIncomplete(step: SyncStep, held: readonly string[]): Promise<void> {
   const references = step._getState("UNSYNCABLE_RECORDS") ?? {};
@@ -49,7 +51,7 @@ export async function tellOfIncomplete(step: SyncStep, held: readonly string[]):
   await step._insertUpdateSyncConflict({ Id, operation: "insert", error_type: "error", error_message: INCOMPLETE });
 }
 
-/** Tells the technician which records wait until a laptop's explorer has sent a new one that they name. Other messages aren't replaced. */
+/** Tells the technician which records wait for a new one that only a laptop's explorer can send. Keeps other messages. */
 export async function tellOfUnsent(
   step: SyncStep,
   awaited: readonly string[],

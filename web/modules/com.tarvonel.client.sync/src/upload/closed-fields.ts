@@ -30,8 +30,8 @@ interface Note {
 
 /**
  * The office may make a field read-only, or hide it, while an edit of it waits for upload. The edit then goes up without that
- * field, so the technician first reads what gets lost. If they have to decide about the record anyway, they are not asked again:
- * the same message mentions the loss.
+ * field, so the technician is told beforehand what will be lost. If they have to decide about the record anyway, they are not
+ * asked again: the same message mentions the loss.
  */
 export async function tellOfClosedFields(step: SyncStep, before: ObjectDescribe, now: ObjectDescribe): Promise<void> {
   const keyPrefix = String(before["keyPrefix"]);
@@ -161,7 +161,8 @@ async function typedIn(
     WHERE operation = '${operation}' AND substr(log.Id, 1, 3) COLLATE BINARY = ${sqlLiteral(keyPrefix)}
       AND edit.key IN (${sqlLiteral(fields.map(({ name }) => name))}) AND log.Id NOT IN (${disputed})`;
   const rows = await readRows<{ Id: string; field: string; value: unknown }>(step, { query, isVital: true });
-  if (!rows) throw new Error("What was typed in closed fields cannot be read"); // the record would go up without them, and nobody would be told
+  // otherwise the record would go up without these values, and nobody would be told
+  if (!rows) throw new Error("What was typed in closed fields cannot be read");
   return typedOf(rows);
 }
 

@@ -18,7 +18,8 @@ export async function noteHeldBefore(step: UploadStep, touched: readonly string[
   const ids = [...new Set(touched)].filter((id) => id && !isLocalId(id) && isUndecided(id));
   const held: SyncRecord[] = [];
   for await (const { objectName, records } of readAtServer(step, await step._byObject(ids))) {
-    await step._ensureSObjectTableExists(objectName); // the application may not have needed its fields since it was started
+    // loads the object's fields, in case nothing has needed them since the start
+    await step._ensureSObjectTableExists(objectName);
     held.push(...step._convertRecordFieldTypes(objectName, records));
   }
   const copies = step._getState("AT_SERVER") ?? {};

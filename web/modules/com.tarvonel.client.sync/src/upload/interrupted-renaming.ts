@@ -33,7 +33,7 @@ export function notingNewIds(inserted: readonly InsertedRecord[]): Sql[] {
 }
 
 /**
- * Runs when the framework loads. If the previous page has left ids of the device somewhere, replaces them by those of the
+ * Runs when the framework loads. If the previous page has left ids of the device somewhere, replaces them with those of the
  * server.
  */
 export class InterruptedRenamingExtension extends AbstractExtension {

@@ -551,7 +551,7 @@ it("counts a visit once though the answer gets lost and the office's own code st
   await visits.count(device, KNOWN, "");
   org.switches.mishaps = [
     { kind: "answer lost", on: "ONE_CALL_SYNC", times: 1 },
-    { kind: "trigger fails", on: "ONE_CALL_SYNC", times: 2 }, // with the rest, and alone
+    { kind: "trigger fails", on: "ONE_CALL_SYNC", times: 2 }, // once with the rest, and once alone
   ];
   await device.sync();
   decide("CLIENT_OVERRIDE");
@@ -587,7 +587,7 @@ it("keeps a colleague's answer that had come down, but wasn't merged yet, when t
   const answers = (given: object) => ({ Id: SHEET, [ANSWERS]: JSON.stringify(given) });
   await (await Office.open(org)).change(CHECKLIST, answers({ Q6: "Theirs" }));
   passSeconds();
-  await device.sync(); // from now on the server supposes that the device knows everything
+  await device.sync(); // from now on the server assumes that the device knows everything
   device.device.run(`DELETE FROM ${CHECKLIST}`);
   device.device.run(insertInto<string>(CHECKLIST, { ...answers({}), LastModifiedDate: "2026-01-05 08:00:00" }));
   await device.save(CHECKLIST, answers({ Q5: "Mine" }));

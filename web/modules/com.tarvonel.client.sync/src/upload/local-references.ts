@@ -55,7 +55,7 @@ export async function readReferences(read: Read): Promise<NamedRecord[]> {
   return (await Promise.all(references)).flat();
 }
 
-/** Puts new ids into references. If the technician has put something else into a field meanwhile, it stays as it is. */
+/** Puts new ids into references. If the technician has put something else into a field meanwhile, the field stays as it is. */
 export function replacingReferences(
   references: readonly NamedRecord[],
   ids: Readonly<Record<string, string>>,

@@ -64,7 +64,7 @@ export class OneCallSync extends UploadStep {
     const uploads = uploadsIn(request);
     this._goOn(idsOf(uploads), whenSent);
     await this.#exchange(request, isBroken);
-    if (!this._getState("FAILED")) await this.#finish(uploads.length > 0); // else everything waits for the next sync
+    if (!this._getState("FAILED")) await this.#finish(uploads.length > 0); // otherwise everything waits for the next sync
   }
 
   override stop(): void {
@@ -74,7 +74,8 @@ export class OneCallSync extends UploadStep {
 
   async #finish(hasSent: boolean): Promise<void> {
     for (const name of UPLOAD_PARTS) this._setState(`ONE_CALL_SYNC.${name}`, undefined);
-    // all kinds: a call after an insert may have failed in an earlier sync, and an update may have gone without the call before it
+    // all kinds: a call after an insert may have failed in an earlier sync, and an update may have gone without the call before
+    // it
     const served = await this._triggerWebserviceActions(["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
     const goesAgain =
       !this._getState("IsFieldMergeEnabled") && Object.values(this._getState("TURNS") ?? {}).includes("again");

@@ -14,7 +14,7 @@ import { deleteUnsentFilesOf } from "./delete-here.ts";
 import { mayGo, readVerdicts } from "./turns.ts";
 import { type Responder, UploadStep } from "./upload-step.ts";
 
-/** The cache key of the deletions that the technician has been asked about, and hasn't decided yet. */
+/** The cache key of the deletions that the technician has been asked about, but hasn't decided on yet. */
 const ASKED = "ASKED_DELETIONS";
 
 /**
@@ -35,7 +35,7 @@ export class SyncPutDelete extends UploadStep implements Responder {
     const turns = this._getState("TURNS") ?? {};
     const deleted = await this._readIds("SELECT Id FROM ClientSyncLog WHERE operation = 'delete'");
     const going = await this._byObject(deleted.filter((id) => !undecided.has(id) && mayGo(turns[id])));
-    // marked as sent: until the server has answered, nobody can decide any more to keep the record
+    // marked as sent: until the server has answered, it is too late to decide that the record should stay
     const ids = going.flatMap(({ values }) => values);
     await this._markAsSent(ids, true);
     const fieldsOf = (values: string[]) => [{ key: "Fields", valueMap: values.map((value) => ({ value })) }];
@@ -92,7 +92,8 @@ export class SyncPutDelete extends UploadStep implements Responder {
           Id: String(record["Id"]),
           operation: "delete",
           error_type: "conflict",
-          error_message: `${CHANGED_AND_DELETED} (${record[MetaData.getNameField(objectName)]})`, // the record is gone here
+          // the server's name for the record, which is gone from the device
+          error_message: `${CHANGED_AND_DELETED} (${record[MetaData.getNameField(objectName)]})`,
         });
         asked.add(String(record["Id"]));
       }

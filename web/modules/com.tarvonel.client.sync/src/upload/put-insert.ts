@@ -43,7 +43,9 @@ const CHANGES_NOTHING = `NOT EXISTS (SELECT 1 FROM json_each(new_values) AS mine
 
 /** Sends new records to the server, and brings their new ids to the device. */
 export class SyncPutInsert extends UploadStep implements Responder {
-  /** Records that an earlier run has sent without getting an answer. If they have arrived, others may have worked on them since. */
+  /**
+   * Records that an earlier run has sent without getting an answer. If they have arrived, others may have worked on them since.
+   */
   #sentBefore = new Set<string>();
   /** The records that this run sends. */
   #found: Pick<SyncRecords, "records" | "syncLogRecords"> = { records: {}, syncLogRecords: {} };
@@ -96,7 +98,8 @@ export class SyncPutInsert extends UploadStep implements Responder {
     if (answer.PUT_INSERT_TIME) this._setState("PUT_INSERT_TIME", answer.PUT_INSERT_TIME);
     const inserted = (await this._byObject(sent)).flatMap(({ value: object }) =>
       Object.entries(answer[object] ?? {})
-        .filter(([localId, serverId]) => serverId && this.#found.records[localId]) // the server may name a record twice, or without an id
+        // the server may name a record twice, or without an id
+        .filter(([localId, serverId]) => serverId && this.#found.records[localId])
         .map(([localId, serverId]) => ({ object, localId, serverId })),
     );
     await settle(this, serverIdsOf(inserted.filter(({ localId }) => !isLocalId(localId))));
@@ -117,7 +120,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     if (renamed) await this.#fetchCompleted(renamed);
   }
 
-  /** Makes everybody use the new ids from now on. Returns false if they can't be stored. */
+  /** Makes the whole application use the new ids from now on. Returns false if they can't be stored. */
   async #noteIds(inserted: InsertedRecord[]): Promise<boolean> {
     const changes = inserted.map(({ localId, serverId: Id }) => ({ Id, new_values: this.#filledValues(localId) }));
     const machines = inserted.filter(({ object }) => object === KLOR.getCustomObjectName("Installed_Product"));
@@ -136,7 +139,9 @@ export class SyncPutInsert extends UploadStep implements Responder {
     return true;
   }
 
-  /** Replaces the old ids by the new ones. Returns the records that are still on the device, or nothing if that has failed. */
+  /**
+   * Replaces the old ids with the new ones. Returns the records that are still on the device, or nothing if that has failed.
+   */
   async #replaceIds(inserted: InsertedRecord[]): Promise<InsertedRecord[] | undefined> {
     const ids = inserted.flatMap(({ localId, serverId }) => [localId, serverId]);
     const missing = new Set(await goneHere(this, ids));

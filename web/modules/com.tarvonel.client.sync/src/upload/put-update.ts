@@ -77,13 +77,14 @@ export class SyncPutUpdate extends UploadStep implements Responder {
       ...Object.fromEntries(staying.map((id) => [id, "decision"])),
     };
     const lines = await readChangedLines(this);
-    if (this._getState("FAILED")) return; // nobody knows what has to wait: nothing leaves, and decisions still hold for the next sync
+    // nobody knows what has to wait: nothing is sent, and the technician's decisions still hold for the next sync
+    if (this._getState("FAILED")) return;
     this._filterSyncRecordsById(
       found,
       found.ids.filter((id) => !insisted.ids.includes(id)),
     );
     const records = { ...found.records, ...insisted.records };
-    const status = KLOR.getCustomObjectName("Order_Status"); // the office may lock an order that gets another one
+    const status = KLOR.getCustomObjectName("Order_Status"); // the office may lock an order that gets another status
     const last = new Set(Object.keys(records).filter((id) => !isMerging || status in records[id]!));
     await tellOfIncomplete(this, this._holdBack([found, insisted], { waiting, lines, last }));
 

@@ -1,4 +1,4 @@
-/** Replaces the ids that new records had on the device by those that the server has given them. */
+/** Replaces the ids that new records had on the device with those that the server has given them. */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
@@ -94,7 +94,10 @@ export async function joiningStatements(inserted: readonly InsertedRecord[], rea
 
 const BATCH = 200;
 
-/** Replaces ids everywhere, in one transaction. If the power fails before that, the next start does it: see interrupted-renaming.ts. */
+/**
+ * Replaces ids everywhere, in one transaction. If the power fails before that, the next start does it: see
+ * interrupted-renaming.ts.
+ */
 export function renamingStatements(
   inserted: readonly InsertedRecord[],
   { mentioned, places, drafts, references }: Device,

@@ -30,7 +30,7 @@ declare module "../api.ts" {
     UNSYNCABLE_RECORDS?: References;
     /** The records that this pass has held back, and why. */
     WAITING?: Waiting;
-    /** How far each record has got that has gone up in this run. */
+    /** The turn of each record that has gone up in this run. */
     TURNS?: Turns;
     /** Whether another pass can send what this one couldn't. */
     RECURSIVE_DATA_SYNC?: boolean;

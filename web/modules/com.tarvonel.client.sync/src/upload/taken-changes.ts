@@ -25,8 +25,8 @@ export function notingTaken(changes: readonly LogRow[]): Sql[] {
 }
 
 /**
- * Until the next configuration sync the device doesn't know that the office has closed a field. The server then ignores what was
- * typed there, and doesn't say so. Such an edit goes back into the log, and the technician is told.
+ * Until the next configuration sync the device doesn't know that the office has closed a field. The server then ignores what
+ * was typed there, and doesn't say so. Such an edit goes back into the log, and the technician is told.
  */
 export async function findUntoldClosedFields(step: SyncStep): Promise<void> {
   const notes = await step._initSQLServiceRequest<Row<"ClientCache">>({

@@ -33,7 +33,9 @@ export class UploadStep extends SyncStep {
     return super._initSQLServiceRequest({ isVital: request.query?.startsWith("SELECT"), ...request });
   }
 
-  /** Stores what a step has to send. All parts go in one request. The first step that prepares a part also handles its answer. */
+  /**
+   * Stores what a step has to send. All parts go in one request. The first step that prepares a part also handles its answer.
+   */
   setStateForSyncRequest(name: UploadPart, { data }: { data: { valueMap: ValueMapEntry[] } }, step: Responder): void {
     if (data.valueMap.length === 0) return;
     const { valueMap = [], syncEvent = step } = this._getState(`ONE_CALL_SYNC.${name}`) ?? {};
@@ -145,8 +147,7 @@ export class UploadStep extends SyncStep {
   }
 
   /**
-   * Makes these calls, and then calls back, even if some have failed. Returns the ids of the records that any call was made
-   * for.
+   * Makes these calls, and then calls back, even if some have failed. Returns the ids of the records for which a call was made.
    */
   async _triggerWebserviceActions(kinds: ActionKind[], callback?: () => void): Promise<string[]> {
     const served = await callWebServices(this, kinds);
@@ -165,8 +166,9 @@ export class UploadStep extends SyncStep {
   }
 
   /**
-   * Replaces records whose changes the technician gives up by the server's versions, or deletes them if it has none. Returns
-   * the ids of those that have arrived. If the server says nothing about a record, or if it can't be stored, the change stays.
+   * If the technician gives up changes, replaces their records with the server's versions, or deletes them if it has none.
+   * Returns the ids of those that have arrived. If the server says nothing about a record, or if it can't be stored, the change
+   * stays.
    */
   async _takeServerVersions(ids: readonly string[]): Promise<string[]> {
     const restored: string[] = [];
@@ -196,7 +198,8 @@ function givenUp(ids: readonly string[]): Sql {
 }
 
 function givingUp(ids: readonly string[]): Sql[] {
-  const tables = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict"]; // in this order: the last one says what is given up
+  // in this order, since the last one says what is given up
+  const tables = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict"];
   return tables.map((table) => `DELETE FROM ${table} WHERE Id IN (${givenUp(ids)})`);
 }
 

@@ -1058,7 +1058,7 @@ it.each([
   expect(conflicts()).toEqual([{ Id, operation: "delete", error_type: "conflict", override_flag: "" }]);
   const question = () => device.read("SELECT error_message FROM ClientSyncConflict");
   expect(question()).toEqual([{ error_message: expect.stringContaining("WD-00000001") }]);
-  const error_message = "Jemand hat WD-00000001 geändert"; // as before the technician has chosen another language
+  const error_message = "Jemand hat WD-00000001 geändert"; // as stored before the technician chose another language
   device.device.run(`UPDATE ClientSyncConflict SET error_message = '${error_message}'`);
   await sync();
   expect(question()).toEqual([{ error_message }]);

@@ -23,7 +23,7 @@ const ORGS_OWN_FAULT = /^[A-Z]+(_[A-Z]+)+:/;
 /**
  * Calls the web services that saves have asked for. If the server doesn't have a record as it is on the device, its calls wait
  * for a later sync. So does a call that fails, which also ends the run as failed. If the service itself refuses, the
- * technician decides about the record. Returns the ids of the records that any service was called for.
+ * technician decides about the record. Returns the ids of the records for which a service was called.
  */
 export async function callWebServices(step: UploadStep, kinds: ActionKind[]): Promise<string[]> {
   // if an order was created and completed, a service such as billing is called only once the org has it as completed
@@ -109,8 +109,8 @@ async function tellOfLostProcess(step: UploadStep, action: Action): Promise<void
 }
 
 /**
- * Forgets the calls for records whose changes the technician gives up. Calls that follow the creation of a record stay, since they don't
- * depend on later changes, unless the service has refused the record, or the process is gone.
+ * Forgets the calls for records whose changes the technician gives up. Calls that follow the creation of a record stay, since
+ * they don't depend on later changes, unless the service has refused the record, or the process is gone.
  */
 export function forgettingCalls(ids: readonly string[]): Sql {
   return `DELETE FROM DpxWebServiceActionsLog WHERE Id IN (${sqlLiteral(ids)})
