@@ -2,7 +2,7 @@ import { withFallback } from "#lib/utils";
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { StoredRecord } from "./records.ts";
 
-/** Reads what a screen can do without: no rows where that fails. */
+/** For rows that a screen can do without: returns none if they can't be read. */
 export function readRows<Row extends object = StoredRecord>(query: string): Promise<Row[]> {
   return Promise.resolve(withFallback(readOrRetry<Row>({ query }), () => []));
 }

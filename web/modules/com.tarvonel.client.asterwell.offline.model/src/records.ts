@@ -1,4 +1,4 @@
-/** The records that the explorer shows, and where each stands in the tree. */
+/** The records that the explorer shows, and their kinds of nodes in the tree. */
 import { packageName } from "#lib/utils";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
@@ -7,7 +7,7 @@ export interface StoredRecord extends SqlRow {
   Id: string;
 }
 
-/** A customer, a place, a place within one, or a machine. */
+/** A customer, a location, a sub-location, or a machine. */
 export type NodeType = "ACCOUNT" | "LOCATION" | "SUBLOCATION" | "IB";
 
 const OBJECTS: Record<NodeType, string> = {
@@ -21,20 +21,20 @@ export function isNodeType(text: string): text is NodeType {
   return Object.hasOwn(OBJECTS, text);
 }
 
-/** The object whose records are nodes of a kind. */
+/** The object whose records are nodes of this type. */
 export function objectOf(nodeType: NodeType): string {
   return nodeType === "ACCOUNT" ? OBJECTS.ACCOUNT : packageName(OBJECTS[nodeType]);
 }
 
-/** References by the full names of their fields: "Top_Level" becomes "ZAVAZ__Top_Level__c". */
+/** Replaces short names by the full names of fields: "Top_Level" becomes "ZAVAZ__Top_Level__c". */
 export function references<Value>(values: Record<string, Value>): Record<string, Value> {
   return Object.fromEntries(Object.entries(values).map(([name, value]) => [packageName(`${name}__c`), value]));
 }
 
-/** Where a machine's technical attributes stand: as they are, and as they were on earlier days. */
+/** The objects for a machine's technical attributes: the current ones, and their history. */
 export const ATTRIBUTE_OBJECTS = ["SM_IB_Attributes_Template_Instance__c", "SM_IB_Attributes_History__c"] as const;
 
-/** Fields that the org keeps by itself: no page shows them, and no change of them is sent. */
+/** Fields that the org maintains itself: no page shows them, and no changes to them are sent. */
 export const ORGS_OWN_FIELDS = [
   "SystemModstamp",
   "LastReferencedDate",

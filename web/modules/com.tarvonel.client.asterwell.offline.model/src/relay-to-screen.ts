@@ -1,6 +1,6 @@
 import { type Answer, type Ask, type Command, type RequestName, relay } from "#modules/com.tarvonel.client.mvc/src/api";
 
-/** The request of another module's screen, which names in it who gets the answer. */
+/** A request from another module's screen. It names the object that gets the answer. */
 interface ScreenQuestion {
   context?: Record<string, unknown>;
   handler?: unknown;
@@ -9,15 +9,15 @@ interface ScreenQuestion {
 }
 
 interface Hearing<Id extends RequestName> {
-  /** The member that hears of a failure. */
+  /** The member to call after a failure. */
   onError?: string;
-  /** The arguments of that member; without it, the answer and the `params`. */
+  /** The arguments for the member. By default, these are the answer and the `params`. */
   say?(answer: Answer<Id>, question: ScreenQuestion): unknown[];
 }
 
 /**
- * The command for a request that needs nothing but its operation. Where the caller brings no responder, a member of the
- * request's `context` gets the answer, or its `handler`:
+ * The command for a request that needs nothing but its operation. If the caller passes no responder, the answer goes to a
+ * member of the request's `context`, or to its `handler`:
  *
  *     commands.Class("GetMetadata", relayToScreen("ASTERWELL.GET_METADATA", "onGetMetadataComplete"));
  */

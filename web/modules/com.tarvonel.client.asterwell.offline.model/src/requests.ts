@@ -1,4 +1,4 @@
-/** What the explorer's screens and syncs ask of its records, and what they get. */
+/** The requests that the explorer's screens and syncs make for its records, and the answers. */
 import type { FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
 import type { SearchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { TransactionDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describes/transaction-describe";
@@ -20,14 +20,14 @@ import type { SyncType } from "./sync-service.ts";
 /** A text of the screen in the technician's language. */
 export type DisplayTag = Pick<Row<"MobileDeviceTags">, "tag_id" | "value">;
 
-/** Values by field names, as they are stored. */
+/** A record's values as they are stored, by field name. */
 export type Values = Record<string, string | number | null | undefined>;
 
 export type FieldDescribes = Record<string, FieldDescribe>;
 
-/** How the technician has left the screen. */
+/** How the technician left the screen. */
 export interface SavedState {
-  /** By a filter's name, whether it is on. */
+  /** Whether each filter is on, by its name. */
   filters?: Record<string, boolean>;
 }
 
@@ -45,21 +45,21 @@ export interface TemplateNode {
 /** A machine, and whether it has parts that pass the filters. */
 export type Machine = StoredRecord & { hasChild: boolean };
 
-/** What a tree is made of. */
+/** The records that make up a tree. */
 export interface TreeRecords {
-  /** Those that are part of no other. */
+  /** Machines that are part of no other. */
   ibs: Machine[];
   accounts: StoredRecord[];
   locations: StoredRecord[];
   sublocations: StoredRecord[];
-  /** By their ids. */
+  /** Templates by id. */
   templates: Record<string, ProductTemplate>;
-  /** Records that lack a value which the org requires. */
+  /** Ids of records that lack a value required by the org. */
   transients: string[];
 }
 
 export interface PageLayoutAnswer {
-  /** Nothing for an object that the device doesn't know. */
+  /** Undefined if the device doesn't know the object. */
   DescribeResult?: TransactionDescribe;
   dataValidationRules: ValidationRule[];
   describeLayoutResult?: { recordTypeMappings: RecordTypeMapping[] };
@@ -83,13 +83,13 @@ export interface SaveQuestion {
   objectName: string;
   meta: PageFieldInfo[];
   record: Values & { Id: string };
-  /** The record as it was read: what still equals it isn't written. */
+  /** The record as the page read it. Unchanged values aren't written. */
   asRead?: Values;
   dataValidationRules: ValidationRule[];
   requiredFields: Record<string, boolean>;
-  /** The technician has seen the warnings. Errors are never passed over. */
+  /** The technician has seen the warnings and wants to save anyway. Errors still prevent that. */
   isConfirmed?: boolean;
-  /** Saves although the rules object, as long as they objected to the same before the edit. */
+  /** Saves despite objections of the rules that they already had before the edit. */
   allowsKnown?: boolean;
 }
 
@@ -99,7 +99,7 @@ export interface SaveOutcome {
   isSaved: boolean;
 }
 
-/** An ancestor of a machine: 1 is the machine itself. Customer and place are those of the machine one level below. */
+/** An ancestor of a machine. The machine itself has level 1. `account` and `site` are those of the machine one level below. */
 export interface Ancestor {
   ids: string;
   level: number;
@@ -108,15 +108,15 @@ export interface Ancestor {
 }
 
 export interface OnlineFind extends OrgList {
-  /** Finds what stands at these places and at all around them. */
+  /** Finds machines at these places and at all places around them. */
   locationIds?: string[];
   syncType?: SyncType;
-  /** Otherwise only the org's first answer counts. */
+  /** Without this, only the first page of the org's results is returned. */
   everyPage?: boolean;
 }
 
 export interface FoundOnline {
-  /** `availableInDB` marks what the device has already. */
+  /** `availableInDB` marks records that the device already has. */
   data: (Values & { availableInDB?: boolean })[];
   hasMoreRecords: boolean;
 }
@@ -125,14 +125,14 @@ interface FieldNamesQuestion {
   kConfigDict: Pick<SearchField, "objectName" | "fieldName">[];
 }
 
-/** What a field is called on the screen. */
+/** A field's label on the screen. */
 export interface FieldName {
   object_api_name: string;
   api_name: string;
   label: string;
 }
 
-/** A text is found anywhere, at the beginning, as a whole or at the end. */
+/** Whether the text is found anywhere in a value, at its beginning, as the whole value, or at its end. */
 export type MatchMode = "contains" | "sw" | "eq" | "ew";
 
 export interface InstalledBaseQuestion {
@@ -142,7 +142,7 @@ export interface InstalledBaseQuestion {
   searchFilter: SearchField[];
   orderConfig: SearchField[];
   referenceFilter: SearchField[];
-  /** How the criteria of `referenceFilter` go together. */
+  /** How the criteria of `referenceFilter` are combined. */
   advancedExpression?: string;
   /** The customer whose machines are searched. */
   accountDetail?: string;
@@ -155,11 +155,11 @@ export interface LookupQuestion {
   callType?: "DATA" | "BOTH" | "META" | "BUBBLE";
   LookupRecordId?: string;
   recordId?: string;
-  /** Only the text "true" searches the server too. */
+  /** The server is searched as well, but only if this is the text "true". */
   doQueryOnline?: string;
 }
 
-/** Empty when the search is only half configured. */
+/** Empty if the search isn't fully configured. */
 export interface LookupAnswer {
   namesearchinfo?: object;
   data?: Values[];
@@ -174,15 +174,15 @@ export interface SyncConflict {
   Message: string;
   CreatedDate: string;
   Action: "" | "CLIENT_OVERRIDE" | "SERVER_OVERRIDE" | "CLIENT_DELETE";
-  /** Of its entry in the change log, if it has one. */
+  /** The operation in the record's entry in the change log, if there is one. */
   Operation?: "insert" | "update" | null;
   LastModifiedDate?: string | null;
   Pending?: string | null;
-  /** Nothing when the record is gone. */
+  /** Undefined if the record is gone. */
   record?: StoredRecord;
 }
 
-/** An installed product's attributes as they are, and as they were on earlier days, the latest first. */
+/** A machine's current attributes, and their history with the latest entry first. */
 export interface AttributeInstance {
   IbAttributesTemplateInstance: StoredRecord[];
   IbAttributesHistory: StoredRecord[];
@@ -212,17 +212,17 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       ask: { locIds: string[]; sublocIds: string[]; accIds: string[] };
       answer: Record<"locations" | "sublocations" | "accounts", Pick<StoredRecord, "Id" | "Name">[]>;
     };
-    /** Whether a machine, its customer and a place are on the device. */
+    /** Whether the device has a machine, its customer and a place. */
     FIND_SELECTED_IB_IN_LOCAL_DB: { ask: { selectedIBId: string; accountId: string }; answer: boolean };
     "ASTERWELL.FIND_SELECTED_IB_IN_LOCAL_DB": { ask: { selectedIBId: string; accountId: string }; answer: boolean };
-    /** From the machine up to the topmost. */
+    /** From the machine up to the topmost one. */
     "ASTERWELL.GET_ALL_PARENT_IBS": { ask: { record: { Id: string } }; answer: Ancestor[] };
-    /** The machine and all that it is made of, as far as they pass the filters. */
+    /** The machine and all of its parts that pass the filters. */
     "ASTERWELL.GET_ALL_CHILD_IBS": { ask: { targetId: string; filters?: FilterExpression[] }; answer: Machine[] };
     "ASTERWELL.GET_LOCATIONS": { ask: { fields?: Record<string, string[]> }; answer: Record<string, StoredRecord[]> };
 
     "ASTERWELL.GET_PAGELAYOUT": { ask: { objectName: string }; answer: PageLayoutAnswer };
-    /** Nothing when the record isn't on the device. */
+    /** Undefined if the record isn't on the device. */
     "ASTERWELL.GET_PAGEDATA": { ask: { objectName: string; id: string }; answer: StoredRecord | undefined };
     "ASTERWELL.SAVE_RECORD": { ask: SaveQuestion; answer: SaveOutcome };
     "ASTERWELL.SAVE_MULTIPLE_RECORDS": {
@@ -232,14 +232,14 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
 
     /** The records as they are stored, with their new ids. */
     "ASTERWELL.CREATE_RECORDS": { ask: { objectName: string; records: Values[] }; answer: StoredRecord[] };
-    /** A node goes with all below it, if the org knows none of them. */
+    /** Deletes a node with everything below it, if the org knows none of these records. */
     "ASTERWELL.DELETE_RECORDS": { ask: { node: { id: string; nodeType: NodeType } }; answer: boolean };
     "ASTERWELL.CLONE_RECORD": {
       ask: { targetId: string; objectName: string; cascade: boolean };
       answer: StoredRecord | undefined;
     };
     "ASTERWELL.CLONE_MULTIPLE_RECORDS": { ask: { recordIds: string[]; objectName: string } };
-    /** All that hangs on the record moves with it. Answers false where only the office may move it. */
+    /** Everything below the record moves with it. The answer is false if only the office may move it. */
     "ASTERWELL.UPDATE_IB_HIERARCHY": {
       ask: {
         objectName: string;
@@ -247,13 +247,13 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       };
       answer: boolean;
     };
-    /** Answers false where only the office may change some of the fields. */
+    /** The answer is false if only the office may change some of the fields. */
     "ASTERWELL.APPLY_FIELD_UPDATE": {
       ask: { targetIds: string[]; mapName: string; cascade: boolean };
       answer: boolean;
     };
 
-    /** The templates that a machine's attributes can begin with, when it has none yet. */
+    /** The templates that a machine's attributes can start from, if it has none yet. */
     "ASTERWELL.FIND_TA_TEMPLATE_FOR_SELECTD_IB": {
       ask: { selectedIB: { id: string } };
       answer: AttributeInstance | StoredRecord[];
@@ -284,16 +284,16 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "ASTERWELL.FETCH_CUSTOM_FIELD": { ask: FieldNamesQuestion; answer: FieldName[] };
     "ASTERWELL.SEACH_INSTALLBASE": { ask: InstalledBaseQuestion; answer: StoredRecord[] };
 
-    /** Fails when the technician gives up a stalled request. */
+    /** Fails if the technician gives up a stalled request. */
     "ASTERWELL.FIND_BY_IB": { ask: OnlineFind; answer: FoundOnline };
-    /** The places of Ferrodesk's work orders; nothing when it could not be asked. */
+    /** The places of Ferrodesk's work orders. Undefined if Ferrodesk couldn't be asked. */
     "ASTERWELL.GET_FD_TOP_LEVEL_IBS": { answer: string[] | undefined };
     "ASTERWELL.GET_FD_ACCOUNTS_LOCATIONS": { answer: { accountIds: string[]; locationIds: string[] } | undefined };
     "ASTERWELL.GET_FD_PRODUCTS": { answer: Values[] | undefined };
 
     "ASTERWELL.GET_SYNC_CONFLICTS": { answer: SyncConflict[] };
     "ASTERWELL.UPDATE_SYNC_CONFLICTS": { ask: { records: Pick<SyncConflict, "Id" | "Type" | "Action">[] } };
-    /** Answers whether the message is on its way. */
+    /** Whether the message was sent. */
     "ASTERWELL.SEND_EXTERNAL_MSG": { ask: { appName: string; message: object }; answer: boolean };
     "ASTERWELL.EXECUTE_API": { ask: { method: string; recordIds: string[] } };
     "ASTERWELL.GET_APP_FOCUS": object;

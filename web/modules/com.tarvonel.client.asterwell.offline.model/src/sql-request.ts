@@ -1,4 +1,4 @@
-/** How the explorer asks its database: its log shows each statement without its values. */
+/** The explorer's requests to its database. The log shows each statement without its values. */
 
 import { KLOR, type Outcome } from "#lib/utils";
 import { withinQuotes, withoutSqlValues } from "#lib/utils/sql-literal";
@@ -12,9 +12,9 @@ import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src
 
 const SHOWN = 150;
 
-/** Replaces the application's request of the same name on this page. */
+/** Replaces the application's request of the same name on the explorer's page. */
 class ExplorerSQLRequest extends SQLRequest {
-  /** A failure is written down once: the log may itself be kept in the database that fails. */
+  /** Repeated failures are logged only once, since the log may itself be stored in the database that fails. */
   static #lastFailure = "";
   #text = "";
 
@@ -24,7 +24,7 @@ class ExplorerSQLRequest extends SQLRequest {
     return super.execute<Row>(statement);
   }
 
-  /** Here the texts for a query are values, which an office's own code puts into quotes. */
+  /** On this page, query parameters are values, for which an office's own code has already written the quotes. */
   override _commandFor(statement: Statement): Command {
     const { queryParams } = statement;
     return super._commandFor({ ...statement, queryParams: queryParams && withinQuotes(queryParams) });

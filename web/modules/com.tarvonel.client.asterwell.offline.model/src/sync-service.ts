@@ -1,4 +1,7 @@
-/** The explorer's own sync, as all its layers know it. Inside the application it never runs: that syncs for both. */
+/**
+ * The explorer's own sync, as seen by all its layers. Inside the application it never runs, since the application syncs for
+ * both.
+ */
 import type { EventDispatcher } from "#lib/api";
 import { KLOR, type Outcome } from "#lib/utils";
 import type { LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
@@ -8,31 +11,34 @@ import type { DisplayTag } from "./requests.ts";
 
 export type SyncType = "initial" | "ib" | "incremental" | "reset" | "config" | "purge" | "insert_local_records";
 
-/** What is to be synced. */
+/** What to sync. */
 export interface SyncOrder {
   type: SyncType;
   /** The machines to fetch. */
   IBs?: string[];
   /** The new records to send. */
   recordIds?: string[];
-  /** What Ferrodesk couldn't send before. */
+  /** Records that Ferrodesk couldn't send before, with the reasons. */
   awaited?: UnsentReasons;
 }
 
-/** What a run has done so far. */
+/** The results of a run so far. */
 export interface SyncState {
-  /** By object: the ids that were stored, that a data sync has left as the org has them, and that stored records refer to. */
+  /**
+   * Ids by object: those that were stored, those that a data sync left as the org has them, and those that stored records refer
+   * to.
+   */
   inserted: Record<string, string[]>;
   updated: Record<string, string[]>;
   referenced: Record<string, string[]>;
-  /** Records that keep what the technician has entered. */
+  /** Records that keep the technician's changes. */
   conflicted: string[];
   insertRecordsMap: { localId: string; remoteId: string }[];
-  /** What was asked for and couldn't be sent. */
+  /** Records that were requested but couldn't be sent, with the reasons. */
   unsent?: UnsentReasons;
 }
 
-/** The data of "SYNC.STATUS", which the service fires for whatever happens. */
+/** The data of the event "SYNC.STATUS", which the service fires for everything that happens. */
 export interface SyncStatus {
   type?:
     | "start"
@@ -52,7 +58,7 @@ export interface SyncStatus {
   valid?: boolean;
 }
 
-/** No first sync has ended yet. */
+/** No initial sync has finished yet. */
 export class NeverFilled extends Error {
   constructor() {
     super("The database was never filled");
@@ -60,19 +66,19 @@ export class NeverFilled extends Error {
 }
 
 export interface SyncService extends EventDispatcher {
-  /** The steps of the running sync that report themselves. */
+  /** How many steps of the running sync report their progress. */
   totalStepCount: number;
   start(order?: SyncOrder): void;
   notify(status: SyncStatus): void;
-  /** Empty when the device doesn't say. */
+  /** Empty if the device doesn't say. */
   getUserInfo(): Outcome<Partial<LoginInfo>>;
   hasUserChanged(): Outcome<boolean>;
   hasUnsentChanges(): PromiseLike<boolean>;
-  /** Fails with `NeverFilled` on an empty device, and otherwise when it can't be read. */
+  /** Fails with `NeverFilled` on an empty device, and with another error if the device can't be read. */
   getLastConfigSyncDetails(): Outcome<unknown>;
   getSObjectInfo(objectName: string): Outcome<ObjectDescribe | undefined>;
   getSObjectInfos(objectNames: string[]): Outcome<ObjectDescribe[] | undefined>;
-  /** The tables of the database. */
+  /** The names of the database's tables. */
   getObjectName(): Outcome<{ name: string }[] | undefined>;
   getTranslations(reset: boolean): Outcome<DisplayTag[]>;
 }

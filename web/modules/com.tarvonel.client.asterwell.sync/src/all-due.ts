@@ -1,6 +1,6 @@
 /**
- * A data sync asks for what has changed. That doesn't lead to records which the technician may see only from now on:
- * once, the sync has to fetch everything.
+ * A data sync asks only for changes, which don't include older records that the technician has just been allowed to see. After
+ * such a change of rights, one sync has to fetch everything.
  */
 import { caching, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";

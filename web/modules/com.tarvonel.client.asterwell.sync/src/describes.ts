@@ -6,8 +6,8 @@ import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 
 /**
- * The org's describe of an object. A technician who may not see the object gets one without fields: only machines are
- * needed.
+ * The org's describe of an object. If the technician may not see the object, it has no fields. The explorer can't do without
+ * machines, so for them a refusal is treated like any other failure.
  */
 export async function askDescribe(http: Http, name: string): Promise<ObjectDescribe> {
   const throws = name === packageName("Installed_Product__c") ? undefined : "refused";
@@ -19,7 +19,7 @@ export async function askDescribe(http: Http, name: string): Promise<ObjectDescr
   }
 }
 
-/** The describe that the last configuration sync has brought. */
+/** The describe from the last configuration sync. */
 export async function readStoredDescribe(objectName: string): Promise<ObjectDescribe | undefined> {
   const query = selectFrom<string>("ObjectDescribe", { ObjectName: objectName });
   const [row] = await execQuery<{ DescribeResult: string }>({ query });
@@ -35,7 +35,7 @@ function hiddenRecords(name: string): ObjectDescribe {
   return withHiddenFields({ name, label: name, queryable: false, fields: [], recordTypeInfos: [] });
 }
 
-/** Adds the fields that the explorer's statements name although the technician may not see them: their columns stay empty. */
+/** Adds fields that the explorer's statements name although the technician may not see them. Their columns stay empty. */
 export function withHiddenFields(describe: ObjectDescribe): ObjectDescribe {
   const known = new Set(describe.fields.map(({ name }) => name));
   const hidden = fieldsLookedAt(describe.name).filter(({ name }) => !known.has(name));

@@ -6,8 +6,8 @@ import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 
 /**
- * The changes that take back all unsent edits in Ferrodesk. It has got each of them, and would keep them, since no sync
- * brings it the org's unchanged values. Empty where the edits can't be read: a reset has to work even then.
+ * The changes that undo all unsent edits in Ferrodesk. Ferrodesk has received every edit and would keep it, since its syncs
+ * don't fetch values that haven't changed in the org. Empty if the edits can't be read, because a reset has to work even then.
  */
 export async function readTakingBack(): Promise<DataAccess[]> {
   const logs = ["ClientSyncLog", "ClientSyncLogTransient"].map(

@@ -19,7 +19,7 @@ import { forgettingLostEdits } from "./upload/lost-edits.ts";
 import { forgettingSent } from "./upload/sent-values.ts";
 import { forgettingAttempt } from "./upload/unanswered.ts";
 
-/** Each builds on what the ones before have brought. */
+/** In this order, since each download depends on the results of the earlier ones. */
 const DOWNLOADS = [
   IBSyncProvider,
   IBTemplateSyncProvider,
@@ -30,8 +30,8 @@ const DOWNLOADS = [
 ];
 
 /**
- * Downloads the machines of a run with all that belongs to them. What `first` downloads comes before, with what belongs
- * to that.
+ * Downloads a run's machines with everything that belongs to them. `first` downloads other records before, whose related
+ * records are then included.
  */
 export async function download(sync: SyncRun, first?: () => Promise<void>): Promise<SyncProvider[]> {
   await sync.createCopies();
@@ -41,7 +41,9 @@ export async function download(sync: SyncRun, first?: () => Promise<void>): Prom
   return providers;
 }
 
-/** Moves all that a run has downloaded into the device's tables, and writes down when: everything or nothing. */
+/**
+ * Moves everything that a run has downloaded into the device's tables and stores the time of the sync, all in one transaction.
+ */
 export async function finish(sync: SyncRun, providers: SyncProvider[]): Promise<void> {
   const placed = await placingRecords(sync);
   const cached = { ...timesOf(sync), ...(await userInfoOf(sync)) };
@@ -64,7 +66,7 @@ function tellTimes({ LastDataSyncTime, LastConfigSyncTime }: Partial<Cached>): v
   if (LastConfigSyncTime) logger.info(`Updated last config sync time: ${LastConfigSyncTime}`);
 }
 
-/** The tables that hold no records of the org. They are emptied for another technician. */
+/** Creates the tables that hold no records of the org. If the technician has changed, they are emptied. */
 function ownTables({ isInitial, keepsUnsent }: SyncRun): Sql[] {
   if (!isInitial) return [];
   const personal = [...UNSENT, ...NAMES];
@@ -77,7 +79,10 @@ function ownTables({ isInitial, keepsUnsent }: SyncRun): Sql[] {
   ];
 }
 
-/** Removes the edits that the technician has given up, unless he has edited the record since: then he is asked anew. */
+/**
+ * Removes the edits that the technician has given up, except for records edited again since: there, the technician is asked
+ * again.
+ */
 function forgettingGivenUp({ givenUp }: SyncRun): Sql[] {
   if (givenUp.length === 0) return [];
   const conflicts = `FROM ClientSyncConflict WHERE Action = 'SERVER_OVERRIDE' AND Id IN (${sqlLiteral(givenUp)})`;
@@ -87,7 +92,7 @@ function forgettingGivenUp({ givenUp }: SyncRun): Sql[] {
   return [...logs, `DELETE ${conflicts}`];
 }
 
-/** The run's beginning, not its end: what the org changes meanwhile belongs to the next run. */
+/** The time is when the run began, not when it ended: changes made in the org meanwhile belong to the next run. */
 function timesOf({ type, isInitial, bringsConfiguration, http, startedAt }: SyncRun): Partial<Cached> {
   const time = http.firstSentAt ?? startedAt;
   return {
@@ -97,8 +102,8 @@ function timesOf({ type, isInitial, bringsConfiguration, http, startedAt }: Sync
 }
 
 /**
- * Whose data it is. Without a name it would look like another technician's the next time, and be replaced with all that
- * was typed.
+ * Whose data this is. If no name were stored, the next sync would take the data for another technician's, and replace it
+ * together with all unsent edits.
  */
 async function userInfoOf(sync: SyncRun): Promise<Partial<Cached>> {
   const login = await explorerSync().getUserInfo();

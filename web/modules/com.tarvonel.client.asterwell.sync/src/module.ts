@@ -1,6 +1,6 @@
 /**
- * The syncs of an explorer that is a page of its own. `syncs.ts` says what each of them does. In `providers/`, each file brings
- * one kind of data to the device; `upload/` sends what the technician has changed.
+ * The syncs of a stand-alone explorer. `syncs.ts` describes what each of them does. Each file in `providers/` downloads one
+ * kind of data; `upload/` sends the technician's changes.
  */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";

@@ -1,4 +1,4 @@
-/** The tables of an explorer with a database of its own, beside those of the records. */
+/** The tables that a stand-alone explorer has besides those of the records. */
 import type { Sql } from "#lib/utils/sql-literal";
 import {
   fieldsLookedAt,
@@ -10,10 +10,10 @@ import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 
-/** What the technician has changed and the org hasn't got yet, with all that hangs on it. */
+/** The technician's changes that the org hasn't received yet, with everything that belongs to them. */
 export const UNSENT = ["ClientSyncLog", "ClientSyncLogTransient", "ClientSyncConflict", "SyncDependentLog"] as const;
 
-/** Records with changes that the org hasn't got yet. */
+/** Selects the ids of records with changes that the org hasn't received yet. */
 export const UNSENT_IDS_OF_EXPLORER = "SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSyncLogTransient";
 
 /** The ids that a statement selects, without those of records that the org doesn't know yet. */
@@ -21,7 +21,7 @@ export async function readServerIds(query: string): Promise<string[]> {
   return (await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id).filter((id) => !isLocalId(id));
 }
 
-/** Names of records. Screens write them too. */
+/** The names of records. Screens write into these tables, too. */
 export const NAMES = ["RecordName", "SFRecordName"] as const;
 
 const ATTRIBUTES = [
@@ -31,12 +31,12 @@ const ATTRIBUTES = [
   "ZAVAZ__SM_IB_Attributes_History__c",
 ] as const;
 
-/** Read by the explorer's requests, which find nothing in them here. */
+/** The explorer's requests read these tables, but find nothing in them on this page. */
 export function tablesLeftEmpty(): string[] {
   return ["SFNamedSearch", "SFNamedSearchComponent", "SFNamedSearchCriteria", ...ATTRIBUTES.map(inNamespace)];
 }
 
-/** Some tables have the name of one of the application's, and other columns. This page only ever knows the explorer's. */
+/** Some tables share their name with one of the application's, but have other columns. This page only uses the explorer's. */
 export function useOwnSchemas(): void {
   Object.assign(SQLSchema.tables, fixedSchemas(explorerTables));
   for (const name of ATTRIBUTES.map(inNamespace)) SQLSchema.addSObjectSchema({ name, fields: fieldsLookedAt(name) });

@@ -13,7 +13,7 @@ import type { ValidationRule } from "../requests.ts";
 
 type Name = "ASTERWELL.GET_PAGELAYOUT";
 
-/** Reads what the records of an object consist of, the rules that they have to keep, and their record types. */
+/** Reads the fields of an object, its validation rules, and its record types. */
 export class GetPageLayout extends Operation<Name> {
   protected override async perform({ objectName }: Ask<Name>): Promise<Answer<Name>> {
     const [[describe], dataValidationRules, layouts] = await Promise.all([
@@ -22,7 +22,7 @@ export class GetPageLayout extends Operation<Name> {
       readDescribes<LayoutDescribe>("SFObjectLayoutDescribe", "object_layout_describe", objectName),
     ]);
     if (!describe) return { dataValidationRules };
-    // an object with many record types has them in several rows
+    // an object with many record types has them spread over several rows
     const recordTypeMappings = layouts.flatMap((layout) => listOf(layout.recordTypeMappings));
     return {
       DescribeResult: processDescribeResult(describe, { recordTypeMappings }),

@@ -11,11 +11,11 @@ import { topLevelMachines } from "../tree/machines.ts";
 
 type Name = "ASTERWELL.GET_TOP_LEVEL_IBS";
 
-/** Reads what a customer's tree is made of: machines, and all places and customers that they hang on. */
+/** Reads the records of a customer's tree: machines, and all places and customers that they belong to. */
 export class GetTopLevelIBs extends Operation<Name> {
   protected override async perform({ accountId, filters = [] }: Ask<Name>): Promise<Answer<Name>> {
     const ibs = await topLevelMachines(accountId, filters);
-    // filters leave only the places of what they find; where they find nothing, the customer's places still show
+    // with filters, only the places of found machines show; if no machine is found, all of the customer's places do
     const isWhole = filters.length === 0 || ibs.length === 0;
     const sublocations = await this.#readSublocations(ibs, isWhole ? accountId : undefined);
     const locations = await readUpwards(
@@ -32,7 +32,7 @@ export class GetTopLevelIBs extends Operation<Name> {
     return { ibs, accounts, locations, sublocations, templates, transients: incomplete.map(({ Id }) => Id) };
   }
 
-  /** The application may know a place within another by its name alone; then the machine there tells the rest. */
+  /** The application may know only the name of a sub-location. The rest is then taken from a machine in it. */
   async #readSublocations(ibs: Machine[], accountId?: string): Promise<StoredRecord[]> {
     const known = await readUpwards("SUBLOCATION", valuesOf(ibs, "Sub_Location__c"), accountId);
     const ids = new Set(known.map(({ Id }) => Id));
@@ -50,20 +50,20 @@ export class GetTopLevelIBs extends Operation<Name> {
   }
 }
 
-/** Each value once. */
+/** The field's values, without duplicates. */
 function valuesOf(records: StoredRecord[], field: string): string[] {
   const name = packageName(field);
   return [...new Set(records.map((record) => record[name] as string))].filter(Boolean);
 }
 
-/** The places with these ids, those of the customer if one is given, and all that they are part of. */
+/** The places with these ids, the customer's places if one is given, and all places above them. */
 async function readUpwards(
   nodeType: "LOCATION" | "SUBLOCATION",
   ids: string[],
   accountId?: string,
 ): Promise<StoredRecord[]> {
   const table = objectOf(nodeType);
-  // not every device has a table for places within others
+  // not every device has a table for sub-locations
   const read = (where: Record<string, string | string[]>) =>
     nodeType === "LOCATION" ? readStrictly(table, where) : readRows(selectFrom(table, where));
   const found = accountId ? await read({ [packageName("Account__c")]: accountId }) : [];
@@ -79,12 +79,12 @@ async function readUpwards(
   }
 }
 
-/** A tree without its places would look as if there were no machines. */
+/** Fails if the places can't be read: a tree without them would look as if there were no machines. */
 function readStrictly(table: string, where: Record<string, string | string[]>): PromiseLike<StoredRecord[]> {
   return readTree(selectFrom(table, where));
 }
 
-/** How products are shown and what new ones begin with; only some machines have a template. */
+/** Templates say how products are shown and which values new ones start with. Only some machines have one. */
 async function templatesOf(ibs: Machine[]): Promise<Record<string, ProductTemplate>> {
   const ids = valuesOf(ibs, "GearlensTemplate__c");
   if (ids.length === 0) return {};

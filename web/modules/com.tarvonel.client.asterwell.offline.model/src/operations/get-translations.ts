@@ -4,7 +4,7 @@ import { explorer } from "../explorer.ts";
 import type { DisplayTag } from "../requests.ts";
 import { explorerSync } from "../sync-service.ts";
 
-/** Reads the texts in the technician's language. Another technician's are fetched first. */
+/** Reads the screen's texts in the technician's language. If the technician has changed, they are fetched first. */
 export class GetTranslations extends Operation<"ASTERWELL.GET_TRANSLATIONS"> {
   protected override async perform(): Promise<DisplayTag[]> {
     const sync = explorerSync();

@@ -12,12 +12,12 @@ import { type Org, startOrg } from "#org/org";
 import { signIn, type Visitor } from "#org/testing/visitor";
 import { MACHINE, PARENT, PLACE, type Row, SITE, TOP, TreeWork } from "../testing/tree-work.ts";
 
-/** `TREE_DAYS=200 TREE_SEED=1000` goes through many days. */
+/** `TREE_DAYS=200 TREE_SEED=1000` runs many days. */
 const DAYS = Number(process.env["TREE_DAYS"] ?? 2);
 const SEED = Number(process.env["TREE_SEED"] ?? 1);
 const STEPS = 40;
 
-/** The field into which the technician types, the office's, and others that are compared. */
+/** For each object: the field that the technician edits, the field that the office edits, and others to compare. */
 const FIELDS = {
   [MACHINE]: ["Name", "ZAVAZ__Serial_Lot_Number__c", PARENT, TOP, SITE],
   [PLACE]: ["Name", "ZAVAZ__City__c"],
@@ -31,9 +31,12 @@ let office: Office;
 let technician: Visitor;
 let device: WorkingDevice;
 let chance: Chance;
-/** By the id on the device. Pages forget them when the power goes. */
+/** The server's ids, by the device's ids. Pages forget them when the power fails. */
 let serverIds: Record<string, string>;
-/** One after the other. Without a text nobody knows what is there, since the power went meanwhile. */
+/**
+ * Everything typed, in order. An entry without a text means that the power failed during the save, so either value may be
+ * stored.
+ */
 let typed: { Id: string; field: string; text?: string }[];
 let made: Set<string>;
 

@@ -35,7 +35,7 @@ interface Save {
   allowsKnown?: boolean;
 }
 
-/** As the page of the first machine does. */
+/** Saves as the page of the first machine does. */
 async function save({ changes, asRead, rules, required = {}, ...how }: Save) {
   asRead ??= await read();
   const { DescribeResult, dataValidationRules } = await ask(GetPageLayout, { objectName: MACHINE });

@@ -4,7 +4,7 @@ import { store } from "./save-record.ts";
 
 type Name = "ASTERWELL.SAVE_MULTIPLE_RECORDS";
 
-/** Stores records as they are, whatever rules there are. */
+/** Stores records as they are, without checking the rules. */
 export class SaveMultipleRecords extends Operation<Name> {
   protected override async perform({ records, ...common }: Ask<Name>): Promise<undefined> {
     await Promise.all(records.map((record) => store({ ...common, record })));

@@ -53,7 +53,7 @@ export async function store({ objectName, meta, record, asRead, requiredFields }
   await SyncData.writeRecords(await withParts(edit));
 }
 
-/** Somebody else may have changed the rest meanwhile. */
+/** Only the changed values, since somebody else may have changed the others meanwhile. */
 function changesOf(record: Values, asRead: Values, fields: PageFieldInfo[]): Values {
   const describe = { name: "", label: "", fields: fields as object[] as DescribedField[], recordTypeInfos: [] };
   return changedValues(record, asRead, describe) as Values;

@@ -5,7 +5,7 @@ import { insertIfNotUpdated, update } from "#modules/com.tarvonel.client.offline
 
 type Name = "ASTERWELL.SAVE_STATE";
 
-/** Keeps how the technician has left the screen for the next start. */
+/** Remembers how the technician left the screen, for the next start. */
 export class SaveState extends Operation<Name> {
   protected override async perform({ state }: Ask<Name>): Promise<undefined> {
     const row = { Type: "state", Value: JSON.stringify(state) };

@@ -8,7 +8,7 @@ import { readTree } from "../tree/hidden-fields.ts";
 
 type Name = "ASTERWELL.SEACH_INSTALLBASE";
 
-/** Finds machines by what the office has set up and what the technician has typed. */
+/** Finds machines by the office's settings and the technician's text. */
 export class SearchInstallBase extends Operation<Name> {
   protected override async perform(question: Ask<Name>): Promise<Answer<Name>> {
     const { fields } = await shareDescribe(objectOf("IB"));

@@ -5,7 +5,7 @@ import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.mod
 import { readRows } from "../read-rows.ts";
 import type { SyncConflict } from "../requests.ts";
 
-/** Lists what the org has refused or others have changed meanwhile, with the records as they are here. */
+/** Lists the changes that the org has refused or that collide with somebody else's, with the device's records. */
 export class GetSyncConflicts extends Operation<"ASTERWELL.GET_SYNC_CONFLICTS"> {
   protected override async perform(): Promise<SyncConflict[]> {
     const [waiting, incomplete] = ["ClientSyncLog", "ClientSyncLogTransient"].map(
@@ -34,8 +34,8 @@ export class GetSyncConflicts extends Operation<"ASTERWELL.GET_SYNC_CONFLICTS"> 
 type Update = "ASTERWELL.UPDATE_SYNC_CONFLICTS";
 
 /**
- * Stores what the technician has decided. The next sync carries it out. One that has ended meanwhile may have found something
- * else to ask about a record.
+ * Stores the technician's decisions, which the next sync carries out. Each one only counts for the type of conflict that was
+ * shown, since a sync may have replaced it with another meanwhile.
  */
 export class UpdateSyncConflicts extends Operation<Update> {
   protected override async perform({ records }: Ask<Update>): Promise<undefined> {

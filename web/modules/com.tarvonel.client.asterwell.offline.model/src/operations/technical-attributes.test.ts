@@ -73,7 +73,7 @@ describe("a machine without attributes", () => {
     expect(logged()).toEqual(
       [ids.IBAttributeHistroryId, ids.IBAttributeInstanceId].map((Id) => ({ Id, operation: "insert" })),
     );
-    // a colleague has begun with the same one meanwhile, and filled it in
+    // a colleague has meanwhile started from the same template, and filled it in
     const filled = { ...instances[0], Id: "a6Iz", [PAYLOAD]: "filled" };
     device.run(insertInto<string>(INSTANCE, filled));
     expect((await findStored(NEW)).IbAttributesTemplateInstance[0]).toMatchObject(filled);

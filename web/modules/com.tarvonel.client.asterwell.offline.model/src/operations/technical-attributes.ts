@@ -1,4 +1,4 @@
-/** What is measured at a machine: it begins with a template of its product, and keeps one entry of history a day. */
+/** Measurements of a machine. They start from a template for its product, and their history has one entry a day. */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
@@ -21,27 +21,32 @@ type Update = "ASTERWELL.UPDATE_TA_TEMPLATE_FOR_SELECTD_IB";
 
 const [INSTANCE, HISTORY] = ATTRIBUTE_OBJECTS;
 
-/** The attributes of a machine, else the templates of its product, of that one's line, or of its family. */
+/**
+ * Finds a machine's attributes. If it has none, finds the templates for its product, its product line or its product family.
+ */
 export class FindTechnicalAttributeTemplateForIB extends Operation<Find> {
   protected override async perform({ selectedIB }: Ask<Find>): Promise<Answer<Find>> {
     const machine = changeLog().allIdsOf(selectedIB.id);
     const ofMachine = { [packageName("SM_Installed_Product_Id__c")]: machine };
     const [instances, history] = await Promise.all([
       read(selectFrom<string>(packageName(INSTANCE), ofMachine)),
-      // what the org hasn't got yet has no time, and so comes last
+      // entries that the org hasn't received yet have no time, and so come last
       read(`${selectFrom<string>(packageName(HISTORY), ofMachine)} ORDER BY LastModifiedDate DESC`),
     ]);
     if (instances.length === 0) return findTemplates(machine);
     return { IbAttributesTemplateInstance: await filledFirst(instances), IbAttributesHistory: history };
   }
 
-  /** Offers no template: a machine whose attributes can't be read may have some. */
+  /** Offers no template, since a machine whose attributes can't be read may well have some. */
   protected override recover(): Answer<Find> {
     return [];
   }
 }
 
-/** Two devices may have begun with a template before they heard of each other, and only one of them have been written on. */
+/**
+ * Two devices may have started from the same template without knowing of each other. The attributes that somebody has filled in
+ * come first.
+ */
 async function filledFirst(instances: StoredRecord[]): Promise<StoredRecord[]> {
   if (instances.length < 2) return instances;
   const Id = instances.map((instance) => String(instance[packageName("SM_Instance_Template_Id__c")]));
@@ -100,7 +105,7 @@ export class UpdateTechnicalAttributeTemplateForIB extends Operation<Update> {
   }
 }
 
-/** An entry that the org hasn't got yet takes all changes until then. */
+/** Whether changes still go into this entry: if it is today's, or if the org hasn't received the latest entry yet. */
 function isOfToday(historyId: string, history: Values[]): boolean {
   const isWaiting = !history.at(-1)?.["LastModifiedDate"];
   const entry = history.find(({ Id }) => Id === historyId);

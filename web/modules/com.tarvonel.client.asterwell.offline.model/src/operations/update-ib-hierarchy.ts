@@ -13,7 +13,7 @@ import { withParts, withSite } from "../tree/parts-follow.ts";
 
 type Name = "ASTERWELL.UPDATE_IB_HIERARCHY";
 
-/** Moves a machine to another place with all that it is made of, or a place into another one. */
+/** Moves a machine with all of its parts to another place, or a place into another one. */
 export class UpdateIBHierarchy extends Operation<Name> {
   protected override async perform({ objectName, record }: Ask<Name>): Promise<boolean> {
     const { Id, Parent = "", Site = "", Sub_Location = "" } = record;
@@ -28,7 +28,7 @@ export class UpdateIBHierarchy extends Operation<Name> {
   }
 }
 
-/** Whether the technician may not change this place: no sync would send it to the org. */
+/** Whether the edit changes a place that the technician may not change. No sync would send that to the org. */
 async function isFixed(objectName: string, { Id, ...places }: Edit["values"]): Promise<boolean> {
   const ids = changeLog().allIdsOf(Id);
   if (isLocalId(ids[0]!)) return false;

@@ -5,7 +5,7 @@ import { execQuery, logger } from "#modules/com.tarvonel.client.offline.sal.mode
 
 type Name = "ASTERWELL.UPDATE_RECORD_NAME_TABLE";
 
-/** Has references show a record by its new name. The record itself is stored already, so that a failure is only noted. */
+/** Makes references show a record's new name. The record itself has been stored already, so a failure is only logged. */
 export class UpdateRecordNameTable extends Operation<Name> {
   protected override async perform({ recordId: Id, recordName }: Ask<Name>): Promise<undefined> {
     await execQuery({ query: nameStatement({ Id, Name: recordName }) });

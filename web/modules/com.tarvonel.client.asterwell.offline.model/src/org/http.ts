@@ -6,12 +6,12 @@ import { explorer } from "../explorer.ts";
 import { host } from "../host.ts";
 
 /**
- * Why a request has failed, from what may pass by itself to what stays:
+ * Why a request has failed, from temporary reasons to lasting ones:
  *
- * - "unheard": nobody has answered, or somebody else than the org;
- * - "busy": the org can't answer now, since a session has ended or there are too many requests;
- * - "broken off": the org has begun, and says why it couldn't go on;
- * - "refused": the org doesn't do such a thing.
+ * - "unheard": there was no answer, or it didn't come from the org;
+ * - "busy": the org can't answer at the moment, because a session has ended or there are too many requests;
+ * - "broken off": the org started on the request, and says why it couldn't finish;
+ * - "refused": the org won't do this.
  */
 const FAILURES = ["unheard", "busy", "broken off", "refused"] as const;
 
@@ -20,10 +20,10 @@ export type Failure = (typeof FAILURES)[number];
 /** How often a request is sent before the technician is asked. */
 const ATTEMPTS = { unheard: 2, answered: 3 };
 
-/** By these the org says that it won't do something. */
+/** Status codes that mean that the org won't do something. */
 const REFUSALS = [400, 403, 404];
 
-/** What the technician reads where the org gives no reason. */
+/** Shown to the technician if the org gives no reason. */
 const UNHEARD = "The org could not be reached. Please try again later.";
 const UNDONE = "The org could not do what it was asked for. Please try again later.";
 
@@ -34,7 +34,7 @@ export class RequestCanceled extends Error {
   }
 }
 
-/** Its message is what the technician reads, and its cause what the device has heard, word for word. */
+/** The message is for the technician. The cause is the original text of the answer. */
 export class RequestFailed extends Error {
   constructor(
     readonly failure: Failure,
@@ -44,7 +44,7 @@ export class RequestFailed extends Error {
     super(message, { cause });
   }
 
-  /** Whether it has failed in this way, or one that stays longer. */
+  /** Whether the reason is this one or a more lasting one. */
   isAtLeast(failure: Failure): boolean {
     return FAILURES.indexOf(this.failure) >= FAILURES.indexOf(failure);
   }
@@ -68,26 +68,29 @@ interface Call {
 }
 
 interface CallOptions {
-  /** Failures from this one on are thrown at once as `RequestFailed`. About all others the technician decides. */
+  /**
+   * Failures for this reason or a more lasting one are thrown at once as `RequestFailed`. The technician decides about all
+   * others.
+   */
   throws?: Failure;
 }
 
 /**
- * Asks the org for the explorer. What fails is tried again. In the end the technician decides, once for all requests that
- * wait: they go on, or each of them fails with `RequestCanceled`.
+ * Sends the explorer's requests to the org. Failed requests are repeated. If that doesn't help, the technician decides once for
+ * all waiting requests: they either continue, or all fail with `RequestCanceled`.
  */
 export class Http extends BaseObject {
-  /** While it is there, requests wait for the technician's answer. */
+  /** While this is set, requests wait for the technician's decision. */
   static #pause?: Deferred<void>;
   static #cancellations = 0;
   static #watchers: (() => void)[] = [];
   /**
-   * When the first request with an answer was sent, by the org's clock. The device's may be wrong, and somebody may put it
-   * right at any moment.
+   * When the first request that got an answer was sent, by the org's clock. The device's clock may be wrong, or be corrected at
+   * any moment.
    */
   firstSentAt?: string;
 
-  /** Holds back all requests, until somebody resumes or cancels them. */
+  /** Holds back all requests until `resume` or `cancel` is called. */
   static pause(): void {
     Http.#pause ??= new Deferred<void>();
   }
@@ -110,7 +113,7 @@ export class Http extends BaseObject {
     }
   }
 
-  /** Tells of the next cancellation, and of that one only. */
+  /** Calls the watcher at the next cancellation, and only then. */
   static onConnectionCanceled(watcher: () => void): void {
     Http.#watchers.push(watcher);
   }
@@ -125,7 +128,7 @@ export class Http extends BaseObject {
     if (pause) end(pause);
   }
 
-  /** For an office's own code, which is answered with all that the org says: the `data` and the `headers`. */
+  /** For an office's own code, which gets the org's whole answer: `data` and `headers`. */
   doGet<Body>({ url, headers }: Pick<Call, "url" | "headers">): Outcome<HttpReply<Body>> {
     return Deferred.of(this.#send<Body>({ url, method: "GET", headers })).promise();
   }
@@ -146,7 +149,7 @@ export class Http extends BaseObject {
     return (await this.#send<Body>({ url, method: "POST", data }, options)).data;
   }
 
-  /** The first page of what a query in the CRM's language finds; "queryAll" also finds what is deleted. */
+  /** The first page of a query's results, in the CRM's query language. "queryAll" also finds deleted records. */
   query<Row>(query: string, options?: CallOptions & { resource?: "query" | "queryAll" }): Promise<QueryReply<Row>> {
     return this.get(addressOf(query, options?.resource), options);
   }
@@ -166,7 +169,7 @@ export class Http extends BaseObject {
     return found;
   }
 
-  /** Nothing where the org refuses to tell. */
+  /** Undefined if the org refuses to tell. */
   async findIfAllowed<Row>(query: string, options?: Parameters<Http["query"]>[1]): Promise<Row[] | undefined> {
     try {
       return await this.findAll<Row>(query, { ...options, throws: "refused" });
@@ -176,7 +179,7 @@ export class Http extends BaseObject {
     }
   }
 
-  /** None where the org refuses to tell. */
+  /** Empty if the org refuses to tell. */
   async findAllowed<Row>(query: string): Promise<Row[]> {
     return (await this.findIfAllowed<Row>(query)) ?? [];
   }
@@ -213,7 +216,7 @@ export class Http extends BaseObject {
     }
   }
 
-  /** One question for all that wait. */
+  /** Asks one question for all waiting requests. */
   static #askTechnician({ failure, message }: RequestFailed, isConnected: boolean): void {
     if (Http.#pause) return;
     Http.pause();
@@ -227,7 +230,7 @@ export class Http extends BaseObject {
       else if (failure === "unheard") explorer().showConnectionWarningDialog(choice);
       else explorer().showRequestErrorDialog({ ...choice, ...(failure === "broken off" && { errorMessage: message }) });
     } catch (error) {
-      Http.cancel(); // nobody would ever answer
+      Http.cancel(); // without a dialog, nobody could ever decide
       throw error;
     }
   }
@@ -241,7 +244,7 @@ function addressOf(query: string, resource = "query"): string {
   return `${dataApi()}/${resource}?q=${encodeURIComponent(query)}`;
 }
 
-/** Each answer tells when it was made. */
+/** Calculates the time from the answer's date header. */
 function timeBefore(headers: Record<string, string> = {}, milliseconds: number): string | undefined {
   const time = Object.entries(headers).find(([name]) => name.toLowerCase() === "date")?.[1];
   return time && new Date(Date.parse(time) - milliseconds).toISOString();
@@ -260,7 +263,10 @@ async function attempt<Body>(call: Call): Promise<HttpReply<Body> | RequestFaile
   return new RequestFailed("unheard", "The answer is none of the org's: this network may want a log-in first");
 }
 
-/** A query that finds nothing has a list, too. */
+/**
+ * Whether the answer comes from the org, and not from a network's log-in page. The org answers a query with a list, even if it
+ * finds nothing.
+ */
 function isOfOrg({ url }: Call, data: unknown): boolean {
   const isQuery = url.startsWith(`${dataApi()}/query`);
   return (
@@ -268,7 +274,7 @@ function isOfOrg({ url }: Call, data: unknown): boolean {
   );
 }
 
-/** What fails in the window around this one has classes of its own. */
+/** Reads the error's text only: errors from the application's window have classes of their own. */
 function failureOf(error: unknown): RequestFailed {
   const { message: text = String(error) } = error as Partial<Error>;
   const answer = text.replace(/^InternalServerError /, ""); // some containers put it before what the org says
@@ -294,13 +300,13 @@ export async function checkConnectivity(): Promise<boolean> {
   return isTrue(answer?.data);
 }
 
-/** In the application's window that one alone reaches the org. */
+/** In the application's window, only the application can reach the org. */
 function connection(): typeof Facade {
   const requests = host()?.KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice");
   return (requests?.["Facade"] as typeof Facade | undefined) ?? Facade;
 }
 
-/** The address of a query holds what it looks for. */
+/** Removes the values that a query looks for, so that no log shows them. */
 function withoutValues(url: string): string {
   return decodeURIComponent(url).replace(/'(?:\\.|[^'\\])*'/g, "'***'");
 }

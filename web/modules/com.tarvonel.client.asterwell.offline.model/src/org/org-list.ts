@@ -1,4 +1,4 @@
-/** Records of the org as a list shows them: references are found and shown by name. */
+/** Records of the org as a list shows them. References are searched and shown by name. */
 
 import { NUMBER_TYPES } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql-literal";
@@ -8,19 +8,19 @@ import type { FieldDescribes, Values } from "../requests.ts";
 
 export interface OrgList {
   fields: string[];
-  /** Any of them may hold the text; without one, the name does. */
+  /** The text may be in any of these fields. Without any, the name is searched. */
   searchFields?: string[];
-  /** References are known by their describes. */
+  /** Needed to recognise references. */
   fieldsDescribe?: FieldDescribes;
   text?: string;
 }
 
-/** What a query selects for the fields. */
+/** The columns that a query selects for the fields. */
 export function columnsOf(list: OrgList): string[] {
   return list.fields.flatMap((name) => columnOf(name, list) ?? []);
 }
 
-/** The condition of a query. Empty when nothing is looked for. */
+/** The condition for the text that is looked for. Empty if there is none. */
 export function holdsText(list: OrgList): Sql {
   const { text, searchFields = [] } = list;
   if (!text) return "";
@@ -31,7 +31,7 @@ export function holdsText(list: OrgList): Sql {
 
 const NO_TEXTS = [...NUMBER_TYPES, "id", "boolean", "date", "datetime", "time", "multipicklist"];
 
-/** The org refuses the whole question if it is to look for a text in another field. */
+/** Whether the field can be searched for a text. The org would refuse the whole query if one can't. */
 function canHoldText(name: string, list: OrgList): boolean {
   const describe = list.fieldsDescribe?.[name];
   const canBeAsked = describe?.["filterable"] !== false && columnOf(name, list) !== undefined;
@@ -42,14 +42,17 @@ export function shownValues(record: object, list: OrgList): Values {
   return Object.fromEntries(list.fields.map((name) => [name, valueAt(columnOf(name, list) ?? "", record)]));
 }
 
-/** Nothing for a reference to records that the technician may not see: the org keeps the relationship's name to itself, too. */
+/**
+ * Undefined for a reference to records that the technician may not see, since the org doesn't tell the name of the relationship
+ * either.
+ */
 function columnOf(name: string, { fieldsDescribe }: OrgList): string | undefined {
   const { type, relationshipName, referenceTo } = fieldsDescribe?.[name] ?? {};
   if (type !== "reference") return name;
   return relationshipName ? `${relationshipName}.${getNameField(referenceTo?.[0] ?? "")}` : undefined;
 }
 
-/** Undefined where the record has no such reference. */
+/** Undefined if the record's reference is empty. */
 function valueAt(column: string, record: object): Values[string] {
   return column
     .split(".")

@@ -7,7 +7,7 @@ interface Place {
   parent?: string;
 }
 
-/** Asks the org for all places that have a topmost one in common with the given ones, and adds these at the end. */
+/** Asks the org for all places that share a topmost place with the given ones, and adds the given ones at the end. */
 export async function placesAround(ids: string[]): Promise<string[]> {
   const below = new Set<string>();
   for (let level = await topmost(ids); level.length > 0; ) {
@@ -18,7 +18,7 @@ export async function placesAround(ids: string[]): Promise<string[]> {
   return [...below, ...ids];
 }
 
-/** None where places are part of each other in a circle. */
+/** Empty if the places are part of each other in a circle. */
 async function topmost(ids: string[]): Promise<string[]> {
   const asked = new Set<string>();
   const tops = new Set<string>();

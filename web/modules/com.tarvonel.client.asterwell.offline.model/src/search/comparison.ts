@@ -1,4 +1,4 @@
-/** The comparisons of the office's filters and searches, as SQL. */
+/** The comparisons of the office's filters and searches, in SQL. */
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import {
   isText,
@@ -8,12 +8,15 @@ import {
 
 type Value = string | number;
 
-/** The condition may be written as a label or a key: "Less Than", "lessthan", "lt". Empty where there is nothing to compare. */
+/**
+ * The condition may be written as a label or a key: "Less Than", "lessthan", "lt". Returns an empty text if there is nothing to
+ * compare.
+ */
 export function compare(condition: string | undefined, column: string, value: Value): Sql {
   return COMPARISONS[nameOf(condition)]?.(column, value) ?? "";
 }
 
-/** "<" and the like; undefined for conditions that look into a text. */
+/** "<" and the like. Undefined for conditions that search within a text. */
 export function signOf(condition: string | undefined): Sign | undefined {
   return SIGNS[nameOf(condition)];
 }
@@ -63,7 +66,7 @@ const COMPARISONS: Record<string, (column: string, value: Value) => string> = {
   isnotnull: (column) => `${filled(column)} <> ''`,
 };
 
-/** A field without a value is stored as nothing or as an empty text. */
+/** A field without a value is stored as null or as an empty text. */
 function filled(column: string): string {
   return `COALESCE(${column}, '')`;
 }
@@ -81,7 +84,7 @@ function contains(column: string, value: Value): string {
   return matchesPattern(filled(column), `%${literally(String(value))}%`);
 }
 
-/** What is empty is neither less nor greater than anything. */
+/** An empty value is neither less nor greater than anything. */
 function ordered(sign: Sign): (column: string, value: Value) => string {
   return (column, value) => {
     if (value === "") return "";

@@ -7,18 +7,18 @@ import type { FilterExpression } from "../configuration/explorer-configuration.t
 import { compare } from "./comparison.ts";
 import { compareByType } from "./time-comparison.ts";
 
-/** The fields of a record by their names in small letters. */
+/** The fields of a record, by name in lower case. */
 export type FilterFields = ReadonlyMap<string, FilterField>;
 
 interface FilterField {
   type: string;
-  /** What a reference leads to. */
+  /** For a reference: the object it refers to. */
   object?: string;
 }
 
 /**
- * What a filter asks of a record, as SQL; empty when it asks nothing. A reference is compared by the name of the record
- * that it leads to; one that leads nowhere has an empty name. A field that the device doesn't have asks nothing.
+ * A filter as an SQL condition on a record; empty if everything passes. References are compared by the name of the referenced
+ * record, which is empty if there is none. Fields that the device doesn't have are ignored.
  */
 export function filterCondition({ children = [], operator }: FilterExpression, fields: FilterFields): Sql {
   const word = operator === "Or" || operator === "Not Or" ? "OR" : "AND";
@@ -45,8 +45,8 @@ function comparison({ field = "", condition, value }: FilterExpression, fields: 
 }
 
 /**
- * The record need not be on the device: often its name is known all the same, and else its id stands for it. The columns have
- * names that no record has, since the reference is the outer record's.
+ * The name of a referenced record. If the device doesn't have the record, it often still knows the name; otherwise the id is
+ * used. The columns are renamed so that `reference` can't mean one of theirs instead of the outer record's.
  */
 function nameBehind(reference: string, object: string): Sql {
   const names = [object, "SFRecordName"].map((table) => {

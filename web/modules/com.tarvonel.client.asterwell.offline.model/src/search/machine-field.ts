@@ -1,17 +1,17 @@
-/** Where the device keeps what a configured search names: in a machine, or in a record to which that leads. */
+/** Where the device stores the fields of a configured search: in the machine, or in a record that the machine refers to. */
 import type { Sql } from "#lib/utils/sql-literal";
 import type { FieldPath } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import type { SearchField } from "../configuration/explorer-configuration.ts";
 
-/** What a statement has to know beside the question. */
+/** What a statement needs besides the question. */
 export interface SearchContext {
-  /** Those of machines. */
+  /** The fields of machines. */
   fields: readonly DescribedField[];
   userId?: string;
 }
 
-/** From a machine to what a configured field shows. */
+/** The path from a machine to the value that a configured field shows. */
 export function pathTo(field: SearchField, context: SearchContext): FieldPath {
   const { fieldName, lookupFieldAPIName, objectName2, relatedObjectName, fKeyNameField = "Name" } = field;
   const lookups: FieldPath["lookups"] = [];
@@ -22,13 +22,16 @@ export function pathTo(field: SearchField, context: SearchContext): FieldPath {
   return { lookups: [...lookups, { field: fieldName, table: relatedObjectName }], field: fKeyNameField };
 }
 
-/** The field of a machine that a relationship belongs to. */
+/** The machine's field that holds the relationship's reference. */
 export function referenceBehind(relationship: string, { fields }: SearchContext): string {
   const reference = fields.find(({ relationshipName }) => relationshipName === relationship);
   return reference?.name ?? relationship.replace(/__r$/, "__c");
 }
 
-/** Who may see a field of another record may still not see which record that is. */
+/**
+ * Whether a search can get to the field's record. A technician may see another record's field, but not the reference to that
+ * record.
+ */
 export function isReachable({ lookupFieldAPIName }: SearchField, context: SearchContext): boolean {
   if (!lookupFieldAPIName) return true;
   const reference = referenceBehind(lookupFieldAPIName, context);
@@ -39,7 +42,7 @@ export function typeOf({ displayType = "" }: SearchField): string {
   return displayType.toLowerCase();
 }
 
-/** An explorer of its own keeps moments as the org writes them. */
+/** A stand-alone explorer stores dates with times as the org writes them. */
 export function momentIn(column: string): Sql {
   return `datetime(replace(${column}, '+0000', ''))`;
 }

@@ -13,7 +13,7 @@ const { device } = await startDevice();
 
 afterAll(() => vi.unstubAllGlobals());
 
-/** Those of a customer whom nobody else in this world has. */
+/** Machines of a customer that no other test data refers to. */
 const STORED: Values[] = [
   {
     Id: "pump",

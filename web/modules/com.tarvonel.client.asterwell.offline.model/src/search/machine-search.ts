@@ -1,4 +1,4 @@
-/** The search over machines that the office has set up: one statement for what it shows and what the technician types. */
+/** The machine search that the office has configured: one statement for the columns to show and the technician's text. */
 
 import { NUMBER_TYPES } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql-literal";
@@ -44,7 +44,7 @@ export function searchStatement(asked: InstalledBaseQuestion, context: SearchCon
     ${order.length > 0 ? `ORDER BY ${order.join(", ")}` : ""}`;
 }
 
-/** The name of a column of the answer: the same field may be shown twice. */
+/** The name of a result column. It has a number, since the same field may be shown twice. */
 export function keyOf({ objectName, fieldName }: SearchField, at: number): string {
   return `${objectName}_${fieldName}_${at + 1}`;
 }
@@ -64,7 +64,7 @@ const PATTERNS: Record<string, (text: string) => string> = {
   eq: (text) => text,
 };
 
-/** Without a text, and without fields to look at, every machine will do. */
+/** Every machine matches if there is no text, or no field to search. */
 function holdsText(question: InstalledBaseQuestion, context: SearchContext): Sql {
   const { text, searchCondition = "contains", searchFilter } = question;
   if (!text) return "";
@@ -88,7 +88,7 @@ function sortKey(field: SearchField, context: SearchContext): string | undefined
   return `${key} ${direction}`;
 }
 
-/** Of the machine itself: how other records' choices are called, the explorer doesn't know. */
+/** The describe of a machine's own field. The explorer doesn't know the labels of other records' choices. */
 function describeOf(
   { fieldName, lookupFieldAPIName }: SearchField,
   { fields }: SearchContext,

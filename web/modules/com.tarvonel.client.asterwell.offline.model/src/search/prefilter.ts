@@ -12,8 +12,8 @@ import { pathTo, referenceBehind, type SearchContext, typeOf } from "./machine-f
 import { compareByType } from "./time-comparison.ts";
 
 /**
- * Which machines the office lets a search find. Its criteria go together as "(1 OR 2) AND 3" says, by their own numbers, and
- * without such words all of them have to hold. A number without a criterion asks nothing.
+ * The office's restriction on the machines that a search finds. Its criteria are combined by their numbers, as in "(1 OR 2) AND
+ * 3"; without such an expression, all of them must hold. Numbers without a criterion are ignored.
  */
 export function prefilter(question: InstalledBaseQuestion, context: SearchContext): Sql {
   const { referenceFilter, advancedExpression } = question;
@@ -41,7 +41,7 @@ export function isOfUser({ operand = "" }: SearchField): boolean {
   return operand.toUpperCase() === "KLOR.CURRENTUSER";
 }
 
-/** The user is somebody whom the machine itself names. */
+/** Compares the user with a person in one of the machine's own fields. */
 function compareWithUser(criterion: SearchField, context: SearchContext): string {
   const { fieldName, lookupFieldAPIName, operatorValue } = criterion;
   const field = sqlName(lookupFieldAPIName ? referenceBehind(lookupFieldAPIName, context) : fieldName);
@@ -49,7 +49,7 @@ function compareWithUser(criterion: SearchField, context: SearchContext): string
   return sign ? `MAIN.${field} ${sign} ${sqlLiteral(context.userId)}` : "";
 }
 
-/** Each of the choices that are listed with commas has been made, or none of them. */
+/** Conditions on a list of choices, separated by commas: all of them are selected, or none. */
 const CHOICES: Record<string, (column: string, choices: string) => string> = {
   in: (column, choices) => among(column, choices).join(" AND "),
   notin: noneOf,

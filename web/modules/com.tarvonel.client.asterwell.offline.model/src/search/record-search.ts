@@ -11,21 +11,21 @@ import type { FieldDescribes, Values } from "../requests.ts";
 
 export interface RecordSearch {
   objectName: string;
-  /** What is shown of a record. A reference shows the name of what it leads to. */
+  /** The fields to show. A reference shows the name of its record. */
   fields: string[];
-  /** Any of them may hold the text; without one, the name does. */
+  /** The text may be in any of these fields. Without any, the name is searched. */
   searchFields?: string[];
-  /** References are known by their describes. */
+  /** Needed to recognise references. */
   fieldsDescribe?: FieldDescribes;
   text?: string;
-  /** Counts where there is no text. */
+  /** The id to look for if there is no text. */
   id?: string;
 }
 
-/** A machine takes these over from its product. Each id comes in a column of its own, beside the name. */
+/** Fields that a machine takes over from its product. Each id gets a column of its own, besides the name. */
 const PASSED_ON = ["CategoryId__c", "DeviceType2__c", "Brand2__c"];
 
-/** Finds records by name, in the order of their names. */
+/** Finds records by name, and sorts them by name. */
 export function searchDevice(search: RecordSearch): PromiseLike<Values[]> {
   return readRows<Values>(statementFor(search));
 }
@@ -69,7 +69,7 @@ function isReference(name: string, { fieldsDescribe }: RecordSearch): boolean {
   return fieldsDescribe?.[name]?.type === "reference";
 }
 
-/** Some objects call their records by another field. */
+/** In some objects, the name is in another field than "Name". */
 function own(name: string, { objectName }: RecordSearch): Sql {
   return `p.${sqlName(name === "Name" ? getNameField(objectName) : name)}`;
 }

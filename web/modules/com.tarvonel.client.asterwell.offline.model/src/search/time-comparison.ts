@@ -7,14 +7,17 @@ import { valueMeantBy } from "#modules/com.tarvonel.client.offline.sal.model/src
 import { compare, signOf } from "./comparison.ts";
 import { momentIn } from "./machine-field.ts";
 
-/** Compares a field of this type. For days and moments the office may write "Today" and the like, by the technician's clock. */
+/**
+ * Compares a field of this type. For dates and times, the office may write "Today" and the like, which follow the technician's
+ * clock.
+ */
 export function compareByType(type: string, condition: string | undefined, column: string, value: string): Sql {
   if (type === "date") return compare(condition, column, valueMeantBy(value, type));
   if (type === "datetime") return compareMoment(condition, momentIn(column), valueMeantBy(value, type));
   return compare(condition, column, value);
 }
 
-/** A whole day is the technician's, from midnight to midnight. */
+/** A date without a time means the technician's whole day, from midnight to midnight. */
 function compareMoment(condition: string | undefined, moment: string, value: string): Sql {
   if (!/^\d{4}-\d\d-\d\d$/.test(value)) return compare(condition, moment, value);
   const sign = signOf(condition);

@@ -14,18 +14,18 @@ export const [PARENT, TOP, SITE] = ["ZAVAZ__Parent__c", "ZAVAZ__Top_Level__c", "
 
 export type Row = Record<string, string> & { Id: string };
 
-/** Who wants to know what becomes of the tree. */
+/** Observes the changes to the tree. */
 export interface Witness {
   /** Reads the device's database. */
   read(select: string): Row[];
   made(id: string): void;
-  /** Hears of it before and after it is stored. */
+  /** Called with the function that stores the change, to observe the time before and after it. */
   change(id: string, field: string, text: string, work: () => PromiseLike<unknown>): Promise<void>;
   /** Stores a text in another way than the explorer does. */
   save?(objectName: string, values: { Id: string } & Record<string, string>): Promise<unknown>;
 }
 
-/** A technician who works on machines and places in the explorer's tree, without knowing what they do. */
+/** A technician who makes random changes to machines and places in the explorer's tree. */
 export class TreeWork {
   constructor(
     private readonly witness: Witness,
@@ -46,7 +46,7 @@ export class TreeWork {
     "text in a place": async () => this.type(PLACE, "Name"),
   };
 
-  /** A record as a tree shows it, which doesn't hear at once that something has got another id. */
+  /** A record as a tree shows it. The tree may not yet know that the record has got another id. */
   shown(object: string): Row {
     const localIds = new Map(Object.entries(getOpenRecordRemoteIds()).map(([localId, id]) => [id, localId]));
     const isLate = this.chance.happens(0.5);
@@ -54,7 +54,7 @@ export class TreeWork {
     return Object.fromEntries(values.map(([name, id]) => [name, (isLate && localIds.get(id)) || (id ?? "")])) as Row;
   }
 
-  /** On the application's own page, or in the explorer. */
+  /** Changes a text, either on the application's own page or in the explorer. */
   async type(objectName: string, field: string): Promise<void> {
     const { Id } = this.shown(objectName);
     const text = `typed ${this.chance.next()}`;

@@ -4,9 +4,8 @@ import { readRows } from "../read-rows.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 
 /**
- * The customers with these ids. The office may hide a customer from the technician or have deleted them, but not their
- * machines: then only the name is here, if anything. Whoever asks for thousands of customers names the `columns`, since
- * there may be hundreds.
+ * The customers with these ids. The office may have hidden or deleted a customer whose machines are still on the device; then
+ * at most the name is known. Callers that read thousands of customers should name the `columns`, since there may be hundreds.
  */
 export async function readCustomers(ids: readonly string[], columns = "*"): Promise<StoredRecord[]> {
   const wanted = [...new Set(ids)].filter(Boolean);

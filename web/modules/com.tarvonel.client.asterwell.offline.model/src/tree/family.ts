@@ -1,4 +1,4 @@
-/** What hangs on what: machines are made of machines, and stand in places that are part of others. */
+/** How records belong together: machines have machines as parts, and are in places that are part of others. */
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { isAbove } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/own-parts";
@@ -23,8 +23,8 @@ export const LINKS: [below: NodeType, field: string, above: NodeType][] = [
 ];
 
 /**
- * A record and all below it that the device has, whatever the tree shows of them. It comes first. The ids are those of now:
- * the org may have given a new record its own since the tree was drawn.
+ * A record, which comes first, and everything below it on the device, including records that the tree doesn't show. The ids are
+ * the current ones, since the org may have given new records other ids after the tree was drawn.
  */
 export async function familyOf(first: Member): Promise<Member[]> {
   const { allIdsOf } = changeLog();
@@ -44,7 +44,7 @@ export async function familyOf(first: Member): Promise<Member[]> {
   return [...new Map(current.map((member) => [member.Id, member])).values()];
 }
 
-/** Whether a record has just been put below itself, or below what hangs on it. */
+/** Whether a record has just been moved into itself or into something below it. */
 export async function belongsToItself({ objectName, record, asRead }: Placed): Promise<boolean> {
   const link = LINKS.find(([below, , above]) => below === above && objectOf(below) === objectName);
   if (!link) return false;
@@ -68,7 +68,7 @@ function readFamily(members: Member[], links: typeof LINKS): PromiseLike<Member[
   return execQuery<Member>({ query });
 }
 
-/** From the machine up to the topmost. While a sync replaces an id, a row on the way may still have the old one. */
+/** From the machine up to the topmost one. While a sync replaces an id, rows on the way may still have the old one. */
 export async function ancestorsOf(machineId: string): Promise<Ancestor[]> {
   const { allIdsOf } = changeLog();
   const way = await readAncestors(allIdsOf(machineId));
@@ -83,7 +83,7 @@ export async function ancestorsOf(machineId: string): Promise<Ancestor[]> {
   return way;
 }
 
-/** An id of the device may begin another one: `met` holds each between blanks. */
+/** One of the device's ids may be the beginning of another, so `met` has a blank on both sides of each. */
 async function readAncestors(machineIds: string[]): Promise<Ancestor[]> {
   if (machineIds.length === 0) return [];
   const [machines, parent] = [objectOf("IB"), `machine.${packageName("Parent__c")}`];

@@ -10,8 +10,8 @@ import { ancestorsOf, LINKS } from "./family.ts";
 const NODES: NodeType[] = ["ACCOUNT", "LOCATION", "SUBLOCATION", "IB"];
 
 /**
- * Run before a record is removed alone: what hangs on it moves up to what the record was part of, or back to the place
- * from which it was moved. Otherwise a new machine would wait for ever for its place to reach the org.
+ * Called before a record is removed without the records below it. These move up to the record above, or back to the place from
+ * which they were moved. Otherwise new machines would wait forever for their place to reach the org.
  */
 export async function handOver(objectName: string, recordId: string): Promise<void> {
   const [removed] = await recordsWith(objectName, "Id", recordId);
@@ -29,7 +29,7 @@ export async function handOver(objectName: string, recordId: string): Promise<vo
   }
 }
 
-/** Has all records that refer to the one refer to another instead. */
+/** Makes all records that refer to `from` refer to another record instead. */
 async function refer(
   objectName: string,
   field: string,
@@ -44,13 +44,13 @@ async function refer(
   await SyncData.writeRecords(await Promise.all(edits));
 }
 
-/** Where the record stood before it was moved. Empty for a new one. */
+/** The record's place before it was moved. Empty for a new record. */
 async function placeBefore(recordId: string, field: string): Promise<string> {
   const [entry] = await readEntries([recordId]);
   return String((entry && baseIn(entry))?.[field] ?? "");
 }
 
-/** Empty for a machine that is the topmost itself. */
+/** Empty if the machine itself is the topmost one. */
 async function topmostAbove(machineId: string): Promise<string> {
   const topmost = (await ancestorsOf(machineId)).at(-1)?.ids;
   return topmost && topmost !== machineId ? topmost : "";

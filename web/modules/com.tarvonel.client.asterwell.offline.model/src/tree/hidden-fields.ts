@@ -1,4 +1,7 @@
-/** The explorer's statements name places, machines and some of their fields, whether the technician may see them or not. */
+/**
+ * The explorer's statements name places, machines and some of their fields even if the technician may not see them. This module
+ * makes sure that such statements still work.
+ */
 import { KLOR, packageName } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
@@ -19,7 +22,7 @@ export function fieldsLookedAt(objectName: string): DescribedField[] {
   });
 }
 
-/** The fields that the tree needs: they say where a record belongs, and how a machine is shown. */
+/** The fields that the tree needs to place a record and to show a machine. */
 export function treeFields(objectName: string): string[] {
   const others = ["GearlensTemplate__c", "IsSwapped__c", "Serial_Lot_Number__c"].map(packageName);
   return fieldsLookedAt(objectName).flatMap(({ name, type }) =>
@@ -31,7 +34,7 @@ export function inNamespace(name: string): string {
   return name.replace(/^ZAVAZ__/, `${KLOR.OrgNamespace}__`);
 }
 
-/** Gives the application's tables an empty column for each hidden field by which the tree is read. */
+/** Adds an empty column to the application's tables for each hidden field that the tree needs. */
 export async function makeRoomForHiddenFields(): Promise<void> {
   const stored = await storedFields();
   const objects = NODES.map(objectOf).filter((object) => stored.has(`${object}.Id`));
@@ -44,8 +47,8 @@ export async function makeRoomForHiddenFields(): Promise<void> {
 }
 
 /**
- * Reads machines or places. An object that the technician may not see has no table, and counts as empty here. It isn't created,
- * since a sync tells by the missing table that it has to bring those records once the technician may see them.
+ * Reads machines or places. An object that the technician may not see has no table, and counts as empty here. The table isn't
+ * created, because a missing table tells the sync to fetch all records once the technician may see them.
  */
 export async function readTree<Row extends object = SqlRow>(query: string): Promise<Row[]> {
   try {
@@ -64,7 +67,7 @@ function emptyTable(object: string): Sql {
   return `${sqlName(object)} AS (SELECT ${columns} WHERE 0)`;
 }
 
-/** The columns of machines and places, as "object.field". What the technician may not see has no table or column. */
+/** The columns of machines and places, as "object.field". Missing are those that the technician may not see. */
 export async function storedFields(): Promise<ReadonlySet<string>> {
   const query = `SELECT objects.name || '.' || fields.name AS field
     FROM sqlite_master AS objects, pragma_table_info(objects.name) AS fields

@@ -1,6 +1,6 @@
 /**
- * Which machines the tree shows: at first those at the top, and the parts of a machine when that is opened. The office's
- * filters narrow both.
+ * Which machines the tree shows: first those at the top, and a machine's parts when it is opened. The office's filters restrict
+ * both.
  */
 import { packageName } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
@@ -14,8 +14,8 @@ import { filterCondition } from "../search/filter-condition.ts";
 import { readTree, treeFields } from "./hidden-fields.ts";
 
 /**
- * The machines at the top of a customer's tree: all that are the customer's and part of nothing that this tree shows. Without a
- * customer, those of everybody.
+ * The machines at the top of a customer's tree: all that belong to the customer and are part of nothing that this tree shows.
+ * Without a customer, those of all customers.
  */
 export function topLevelMachines(accountId: string | undefined, filters: FilterExpression[] = []): Promise<Machine[]> {
   return readMachines(filters, [
@@ -24,28 +24,32 @@ export function topLevelMachines(accountId: string | undefined, filters: FilterE
   ]);
 }
 
-/** Whether the device has no machine of which this one is a part. The office may have deleted it without changing its parts. */
+/**
+ * Whether the machine is part of no other machine on the device. The office may have deleted the one above without changing its
+ * parts.
+ */
 function isTopmost(): Sql {
   return `NOT EXISTS (SELECT 1 FROM ${objectOf("IB")} AS above WHERE above.Id = M.${packageName("Parent__c")})`;
 }
 
 /**
- * Whether a customer's machine is built into somebody else's, such as a rented one, which this tree doesn't show. Not if
- * anything above it is the customer's again. The machine's own field for the topmost one may be out of date.
+ * Whether a customer's machine is part of somebody else's, such as a rented one, which this tree doesn't show. False if any
+ * machine above it belongs to the customer again. The machine's own field for the topmost machine isn't used, since it may be
+ * out of date.
  */
 function isPartOfOthers(accountId: string): Sql {
   const isOwned = (machine: string) => ownedBy(accountId, machine);
-  // most parts are in the customer's own machines, and needn't be followed
+  // a quick check first: most parts are directly in one of the customer's own machines
   return `(NOT EXISTS (SELECT 1 FROM ${objectOf("IB")} AS host WHERE host.Id = M.${packageName("Parent__c")} AND ${isOwned("host")})
     AND NOT EXISTS (${allAbove()} SELECT 1 FROM above JOIN ${objectOf("IB")} AS host ON host.Id = above.Id WHERE ${isOwned("host")}))`;
 }
 
 /**
- * Whether a machine is part of itself, as when two people have put two machines into each other, and the first of that
- * circle. Nothing leads to them from above, so that one stands at the top.
+ * Whether a machine is part of itself, as when two people have put two machines into each other, and is the first of that
+ * circle. No machine above leads to the circle, so its first machine is shown at the top.
  */
 function isFirstOfCircle(): Sql {
-  // the first of a circle comes before its parent: most machines needn't be followed
+  // a quick check first: the first machine of a circle sorts before its parent
   return `M.Id COLLATE NOCASE <= M.${packageName("Parent__c")}
     AND M.Id = (${allAbove()} SELECT MIN(Id COLLATE NOCASE) FROM above)`;
 }
@@ -57,7 +61,7 @@ function allAbove(): Sql {
     SELECT M.${parent} UNION SELECT machine.${parent} FROM above JOIN ${objectOf("IB")} AS machine ON machine.Id = above.Id)`;
 }
 
-/** Whether a machine is the customer's, by its own field or by the place where it stands. */
+/** Whether a machine belongs to the customer, by its own field or by its place. */
 export function ownedBy(accountId: string, machine: string): Sql {
   const places = `SELECT Id FROM ${objectOf("LOCATION")} WHERE ${packageName("Account__c")} = ${sqlLiteral(accountId)}`;
   const [site, company] = [packageName("Site__c"), packageName("Company__c")];
@@ -73,8 +77,8 @@ export function machinesOf(ids: string[], filters: FilterExpression[] = []): Pro
 }
 
 /**
- * Those changed last come first, and only with the fields that the tree shows: there may be thousands, with hundreds of
- * fields.
+ * The latest changes come first. Only the fields that the tree shows are read, since there may be thousands of machines with
+ * hundreds of fields.
  */
 async function readMachines(filters: FilterExpression[], conditions: string[]): Promise<Machine[]> {
   const passing = await conditionsOf(filters);
@@ -87,7 +91,7 @@ async function readMachines(filters: FilterExpression[], conditions: string[]): 
   return rows.map((row) => Object.assign(row, { hasChild: Boolean(row.hasChild) }));
 }
 
-/** What each filter asks of a machine, as SQL. */
+/** The filters as SQL conditions on a machine. */
 async function conditionsOf(filters: FilterExpression[]): Promise<string[]> {
   if (filters.length === 0) return [];
   const { fields } = await shareDescribe(objectOf("IB"));
@@ -96,7 +100,7 @@ async function conditionsOf(filters: FilterExpression[]): Promise<string[]> {
   const known = fields.map(({ name, type: writtenType, referenceTo }) => {
     const type = writtenType?.toLowerCase() ?? "";
     const object = type === "reference" ? referenceTo?.[0] : undefined;
-    // of records that are not on the device, the names may be
+    // the device may know the names of records that it doesn't have
     return [name.toLowerCase(), { type, object: object && !stored.has(object) ? "SFRecordName" : object }] as const;
   });
   const conditions = filters.map((filter) => filterCondition(filter, new Map(known)));

@@ -7,12 +7,12 @@ import type { Values } from "../requests.ts";
 import { ancestorsOf, familyOf } from "./family.ts";
 import { readTree } from "./hidden-fields.ts";
 
-/** What a machine's parts have in common with it. */
+/** The fields that a machine's parts share with it. */
 const PLACE = ["Site__c", "Sub_Location__c"];
 
 /**
- * The edit, and what follows from it for the parts of a machine: they go where it goes, and all name the topmost one. If
- * the machine gets another owner, so do those of its parts that had the same owner before.
+ * Returns the edit, and the edits that follow from it for the machine's parts: they move with the machine, and all refer to its
+ * topmost machine. If the machine gets another owner, so do those of its parts that had the same owner before.
  */
 export async function withParts(edit: Edit): Promise<Edit[]> {
   if (edit.objectName !== objectOf("IB")) return [edit];
@@ -33,7 +33,7 @@ export async function withParts(edit: Edit): Promise<Edit[]> {
       values: {
         ...Object.fromEntries(place),
         ...(isElsewhere && { [top]: topmost || Id }),
-        // others are somebody else's, such as rented ones, and stay so
+        // the other parts belong to somebody else, such as rented ones, and keep their owner
         ...(owner in changed && owners.get(part.Id) === seller && { [owner]: changed[owner] }),
         Id: part.Id,
       },
@@ -41,7 +41,7 @@ export async function withParts(edit: Edit): Promise<Edit[]> {
   ];
 }
 
-/** The owners of machines, by the machines' ids. */
+/** The owners of machines, by machine id. */
 async function ownersOf(machineIds: readonly string[]): Promise<Map<string, string>> {
   const Id = machineIds.flatMap(changeLog().allIdsOf);
   const rows = await readTree<StoredRecord>(selectFrom(objectOf("IB"), { Id }));
@@ -49,9 +49,9 @@ async function ownersOf(machineIds: readonly string[]): Promise<Map<string, stri
 }
 
 /**
- * Completes the place of a machine, of which the page may have changed only one field. Put into another machine, it
- * stands where that one does. Put into a sub-location, it stands in the location of that. Put into another location, it
- * leaves its sub-location.
+ * Completes a machine's place if the page changed only one of its fields. A machine that is put into another one gets the place
+ * of that machine. One that is put into a sub-location gets the location of that. One that is put into another location leaves
+ * its sub-location.
  */
 async function wholePlace(values: Edit["values"]): Promise<Edit["values"]> {
   const [site, part, parent] = [...PLACE, "Parent__c"].map(packageName) as [string, string, string];
@@ -66,7 +66,7 @@ async function wholePlace(values: Edit["values"]): Promise<Edit["values"]> {
   return location ? { ...values, [site]: location } : values;
 }
 
-/** A sub-location of another place is emptied. */
+/** Clears the sub-location if it belongs to another location. */
 async function leavingPart(values: Edit["values"]): Promise<Edit["values"]> {
   const [site, part] = PLACE.map(packageName) as [string, string];
   if (!(site in values) || part in values) return values;
@@ -85,8 +85,8 @@ async function readNode(nodeType: NodeType, id: Values[string]): Promise<Values 
 }
 
 /**
- * Adds the location to a machine that is put below another one, or into a sub-location. The tree may not show locations:
- * then the record above the machine names it.
+ * Adds the location to a machine that is put into another one, or into a sub-location. The tree may not show locations, so it
+ * is taken from the record above.
  */
 export async function withSite<Machine extends Values>(machine: Machine): Promise<Machine> {
   const [site, parent, part] = ["Site__c", "Parent__c", "Sub_Location__c"].map(packageName) as [string, string, string];
@@ -99,7 +99,7 @@ export async function withSite<Machine extends Values>(machine: Machine): Promis
   return { ...machine, [site]: row?.[field] || machine[site] };
 }
 
-/** The given machine itself where the device doesn't have it: a lookup also finds machines of the org. */
+/** Returns the given machine itself if the device doesn't have it, since a lookup also finds machines in the org. */
 async function topmostOf(machineId: string): Promise<string> {
   return (await ancestorsOf(machineId)).at(-1)?.ids ?? machineId;
 }

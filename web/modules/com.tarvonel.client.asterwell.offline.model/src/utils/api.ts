@@ -12,7 +12,7 @@ interface FieldValue {
 }
 
 /**
- * What an office's own code asks of Ferrodesk:
+ * Requests to Ferrodesk for an office's own code:
  *
  *     await new API().method("CLEARLOCKS").recordIds([machineId]).execute();
  */
@@ -43,7 +43,10 @@ export class API extends BaseObject {
     return this.#set({ criteria });
   }
 
-  /** Answers what the application says, and an empty list on a device without it. Callbacks run in the context. */
+  /**
+   * Resolves with Ferrodesk's answer, or with an empty list on a device without Ferrodesk. Callbacks run with `context` as
+   * `this`.
+   */
   execute(context: unknown = this): Outcome<Reply> {
     const answer = new Deferred<Reply>();
     void this.#send().then((reply) => answer.resolveWith(context, [reply]));

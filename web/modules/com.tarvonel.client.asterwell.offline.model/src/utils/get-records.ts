@@ -4,7 +4,7 @@ import { explorer } from "../explorer.ts";
 import { checkConnectivity, Http, RequestCanceled } from "../org/http.ts";
 import { columnsOf, holdsText, type OrgList } from "../org/org-list.ts";
 
-/** Finds records at the org. Without a connection, and for a technician who gives up, it finds none. */
+/** Finds records in the org. Finds none without a connection, or if the technician cancels. */
 export class GetRecords extends BaseObject {
   fromServer<Row>({ objectName, ...list }: OrgList & { objectName: string }): Outcome<Row[]> {
     const condition = list.searchFields?.length ? holdsText(list) : "";
@@ -13,7 +13,7 @@ export class GetRecords extends BaseObject {
     return this.FromServerWithPreBuildQuery(`SELECT ${columnsOf(list)} FROM ${objectName}${where} LIMIT ${limit}`);
   }
 
-  /** Of each query the org's first answer counts. */
+  /** Returns only the first page of each query's results. */
   FromServerWithPreBuildQuery<Row>(queries: string | string[]): Outcome<Row[]> {
     return Deferred.of(this.#find<Row>([queries].flat())).promise();
   }

@@ -6,10 +6,10 @@ import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 
-/** So many ids or rows stand in one statement. */
+/** The number of ids or rows in one statement. */
 const AT_ONCE = 200;
 
-/** A column of a table that is made, or into which rows are written. */
+/** A column of a table that is created or written to. */
 export interface QueryColumn {
   name: string;
   type?: string;
@@ -20,19 +20,19 @@ type Names = string | readonly string[];
 type Row = Readonly<Record<string, SqlValue>>;
 
 /**
- * A statement that an office's own code writes piece by piece:
+ * Lets an office's own code build a statement piece by piece:
  *
  *     const query = new Query().select(["Id", "Name"]).from("Account").where("Name").like("Dairy");
  *     const accounts = await query.execute();
  */
 export class Query extends BaseObject {
-  /** Whether a statement has failed: its rows are missing then, too. */
+  /** Whether a statement has failed, which also leaves the result empty. */
   failed = false;
-  /** Several statements after a list of ids was cut into batches. */
+  /** A list of statements after ids were split into batches. */
   #text: string | string[];
   #hasCondition = false;
   #columns: readonly QueryColumn[] = [];
-  /** The other rows of a long list, to be written after the first. */
+  /** The statements for the further rows of a long list, to run after the first one. */
   #following: string[] = [];
 
   constructor({ query = "" }: { query?: string } = {}) {
@@ -92,7 +92,7 @@ export class Query extends BaseObject {
     return this.#add(` FROM ${listed(tables)}`);
   }
 
-  /** From the second condition on they all have to hold. */
+  /** Adds a condition. All conditions must hold. */
   where(condition: string): this {
     const word = this.#hasCondition ? "AND" : "WHERE";
     this.#hasCondition = true;
@@ -123,7 +123,7 @@ export class Query extends BaseObject {
     return this.#add(` LIKE ${quoted(`%${value}%`)}`);
   }
 
-  /** Looks among texts, or among what another query finds. */
+  /** Compares with a list of texts, or with the results of another query. */
   within(values: Names | Query): this {
     if (!(values instanceof Query)) return this.#add(` IN (${quotedList([values].flat())})`);
     const text = values.q();
@@ -155,7 +155,7 @@ export class Query extends BaseObject {
     return this.#add(` (${columns.map(({ name }) => `'${name}'`).join(",")})`);
   }
 
-  /** Writes the columns that were named before. */
+  /** Writes rows into the columns named before. */
   values(rows: Row | readonly Row[]): this {
     const written = ([rows].flat() as Row[]).map(
       (row) => ` (${this.#columns.map(({ name }) => quoted(row[name] || "")).join(",")})`,
@@ -167,7 +167,7 @@ export class Query extends BaseObject {
     return this.query(first);
   }
 
-  /** Answers the rows of a SELECT. It never fails: see `failed`. */
+  /** Resolves with the rows of a SELECT. It never fails: see `failed`. */
   execute<Found extends object = SqlRow>(): Outcome<Found[]> {
     const statements = [this.#text, ...this.#following.splice(0)].flat();
     return this.#answer(async () => {
@@ -177,7 +177,7 @@ export class Query extends BaseObject {
     });
   }
 
-  /** Puts an empty table in the place of one with that name. */
+  /** Creates an empty table, and replaces an existing one of that name. */
   createTable(table: string, columns: readonly QueryColumn[]): Outcome<SqlRow[]> {
     const described = columns.map(({ name, type = "VARCHAR", isUnique }) => {
       return `'${name}' ${type}${isUnique ? " UNIQUE " : ""}`;
@@ -186,7 +186,7 @@ export class Query extends BaseObject {
     return this.#runTogether([`DROP TABLE IF EXISTS ${sqlName(table)}`, `CREATE TABLE ${sqlName(table)} ( ${all} )`]);
   }
 
-  /** The target stays as it is where there is no source. */
+  /** The target stays as it is if the source doesn't exist. */
   replaceTable(source: string, target: string): Outcome<SqlRow[]> {
     return this.#runTogether([
       `DROP TABLE IF EXISTS ${sqlName(target)}`,
@@ -211,7 +211,7 @@ export class Query extends BaseObject {
     try {
       return await rows;
     } catch {
-      this.failed = true; // the request has written down why
+      this.failed = true; // the request has already logged the reason
       return [];
     }
   }
@@ -221,7 +221,7 @@ export class Query extends BaseObject {
     return this;
   }
 
-  /** Appends one text to each statement. Where there is only one statement, each text makes another of it. */
+  /** Appends one text to each statement. A single statement is repeated for each text. */
   #addEach(texts: readonly string[]): this {
     const before = this.#text;
     this.#text = texts.map((text, at) => (typeof before === "string" ? before : (before[at] ?? "")) + text);
@@ -237,7 +237,7 @@ function quoted(value: SqlValue): string {
   return sqlLiteral(String(value));
 }
 
-/** An empty list finds nothing but an empty value. */
+/** An empty list matches only empty values. */
 function quotedList(values: readonly SqlValue[]): string {
   return (values.length > 0 ? values : [""]).map((value) => quoted(value ?? "")).join(",");
 }

@@ -11,16 +11,16 @@ import type { Ancestor } from "../requests.ts";
 import { storedAmong } from "../stored-tables.ts";
 import { ancestorsOf, familyOf } from "../tree/family.ts";
 
-/** What an office's own code asks of the explorer's records. It always gets an answer: what can't be read isn't there. */
+/** Lets an office's own code read the explorer's records. It never fails: if something can't be read, the result is empty. */
 export class Util extends BaseObject {
-  /** All machines below one. */
+  /** All machines below this one. */
   static getAllChildren4IB(machineId: string): Outcome<{ Id: string }[]> {
     return orElse(familyOf({ Id: machineId, nodeType: "IB" }), []).then(([, ...below]) => {
       return below.map(({ Id }) => ({ Id }));
     });
   }
 
-  /** From the machine itself up to the topmost. */
+  /** From the machine itself up to the topmost one. */
   static getAllParents4IB(machineId: string): Outcome<Ancestor[]> {
     return orElse(ancestorsOf(machineId), []);
   }
