@@ -1,12 +1,12 @@
 /**
- * How downloaded records get from a run's copies into the device's tables. Which way depends on the sync:
+ * How downloaded records get from a run's copies into the device's tables. This depends on the sync:
  *
- * - `replacing`: a first sync puts its copies in the place of the tables;
- * - `renewing`: the same, but the technician's unsent work moves into the new tables, or all records for a configuration sync;
- * - `merging`: a data sync writes changed records into the tables, except where something unsent waits;
- * - `thinningOut`: a purge removes the records that it hasn't found again.
+ * - `replacing`: an initial sync replaces the tables with its copies;
+ * - `renewing`: the same, but the new tables keep the technician's unsent work, or, after a configuration sync, all records;
+ * - `merging`: a data sync writes changed records into the tables, except those with unsent changes;
+ * - `thinningOut`: a purge removes the records that it didn't find.
  *
- * All these statements run as one, so that the device has either the old tables or the new ones.
+ * All these statements run in one transaction, so that the device has either the old tables or the new ones.
  */
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
@@ -39,8 +39,8 @@ function replacing(objectName: string): Sql[] {
 }
 
 /**
- * Puts a new table in place that keeps the technician's unsent work. A configuration sync keeps all records, and takes
- * from the copy only the fields that he hasn't seen before.
+ * Replaces the table, but keeps the technician's unsent work. A configuration sync keeps all records, and takes from the copy
+ * only fields that are new to the technician.
  */
 async function renewing(sync: SyncRun, objectName: string): Promise<Sql[]> {
   const news = await newFields(sync, objectName);
@@ -49,7 +49,7 @@ async function renewing(sync: SyncRun, objectName: string): Promise<Sql[]> {
   if (columns.length === 0) return replacing(objectName);
   const copy = copyOf(objectName);
   const { fields } = SQLSchema.getTableSchema(objectName);
-  // what was typed in fields that the office hides now waits there until they are shown again
+  // unsent changes in fields that the office has since hidden are kept until the fields are shown again
   const hidden = [...stored].filter(([name]) => !(name in fields));
   const isNews = (name: string) => news.includes(name) && !["Id", "LastModifiedDate"].includes(name);
   const isUnsent = `Id IN (${UNSENT_IDS_OF_EXPLORER})`;
@@ -59,7 +59,8 @@ async function renewing(sync: SyncRun, objectName: string): Promise<Sql[]> {
       ([name, type]) => `ALTER TABLE ${sqlName(copy)} ADD COLUMN ${sqlName(name)} ${type} DEFAULT '' COLLATE NOCASE`,
     ),
     copying(objectName, copy, known, sync.type === "config" ? "1" : isUnsent),
-    // what was typed or emptied before a field was hidden for a while still has to go up, unless others have changed the record since
+    // fields that were hidden for a while: what was typed or cleared before still has to be sent, unless others have changed
+    // the record since
     ...columns.filter(isNews).map((name) => {
       const changed = `SELECT ClientSyncLog.Id FROM ClientSyncLog, json_each(nullif(Fields, '')) AS edit WHERE edit.key = ${sqlLiteral(name)}`;
       const isTyped = `(${sqlName(name)} <> '' OR Id IN (${changed}))`;
@@ -82,7 +83,10 @@ async function merging(sync: SyncRun, objectName: string): Promise<Sql[]> {
   ];
 }
 
-/** Records where only fields wait that the office hides now, perhaps for good: their other fields follow the org. */
+/**
+ * Records whose unsent changes are all in fields that the office has hidden, perhaps for good. Their visible fields are updated
+ * from the org.
+ */
 function waitsForHidden(visible: string[]): Sql {
   return `Id IN (SELECT Id FROM ClientSyncLog WHERE Operation = 'update' AND Fields LIKE '{_%}' AND NOT EXISTS (
       SELECT 1 FROM json_each(Fields) AS edit WHERE edit.key IN (${sqlLiteral(visible)})))
@@ -96,8 +100,8 @@ function thinningOut(objectName: string): Sql[] {
 }
 
 /**
- * The fields that a table has no room for yet, or only an empty column since the technician was not allowed to see them; and
- * those to which the office has given another type. All of an object that was hidden as a whole.
+ * The fields that the table has no column for, those that the technician has only just been allowed to see, and those whose
+ * type the office has changed. If the whole object was hidden before, these are all of its fields.
  */
 export async function newFields(sync: SyncRun, objectName: string): Promise<string[]> {
   const known = await columnsOf(objectName);
@@ -110,7 +114,7 @@ export async function newFields(sync: SyncRun, objectName: string): Promise<stri
   );
 }
 
-/** Their types by their names. */
+/** Field types by field name. */
 function visibleFields(describe?: ObjectDescribe): Map<string, string> {
   const fields = !describe || isHidden(describe) ? [] : describe.fields;
   return new Map(fields.map(({ name, type }) => [name, type ?? ""]));
@@ -122,18 +126,18 @@ function copying(from: string, to: string, columns: string[], condition: string,
   return insert + orUpdateInPlace(columns);
 }
 
-/** A column that takes texts from now on would make 12.0 of the number 12. */
+/** If the field has become a text field, its column would store the number 12 as "12.0". */
 function withoutPoint(column: string): Sql {
   return `iif(typeof(${sqlName(column)}) = 'real', format('%.15g', ${sqlName(column)}), ${sqlName(column)})`;
 }
 
-/** The table may be older than what is known of its records. */
+/** The table may be older than the schema, and lack some of its columns. */
 async function commonColumns(objectName: string): Promise<string[]> {
   const known = await columnsOf(objectName);
   return Object.keys(SQLSchema.getTableSchema(objectName).fields).filter((column) => known.has(column));
 }
 
-/** Types by their columns. None of a table that isn't there. */
+/** Column types by column name. Empty if there is no such table. */
 async function columnsOf(table: string): Promise<Map<string, string>> {
   const query = `SELECT name, type FROM pragma_table_info(${sqlLiteral(table)})`;
   return new Map((await execQuery<{ name: string; type: string }>({ query })).map(({ name, type }) => [name, type]));

@@ -3,7 +3,10 @@ import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ev
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { readServerIds, UNSENT_IDS_OF_EXPLORER } from "./own-tables.ts";
 
-/** The topmost machines that a purge leaves on the device: those of the technician's work orders, and of unsent work. */
+/**
+ * The topmost machines that a purge keeps on the device: those at the places of the technician's work orders, and those with
+ * unsent changes.
+ */
 export async function machinesToKeep(): Promise<string[]> {
   const places = await ask("ASTERWELL.GET_FD_TOP_LEVEL_IBS");
   if (!places)
@@ -19,7 +22,9 @@ async function machinesAt(locationIds: string[]): Promise<string[]> {
   return data.map((row) => String(row["Id"]));
 }
 
-/** Each with its topmost machine: at the org it may be part of another one by now, or of none. */
+/**
+ * Includes the topmost machine above each of them: in the org, the machine may have been moved into another one, or out of it.
+ */
 export function machinesWithUnsentWork(): Promise<string[]> {
   const [topmost, table] = ["Top_Level__c", "Installed_Product__c"].map(packageName).map(sqlName);
   const machines = `FROM ${table} WHERE Id IN (${UNSENT_IDS_OF_EXPLORER})`;

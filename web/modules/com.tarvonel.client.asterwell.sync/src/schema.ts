@@ -1,4 +1,4 @@
-/** The explorer's own tables and syncs, under the names by which others ask for them. */
+/** Publishes the explorer's own tables and syncs under the names that other code uses. */
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
@@ -10,7 +10,7 @@ import { copyOf, dataObjects } from "./sync-run.ts";
 interface MetaTable {
   name: string;
   columns: QueryColumn[];
-  /** What a configuration sync replaces. */
+  /** Whether a configuration sync replaces the table. */
   isConfig?: true;
 }
 

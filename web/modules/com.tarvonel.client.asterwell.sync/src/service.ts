@@ -25,7 +25,7 @@ import { noteStored, type StoredRecords, SyncRun } from "./sync-run.ts";
 import { SYNCS } from "./syncs.ts";
 import { tellOfLostEdits } from "./upload/lost-edits.ts";
 
-/** Syncs the explorer's own database, and tells its screens who works with it and what the records are made of. */
+/** Syncs the explorer's own database, and tells the screens who is signed in and which fields the records have. */
 export class Service extends EventDispatcher implements SyncService {
   totalStepCount = 0;
   __currentSyncType?: SyncType;
@@ -33,7 +33,7 @@ export class Service extends EventDispatcher implements SyncService {
   #state?: SyncState;
   readonly #waiting: SyncOrder[] = [];
 
-  /** There is one run at a time. A second one waits, unless both show their progress on the screen: then it is ignored. */
+  /** Only one run is active at a time. Another one waits, unless both show their progress on the screen: then it is ignored. */
   start(order?: SyncOrder): void {
     if (!order || explorer().isAppEmbedded()) return;
     if (!(order.type in SYNCS)) logger().warning("Invalid sync type!");
@@ -46,7 +46,7 @@ export class Service extends EventDispatcher implements SyncService {
     this.triggerEvent(new News("SYNC.STATUS", this, status));
   }
 
-  /** Tells everybody once how it has ended, when the next run may begin. */
+  /** Reports the outcome once, at the moment when the next run may begin. */
   async #run(order: SyncOrder): Promise<void> {
     const { type: syncType } = order;
     const { msg, steps } = SYNCS[syncType];
@@ -91,12 +91,12 @@ export class Service extends EventDispatcher implements SyncService {
     return msg;
   }
 
-  /** What the running sync has done so far, or the last one. */
+  /** The results so far of the running sync, or those of the last one. */
   getSyncState(): SyncState | undefined {
     return this.#state;
   }
 
-  /** For code that writes records of its own during a run. */
+  /** For code that writes records itself during a run. */
   updateSyncState(stored: StoredRecords): void {
     if (this.#state) noteStored(this.#state, stored);
   }
@@ -113,7 +113,7 @@ export class Service extends EventDispatcher implements SyncService {
     return records.map((record) => record[name]);
   }
 
-  /** What a table of an object consists of. Without a describe, its records tell. */
+  /** The columns for an object's table. Without a describe, they are taken from the records. */
   getTableInfoFromDescribe(
     describe: string | Pick<ObjectDescribe, "name" | "fields">,
     records: object[] = [],
@@ -135,7 +135,7 @@ export class Service extends EventDispatcher implements SyncService {
     );
   }
 
-  /** Whether the data is another technician's. Not where the device doesn't say who works with it. */
+  /** Whether the data belongs to another technician. False if the device doesn't say who is signed in. */
   hasUserChanged(): Outcome<boolean> {
     return withFallback(Deferred.of(this.#isOthers()), () => false);
   }
@@ -147,13 +147,13 @@ export class Service extends EventDispatcher implements SyncService {
     return Boolean(before.UserName && now.UserName) && !isSameTechnician(before, now);
   }
 
-  /** Whether the device has changes that the org hasn't got; also where nobody can tell. */
+  /** Whether the device has changes that the org hasn't received. True if that can't be found out. */
   async hasUnsentChanges(): Promise<boolean> {
     const unsent = await withFallback(execQuery({ query: `${UNSENT_IDS_OF_EXPLORER} LIMIT 1` }), () => [{}]);
     return unsent.length > 0;
   }
 
-  /** Fails when the device was never filled. Callbacks run in the context. */
+  /** Fails if the device was never filled. Callbacks run with `context` as `this`. */
   getLastConfigSyncDetails(context: unknown = this): Outcome<{ Key: string; Value: string }[]> {
     const answer = new Deferred<{ Key: string; Value: string }[]>();
     cached("LastConfigSyncTime").then(
@@ -186,7 +186,7 @@ export class Service extends EventDispatcher implements SyncService {
     return read.then((tables) => (tables.length > 0 ? tables : undefined));
   }
 
-  /** With `reset` the org is asked first. */
+  /** With `reset`, the texts are first fetched from the org. */
   getTranslations(reset: boolean): Outcome<DisplayTag[]> {
     return Deferred.of(this.#readTranslations(reset)).promise();
   }
@@ -200,7 +200,7 @@ export class Service extends EventDispatcher implements SyncService {
     return withFallback(execQuery<DisplayTag>({ query }), () => []);
   }
 
-  /** Without an answer the texts stay as they are. */
+  /** If the org doesn't answer, the texts stay as they are. */
   async #fetchTranslations(): Promise<void> {
     const provider = new TranslationProvider(new SyncRun({ type: "config" }));
     try {
@@ -221,13 +221,15 @@ async function tellLater(message: string): Promise<void> {
   explorer().showQuickMessage("error", message);
 }
 
-/** The office can give people another user name. Their identity address still ends with the same ids of org and technician. */
+/**
+ * The office can give a technician another user name. The identity address still ends with the same ids of org and technician.
+ */
 function isSameTechnician(before: Partial<LoginInfo>, now: Partial<LoginInfo>): boolean {
   const idsOf = ({ IdentityURL = "" }: Partial<LoginInfo>) => IdentityURL.split("/").slice(-2).join("/");
   return before.UserName === now.UserName || (idsOf(before) !== "" && idsOf(before) === idsOf(now));
 }
 
-/** A value that the last sync has cached. Before the first one there is not even the table. */
+/** A value that the last sync has stored. Before the first sync, even the table is missing. */
 async function cached(key: keyof Cached): Promise<string | undefined> {
   const tables = await execQuery({ query: "SELECT name FROM sqlite_master WHERE name = 'ClientCache'" });
   return tables.length > 0 ? readCached(key) : undefined;

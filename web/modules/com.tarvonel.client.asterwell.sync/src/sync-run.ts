@@ -19,23 +19,23 @@ import { useOwnSchemas } from "./own-tables.ts";
 interface ServerUser {
   UserId?: string;
   UserSessionId?: string;
-  /** Not every org does. */
+  /** Whether the org remembers the device's ids of new records. Not every org does. */
   RemembersLocalIds?: boolean;
 }
 
-/** The objects whose records the explorer keeps. */
+/** The objects whose records the explorer stores. */
 export function dataObjects(): string[] {
   return [...["Installed_Product__c", "Site__c", "Sub_Location__c"].map(packageName), "Account", "Product2"];
 }
 
-/** The table that a run fills before its records take their place. */
+/** The table that a run fills with an object's records, before they are moved into the real one. */
 export function copyOf(objectName: string): string {
   return `TEMP__${objectName}`;
 }
 
 /**
- * One run of the sync: what it is about, and what it has found so far. Records are downloaded into copies of the tables.
- * Until the end of the run the technician's own stay as they are.
+ * One run of the sync: its order, and its results so far. Records are downloaded into copies of the tables, so the technician's
+ * records stay as they are until the end of the run.
  */
 export class SyncRun {
   readonly type: SyncType;
@@ -44,28 +44,28 @@ export class SyncRun {
   readonly describes = new Map<string, ObjectDescribe>();
   readonly state: SyncState = { inserted: {}, updated: {}, referenced: {}, conflicted: [], insertRecordsMap: [] };
 
-  /** The machines to fetch, each with all its parts. */
+  /** The machines to fetch, each with all of its parts. */
   IBs: string[];
   /** The new records to send. */
   readonly recordIds: readonly string[];
-  /** New records of Ferrodesk that it can't send now, with the reasons. */
+  /** New records that Ferrodesk can't send now, with the reasons. */
   readonly awaited: UnsentReasons;
   /** The customers of Ferrodesk's work orders. */
   fdaccounts: string[] = [];
-  /** The plans of all machines. */
+  /** The templates of all machines. */
   templates: ProductTemplate[] = [];
-  /** Changed records of which the technician prefers the org's version. */
+  /** Ids of changed records for which the technician prefers the org's version. */
   readonly givenUp: string[] = [];
-  /** From then on the org's changes are fetched; without it whole records are. */
+  /** Fetch only what has changed in the org since this time. Without it, everything is fetched. */
   lastDataSyncTime?: string;
-  /** Whether a first sync leaves what the technician has changed and not sent yet. */
+  /** Whether an initial sync keeps the technician's unsent changes. */
   keepsUnsent = false;
-  /** Answers that still come in are of no use any more. */
+  /** Whether the run has ended. Later answers are ignored. */
   isOver = false;
   #serverUser?: Promise<ServerUser>;
   /** New records that the org has refused in this run. */
   readonly refused = new Set<string>();
-  /** Records that somebody else was just saving. */
+  /** Records that were refused because somebody else was just saving them. */
   readonly #inUse = new Set<string>();
 
   constructor({ type, IBs = [], recordIds = [], awaited = {} }: SyncOrder) {
@@ -76,14 +76,14 @@ export class SyncRun {
     this.awaited = awaited;
   }
 
-  /** Whether a refused record has only been in use. It is sent again in this run, and counts as refused the second time. */
+  /** Whether the record was refused only because it was in use. It is then sent again in this run; a second refusal counts. */
   wasInUse(recordId: string, reason?: string): boolean {
     if (!isInUse(reason) || this.#inUse.has(recordId)) return false;
     this.#inUse.add(recordId);
     return true;
   }
 
-  /** A first sync replaces all that the device has. */
+  /** An initial sync replaces all data on the device. */
   get isInitial(): boolean {
     return this.type === "initial" || this.type === "reset";
   }
@@ -98,7 +98,7 @@ export class SyncRun {
     return describe;
   }
 
-  /** Makes room for the records of a run; what an earlier run has left there is of no use. */
+  /** Creates empty tables for the run's records, and drops those that an earlier run left behind. */
   async createCopies(): Promise<void> {
     await this.readDescribes();
     const objects = dataObjects();
@@ -108,20 +108,23 @@ export class SyncRun {
     ]);
   }
 
-  /** The technician as the org knows him. */
+  /** The technician's data from the org. */
   getServerUser(): Promise<ServerUser> {
     const service = `/services/apexrest/${KLOR.OrgNamespace}/klor/MobServiceIntf`;
     this.#serverUser ??= this.http.post<ServerUser>(`${service}/getUserInfo`);
     return this.#serverUser;
   }
 
-  /** Asks a method of the explorer's service at the org. */
+  /** Calls a method of the explorer's service in the org. */
   askService<Answer>(name: string, data: object = {}, options?: Parameters<Http["post"]>[2]): Promise<Answer> {
     const path = `/services/apexrest/${KLOR.OrgNamespace}/klor/rest/GearlensServiceIntf/${name}/9.0/`;
     return this.http.post<Answer>(path, data, options);
   }
 
-  /** The same, or the org's reason where it breaks off and has taken nothing. Milder failures are thrown where asked for. */
+  /**
+   * Like `askService`, but returns the org's reason if it refuses the data or breaks off, and so has stored nothing. Less
+   * lasting failures are thrown if `throws` says so.
+   */
   async offer<Answer>(
     name: string,
     data: object,
@@ -145,7 +148,7 @@ export class SyncRun {
     noteStored(this.state, { objectInfo: this.describe(objectName), records, isInserted: true });
   }
 
-  /** The describes of the last configuration sync, unless this run has brought new ones. */
+  /** Reads the describes of the last configuration sync, unless this run has already downloaded new ones. */
   async readDescribes(): Promise<void> {
     if (this.describes.size > 0) return;
     const rows = await execQuery<{ DescribeResult: string }>({ query: "SELECT DescribeResult FROM ObjectDescribe" });
@@ -154,7 +157,7 @@ export class SyncRun {
     }
   }
 
-  /** The office may have taken or closed some since the last configuration sync, or the right to the whole object. */
+  /** Since the last configuration sync, the office may have removed fields, made them read-only, or hidden the whole object. */
   async leaveOutMissingFields(objectName: string): Promise<void> {
     const { fields, queryable } = await askDescribe(this.http, objectName);
     const now = new Map(fields.map((field) => [field.name, field]));
@@ -164,21 +167,21 @@ export class SyncRun {
     this.learn({ ...describe, queryable, fields: known });
   }
 
-  /** From now on the records of an object consist of these fields. */
+  /** Uses this describe for the object's records from here on. */
   learn(describe: ObjectDescribe): void {
     this.describes.set(describe.name, describe);
     SQLSchema.addSObjectSchema(withHiddenFields(describe));
   }
 }
 
-/** Records that a run has written. */
+/** Records that a run has stored. */
 export interface StoredRecords {
   objectInfo: Pick<ObjectDescribe, "name" | "fields">;
   records?: StoredRecord[];
   isInserted?: boolean;
 }
 
-/** Notes their ids, and those of the records to which they refer: the names of these are fetched at the end. */
+/** Notes the ids of stored records, and those of the records that they refer to, whose names are fetched at the end. */
 export function noteStored(
   { inserted, referenced }: SyncState,
   { objectInfo: { name: objectName, fields }, records = [], isInserted }: StoredRecords,

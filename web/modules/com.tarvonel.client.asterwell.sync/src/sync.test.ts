@@ -24,7 +24,7 @@ let device: ExplorerDevice;
 
 beforeEach(async () => {
   org ??= await startOrg();
-  org.switches.pageSize = 1; // no answer comes whole
+  org.switches.pageSize = 1; // so that every result has several pages
   device?.stop();
   device = await ExplorerDevice.start(org);
   await device.sync({ type: "initial", IBs: [MACHINE] });
@@ -205,12 +205,12 @@ it("brings the customer of a machine when the office shares that record with the
   expect(names("Account")).toEqual(["Northfield Dairy"]);
 });
 
-/** The office hides fields from the technician until this is restored. */
+/** Hides fields from the technician until the spy is restored. */
 function hide(hidden: string[]) {
   return describeWith((field) => (hidden.includes(field.name) ? [] : field));
 }
 
-/** The org describes its fields in another way until this is restored. */
+/** Changes the org's describes until the spy is restored. */
 function describeWith(change: (field: { name: string }) => object) {
   const { get } = Http.prototype;
   const asking = vi.spyOn(Http.prototype, "get").mockImplementation(async function (this: Http, ...question) {
@@ -577,7 +577,7 @@ function machines(): unknown[] {
   return names("ZAVAZ__Installed_Product__c");
 }
 
-/** What Ferrodesk answers. */
+/** An answer of Ferrodesk. */
 function workOrder(...values: string[]): string {
   return JSON.stringify(["Response Code : 1", `Output : ${JSON.stringify([values])}`]);
 }
@@ -593,7 +593,7 @@ function rename(id: string, name: string): void {
   );
 }
 
-/** All that the device knows, but for the times of syncs, and what a run that was broken off has left for the next. */
+/** Everything on the device, except the times of syncs and what an interrupted run has left for the next one. */
 function contents(): string {
   const tables = device.read<{ name: string }>(
     "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'TEMP%' AND name <> 'ClientCache' ORDER BY name",

@@ -1,4 +1,4 @@
-/** What each sync of an explorer with a database of its own does, step by step. */
+/** What each sync of a stand-alone explorer does, step by step. */
 import { changeInFerrodesk } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 import { explorerSync, type SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { readTakingBack } from "./discarded-edits.ts";
@@ -14,15 +14,15 @@ import { tellOfClosedFields } from "./upload/closed-fields.ts";
 import { settleNewRecords } from "./upload/new-records.ts";
 
 interface Sync {
-  /** What it says when it begins. */
+  /** The message when it begins. */
   msg?: string;
-  /** How many steps its progress bar has. A sync without steps goes on behind the screens. */
+  /** The number of steps in its progress bar. A sync without steps runs in the background. */
   steps?: number;
   perform(sync: SyncRun): Promise<void>;
 }
 
 export const SYNCS: Record<SyncType, Sync> = {
-  /** Fills the device. What the same technician has not sent yet stays. */
+  /** Fills the device. Unsent changes stay if they are the same technician's. */
   initial: {
     msg: "Starting Initial Sync",
     steps: 9,
@@ -32,7 +32,7 @@ export const SYNCS: Record<SyncType, Sync> = {
         await settleNewRecords(sync);
         sync.IBs.push(...(await machinesWithUnsentWork()));
       }
-      // another technician may have opened the page without a network, and so without his texts
+      // another technician may have opened the page without a network, and so without texts in their language
       const texts = sync.keepsUnsent ? [] : [new TranslationProvider(sync)];
       const configuration = await runAll([...texts, new ConfigSyncProvider(sync)]);
       if (sync.keepsUnsent) await tellOfClosedFields(sync);
@@ -40,7 +40,7 @@ export const SYNCS: Record<SyncType, Sync> = {
     },
   },
 
-  /** Fills the device anew, and discards what was never sent. */
+  /** Fills the device again, and discards all unsent changes. */
   reset: {
     msg: "Starting Initial Sync",
     steps: 9,
@@ -63,7 +63,7 @@ export const SYNCS: Record<SyncType, Sync> = {
     },
   },
 
-  /** Brings what the office has set up, and what stands in fields that are new to the technician. */
+  /** Downloads the office's settings, and the values of fields that are new to the technician. */
   config: {
     msg: "Downloading Configuration",
     steps: 3,
@@ -74,7 +74,7 @@ export const SYNCS: Record<SyncType, Sync> = {
     },
   },
 
-  /** Asks the org for what the technician's work orders need, and removes all other records. */
+  /** Asks the org which records the technician's work orders need, and removes all others. */
   purge: {
     msg: "Starting Data Purge",
     steps: 7,
@@ -87,13 +87,13 @@ export const SYNCS: Record<SyncType, Sync> = {
     },
   },
 
-  /** Sends what the technician has changed, and fetches what others have. */
+  /** Sends the technician's changes, and fetches everybody else's. */
   incremental: {
     msg: "Starting Data Sync",
     perform: (sync) => new IncrementalSyncProvider(sync).run(),
   },
 
-  /** Sends the new records for which Ferrodesk asks. */
+  /** Sends the new records that Ferrodesk asks for. */
   insert_local_records: {
     perform: (sync) => new IncrementalSyncProvider(sync).putInsertRequested(sync.recordIds),
   },

@@ -6,7 +6,7 @@ interface FieldSettings {
   [setting: string]: unknown;
 }
 
-/** Others know some settings of the explorer's fields by names of their own. */
+/** Other code uses different names for some settings of the explorer's fields. */
 export class UIElementsCreationHelper extends CreationHelper {
   override doCreate(name: string, { fieldLabel, allowBlank, ...settings }: FieldSettings = {}): object {
     const label = fieldLabel === undefined ? {} : { label: fieldLabel };

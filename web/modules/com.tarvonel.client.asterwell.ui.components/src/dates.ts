@@ -3,7 +3,7 @@ import { KLORDateTimeField } from "#toolkit/shared/form";
 
 const FORMAT = "YYYY-MM-DDTHH:mm:ss";
 
-/** A day and a time as the technician's clock shows them, such as "2024-03-05T14:05:00". */
+/** A date and time by the technician's clock, such as "2024-03-05T14:05:00". */
 export class KLORDatetime extends KLORDateTimeField {
   protected override applyValue(value: unknown): unknown {
     if (typeof value !== "string") return super.applyValue(value);

@@ -3,23 +3,26 @@ import { withFallback } from "#lib/utils";
 import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
-/** What a text field asks of the application when its scan button is pressed. */
+/** The request that a text field sends to the application when its scan button is pressed. */
 interface ScanRequest {
   context: object;
   onSuccess(code: string): void;
 }
 
-/** Only the application around the explorer knows whether the device can read codes. */
+/** Only the application around the explorer knows whether the device can scan codes. */
 export function hasScanner(): boolean {
   return host()?.KLOR.getClient().isBarCodeEnabled() ?? false;
 }
 
-/** Elsewhere a field that is in use brings up a keyboard, which covers half of the screen. An explorer alone is on a laptop. */
+/**
+ * On other devices, focusing a field opens an on-screen keyboard, which covers half of the screen. A stand-alone explorer
+ * always runs on a laptop.
+ */
 export function hasKeyboard(): boolean {
   return host()?.KLOR.getClient().isLaptop() ?? true;
 }
 
-/** Reads codes for all text fields of the page. */
+/** Scans codes for all text fields of the page. */
 export function serveScans(application: AbstractApplication): void {
   application.bind("DPXDELIVERY.SCAN_BARCODE", async ({ data }: Event<{ request: ScanRequest }>) => {
     const { context, onSuccess } = data!.request;

@@ -2,13 +2,13 @@ import { Button, type ButtonOptions, type PanelOptions, Sheet, Toolbar, viewport
 import { hasKeyboard } from "./device.ts";
 
 export interface DialogOptions extends PanelOptions {
-  /** The first one is the way on. */
+  /** The first one is the main button. */
   buttons?: (Button | ButtonOptions)[];
-  /** At the other end of the title. */
+  /** Shown at the other end of the title bar. */
   titleButtons?: ButtonOptions[];
 }
 
-/** A window over the screen, as high as the screen allows. Docked items stand between its title and the rest. */
+/** A window over the screen, as high as the screen allows. Docked items are placed between its title and the rest. */
 export class KLORWindow extends Sheet<DialogOptions> {
   static override readonly options: DialogOptions & Record<string, unknown> = { cls: "explorer-dialog", layout: "fit" };
 
@@ -22,7 +22,7 @@ export class KLORWindow extends Sheet<DialogOptions> {
   #titleButtons: Button[] = [];
 
   protected override updateItems(items: PanelOptions["items"]): void {
-    this.getHeader().add(this.#titleButtons); // the title is above all that is docked
+    this.getHeader().add(this.#titleButtons); // added first, so that the title is above all docked items
     if (items) super.updateItems(items);
   }
 
@@ -30,7 +30,7 @@ export class KLORWindow extends Sheet<DialogOptions> {
     super.initialize();
     const { element: title } = this.getHeader();
     title.tabIndex = -1;
-    title.autofocus = !hasKeyboard(); // else the first field would be in use
+    title.autofocus = !hasKeyboard(); // otherwise the first field would get the focus, and open the on-screen keyboard
     this.#buttons[0]?.addCls("x-main-button");
     if (this.#buttons.length > 0) {
       this.add(Toolbar.create({ docked: "bottom", cls: "x-message-buttons", items: this.#buttons }));
@@ -44,7 +44,7 @@ export class KLORWindow extends Sheet<DialogOptions> {
 }
 
 /**
- * Shows a dialog and waits for what it answers; who leaves it by Escape answers nothing.
+ * Shows a dialog and resolves with its answer, or with undefined if the technician closes it with Escape.
  *
  *     const products = await openDialog<Model[]>((answer) => ({
  *       title: "Products",

@@ -3,8 +3,8 @@ import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.mode
 import type { Grid } from "#toolkit/toolkit";
 
 /**
- * Shows in a grid what a text finds. The last search counts, whichever answers last. What is ticked stays, above the rest:
- * one can look for several things before they are taken.
+ * Fills a grid with the results for a text. Only the results of the latest search are shown, even if an earlier one answers
+ * last. Ticked rows stay at the top, so that the technician can search for several things before taking them.
  */
 export function fillByText(
   grid: Grid,

@@ -8,9 +8,9 @@ import { choicesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dp
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import type { Column } from "#toolkit/toolkit";
 
-/** The fields of a search, and the columns that show its records. */
+/** The fields of a search, and the columns for its results. */
 export interface FoundRecords {
-  /** What the object's records are called. */
+  /** The plural label of the object. */
   title: string;
   fields: string[];
   searchFields: string[];
@@ -18,7 +18,7 @@ export interface FoundRecords {
   columns: Column[];
 }
 
-/** Fields that the device doesn't know are left out: a search for them would find nothing. */
+/** Leaves out fields that the device doesn't know, since a search in them would find nothing. */
 export async function foundRecordsOf(
   objectName: string,
   shown: readonly NamedField[],
@@ -46,7 +46,10 @@ export async function foundRecordsOf(
   };
 }
 
-/** Choices are called as in the technician's language, days as he writes them, and moments are those of his clock. */
+/**
+ * Choices are shown with their labels in the technician's language, dates in the technician's format, and times by the
+ * technician's clock.
+ */
 function rendererOf(field: FieldDescribe): (value: unknown) => unknown {
   if (field.type === "boolean") return yesOrNo;
   const choices = choicesOf({ fldDescribe: field as DescribedField });
@@ -62,7 +65,7 @@ function rendererOf(field: FieldDescribe): (value: unknown) => unknown {
   return (value) => (value && readable ? readable(String(value)) : value);
 }
 
-/** Empty where the record has no such box. */
+/** Empty if the record has no value for the box. */
 export function yesOrNo(value: unknown): string {
   return value === null || value === undefined ? "" : translateWords(String(value) === "true" ? "YES" : "NO");
 }

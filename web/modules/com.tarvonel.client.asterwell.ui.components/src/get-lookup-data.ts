@@ -17,7 +17,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
   }
 }
 
-/** Finds records at the org, also those that the device doesn't hold. Without a connection there are none. */
+/** Finds records in the org, including those that the device doesn't have. Finds none without a connection. */
 export class GetLookupData extends Operation<Name> {
   protected override async perform(question: Ask<Name>): Promise<Values[]> {
     const condition = holdsText(question);

@@ -9,7 +9,7 @@ import { foundRecordsOf } from "./found-records.ts";
 import { alert } from "./questions.ts";
 import { SearchBar } from "./search-bar.ts";
 
-/** What is looked for, and what is wanted of it. */
+/** The text to look for, and the fields to search and to return. */
 export interface RecordQuestion {
   objectName: string;
   fields: string[];
@@ -21,14 +21,14 @@ export interface RecordQuestion {
 export interface Lookup {
   title: string;
   objectName: string;
-  /** The name alone, when the office has set up none. */
+  /** Only the name is shown if the office has configured no columns. */
   columns?: NamedField[];
   searchColumns?: NamedField[];
-  /** Who knows the records; the device, unless told otherwise. */
+  /** Finds the records. By default, they are searched on the device. */
   find?(question: RecordQuestion): PromiseLike<Values[]>;
 }
 
-/** Lets the technician choose a record; nothing when none is chosen. */
+/** Lets the technician choose a record. Resolves with undefined if they choose none. */
 export async function lookUp({
   title,
   objectName,

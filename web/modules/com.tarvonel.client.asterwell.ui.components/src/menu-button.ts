@@ -1,7 +1,7 @@
 import { createMenu, DropDownButton, type DropDownOptions, type KLORPanel } from "#toolkit/shared/controls";
 import { Button } from "#toolkit/toolkit";
 
-/** One thing that a menu offers. Whatever else it says becomes a member of its button, for the handler. */
+/** An entry of a menu. Any further members are copied to its button, where the handler can read them. */
 export interface MenuEntry {
   text: string;
   disabled?: boolean;
@@ -14,7 +14,7 @@ export interface MenuButtonOptions extends Omit<DropDownOptions, "menuItems"> {
 }
 
 /**
- * Opens a menu below itself. A choice closes it, and so do Escape and a tap elsewhere.
+ * A button that opens a menu below itself. The menu closes after a choice, on Escape, or on a tap elsewhere.
  *
  *     const actions = MenuButton.create({ text: "Actions", menuItems: [{ text: "Delete", handler: () => … }] });
  *     actions.entries[0]!.disable();
@@ -26,12 +26,12 @@ export class MenuButton<Options extends MenuButtonOptions = MenuButtonOptions> e
     super.initialize();
     this.element.ariaHasPopup = "menu";
     this.getMenu().innerElement.role = "menu";
-    // nothing of a menu is left open behind a keyboard that moves on
+    // closes the menu when the keyboard focus leaves it
     const leave = ({ key }: KeyboardEvent) => key === "Tab" && this.getMenu().hide();
     this.getMenu().element.addEventListener("keydown", leave, { signal: this.lifetime });
   }
 
-  /** In the order of the menu; each can be enabled, disabled and renamed by itself. */
+  /** The buttons in the order of the menu. Each can be enabled, disabled and renamed separately. */
   get entries(): Button[] {
     return this.getMenu().getInnerItems() as Button[];
   }
@@ -66,7 +66,7 @@ export const Menu = {
 function buttonOf(entry: MenuEntry, close: () => void): Button {
   const button = Button.create({ ui: "klor-menu-button", ...entry });
   button.element.role = "menuitem";
-  // the keyboard is back at the menu's button before a choice opens anything
+  // the menu closes before the choice's handler runs, so that the focus is back on the menu's button if that opens a dialog
   button.on("tap", close, undefined, { order: "before" });
   return button;
 }

@@ -1,4 +1,4 @@
-/** The widgets of the explorer's screens, and how they look. */
+/** The widgets of the explorer's screens, and their look. */
 import { KLOR } from "#lib/utils";
 import { TranslationService } from "#toolkit/core/texts";
 import { followLanguage } from "#toolkit/shared/start";
@@ -19,7 +19,7 @@ class Module extends OnlineRequests {
     Module.instance = this;
   }
 
-  /** From here on there is a screen to put things on. */
+  /** The first moment at which widgets can be put on the screen. */
   override beforeInitialize(): void {
     KLOR.registerCreateHelper(new UIElementsCreationHelper());
     takeCaptionsAsText();

@@ -10,7 +10,7 @@ import { DescribeLayoutProvider } from "./record-type-layouts.ts";
 import { SyncProvider } from "./sync-provider.ts";
 import { fetchTemplates, storing } from "./templates.ts";
 
-/** What the office has set up for the technician, and what the org's records are made of. */
+/** Downloads the office's settings and the describes of the org's objects. */
 export class ConfigSyncProvider extends SyncProvider {
   protected readonly messages = {
     beforerun: "Before starting config sync",
@@ -29,7 +29,7 @@ export class ConfigSyncProvider extends SyncProvider {
     if (Object.keys(this.#configuration).length === 0) throw new Error("The org has sent no configuration");
     await this.#objects.run();
     await this.#layouts.run();
-    if (this.sync.isInitial) return; // the machines bring theirs
+    if (this.sync.isInitial) return; // an initial sync downloads the templates with the machines
     const stored = await readTemplates();
     this.#templates = await fetchTemplates(
       this.sync,
@@ -37,7 +37,7 @@ export class ConfigSyncProvider extends SyncProvider {
     );
   }
 
-  /** Keeps how the technician has left the screen, and plans of machines that the org no longer has. */
+  /** A configuration sync keeps the technician's screen settings, and templates that the org no longer has. */
   override cleanup(): Sql[] {
     return [
       ...(this.sync.isInitial ? creatingAnew("Configuration") : [creatingIfMissing("Configuration")]),

@@ -30,7 +30,7 @@ import { readSentEarlier, sendNewRecords } from "../upload/new-records.ts";
 import { sentObjects } from "../upload/waiting-changes.ts";
 import { SyncProvider } from "./sync-provider.ts";
 
-/** Sends what the technician has changed, and brings what others have. */
+/** Sends the technician's changes, and downloads everybody else's. */
 export class IncrementalSyncProvider extends SyncProvider {
   protected readonly messages = {
     beforerun: "Syncing",
@@ -42,7 +42,7 @@ export class IncrementalSyncProvider extends SyncProvider {
   protected async perform(): Promise<void> {
     const { sync } = this;
     const lastSync = await readLastSync();
-    // the org dates its records to the second
+    // the org's timestamps are only exact to the second
     sync.lastDataSyncTime = new Date(Date.parse(lastSync) - 1000).toISOString();
     await sync.readDescribes();
     const before = await topmostMachines();
@@ -68,8 +68,7 @@ export class IncrementalSyncProvider extends SyncProvider {
   }
 
   /**
-   * Writes the restored records into Ferrodesk, too: it has the technician's version, and its own syncs have left out the
-   * org's.
+   * Writes the restored records into Ferrodesk, too. It has the technician's version, and its own syncs have skipped the org's.
    */
   async #showRestored(): Promise<void> {
     const { givenUp } = this.sync;
@@ -83,8 +82,8 @@ export class IncrementalSyncProvider extends SyncProvider {
   }
 
   /**
-   * Notes which records are now as the org has them, so that Ferrodesk may unlock them. That includes those that are
-   * still locked there, since the power may have gone after an earlier run, but none with changes that still wait.
+   * Notes which records now match the org's, so that Ferrodesk may unlock them. This includes records still locked after an
+   * earlier run that lost its power, but none with unsent changes.
    */
   async #noteUpdated(): Promise<void> {
     const locked = await readFromFerrodesk("InstallBaseLock", ["Id", "Object_Name"], "Id").catch(() => []);
@@ -96,7 +95,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     }
   }
 
-  /** Sends some new records, and those to which they refer. */
+  /** Sends the requested new records, and those that they refer to. */
   async putInsertRequested(recordIds: readonly string[]): Promise<void> {
     const { state } = this.sync;
     await this.sync.readDescribes();
@@ -109,7 +108,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     explorerSync().notify({ type: "success", msg });
   }
 
-  /** Fetches the org's version where the technician prefers that. A record that the org no longer has is removed. */
+  /** Fetches the org's version of records if the technician prefers it. Records that the org no longer has are removed. */
   async #restore(): Promise<void> {
     const query = selectFrom<string>("ClientSyncConflict", { Action: "SERVER_OVERRIDE" });
     const rows = await execQuery<{ Id: string; ObjectName: string }>({ query });
@@ -129,7 +128,10 @@ async function readLastSync(): Promise<string> {
   return time;
 }
 
-/** Records that are gone from the device, and so will never be sent. An empty id says so to whoever refers to them. */
+/**
+ * Records that are gone from the device and so will never be sent. An empty `remoteId` tells the caller to clear its references
+ * to them.
+ */
 async function findDiscarded(recordIds: readonly string[]): Promise<SyncState["insertRecordsMap"]> {
   const query = sentObjects().map((name) => selectFrom<string>(name, { Id: recordIds }).replace("*", "Id"));
   const here = await execQuery<{ Id: string }>({ query: query.join(" UNION ALL ") });
@@ -138,7 +140,7 @@ async function findDiscarded(recordIds: readonly string[]): Promise<SyncState["i
 }
 
 /**
- * The machines by which the org lists the parts. That includes edited ones, which may be parts of others here and not at
+ * The topmost machines, by which the org finds all parts. Edited machines are included, since they may be parts here but not in
  * the org.
  */
 function topmostMachines(): Promise<string[]> {

@@ -3,7 +3,7 @@ import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ev
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { SyncProvider, sayingOf } from "./sync-provider.ts";
 
-/** The chosen machines, each with all its parts. */
+/** Downloads the chosen machines, each with all of its parts. */
 export class IBSyncProvider extends SyncProvider {
   protected readonly messages = sayingOf("IB", "Success: ");
 
@@ -25,8 +25,8 @@ export class IBSyncProvider extends SyncProvider {
   }
 
   /**
-   * Others may have built a machine of this device into one that isn't here yet: then that one comes with all its parts.
-   * Or they have taken a part out, which is now a topmost machine: then its parts are asked for.
+   * Others may have put one of the device's machines into a machine that isn't on the device yet, which is then downloaded with
+   * all of its parts. Or they have taken out a part, which is then a topmost machine with parts of its own to download.
    */
   async #followMoved(): Promise<void> {
     const { IBs, state } = this.sync;
@@ -54,7 +54,7 @@ export class IBSyncProvider extends SyncProvider {
     return this.sync.describe(machines()).fields.some(({ name }) => name === topLevel());
   }
 
-  /** Conditions that find the machines and all their parts. */
+  /** Conditions that find the machines and all of their parts. */
   #treesOf(ids: string[]): string[] {
     const chosen = [...new Set(ids)];
     return [...conditionsFor("Id", chosen), ...this.conditionsBy(machines(), topLevel(), chosen)];

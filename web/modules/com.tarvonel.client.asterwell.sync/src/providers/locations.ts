@@ -2,7 +2,7 @@ import { KLOR, packageName } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { SyncProvider, sayingOf } from "./sync-provider.ts";
 
-/** The places where the machines stand, and all around them. */
+/** Downloads the machines' places, and all places around them. */
 export class LocationSyncProvider extends SyncProvider {
   protected readonly messages = sayingOf("Location", "Success: ");
 
@@ -26,7 +26,7 @@ export class LocationSyncProvider extends SyncProvider {
     await this.downloadAround(locations, places, []);
   }
 
-  /** Without any machine there are still the customers of Ferrodesk. */
+  /** Even without any machine, the places of Ferrodesk's customers are downloaded. */
   async #downloadPlacesOfWorkOrders(locations: string): Promise<void> {
     const found = await ask("ASTERWELL.GET_FD_ACCOUNTS_LOCATIONS");
     if (!found && this.sync.type === "purge") throw new Error("It is not known which customers have to stay");

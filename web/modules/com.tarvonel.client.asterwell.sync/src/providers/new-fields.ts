@@ -6,13 +6,16 @@ import { copyOf, dataObjects } from "../sync-run.ts";
 import { RecordNameSyncProvider } from "./record-names.ts";
 
 /**
- * Fetches the fields that the office has added or shows from now on, for all records of the device, and the names of what
- * they refer to.
+ * Downloads fields that the office has added or has just made visible, for all records on the device, and the names of the
+ * records that they refer to.
  */
 export class NewFieldsProvider extends RecordNameSyncProvider {
   protected override readonly messages = {};
   #hasCopies = false;
-  /** Nobody has fetched the places, customers or products that the technician could not see, or to which nothing led. */
+  /**
+   * Whether whole records may be missing as well: places, customers or products that were hidden from the technician, or that
+   * no visible field referred to.
+   */
   #isMuchMissing = false;
 
   protected override async perform(): Promise<void> {

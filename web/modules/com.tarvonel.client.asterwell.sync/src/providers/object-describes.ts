@@ -8,7 +8,7 @@ import { creatingAnew } from "../own-tables.ts";
 import { dataObjects } from "../sync-run.ts";
 import { SyncProvider } from "./sync-provider.ts";
 
-/** What the org's records are made of. */
+/** Downloads the describes of the org's objects. */
 export class DescribeObjectProvider extends SyncProvider {
   protected readonly messages = {
     beforerun: "Before starting describe object sync",

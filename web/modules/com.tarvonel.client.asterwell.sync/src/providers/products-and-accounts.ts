@@ -4,7 +4,7 @@ import { readServerIds, UNSENT_IDS_OF_EXPLORER } from "../own-tables.ts";
 import { SyncProvider, sayingOf } from "./sync-provider.ts";
 import { nodesOf } from "./templates.ts";
 
-/** The products of the machines, and those that their plans name. */
+/** Downloads the machines' products, and those in the machines' templates. */
 export class ProductSyncProvider extends SyncProvider {
   protected readonly messages = sayingOf("Product");
 
@@ -17,7 +17,10 @@ export class ProductSyncProvider extends SyncProvider {
     await this.refresh("Product2");
   }
 
-  /** Products that the device lacks. A first sync and a purge need all of them, since what they don't fetch is removed. */
+  /**
+   * Products that the device doesn't have. An initial sync and a purge need all of them, since they remove whatever they don't
+   * fetch.
+   */
   async #missing(ids: string[]): Promise<string[]> {
     if (this.sync.isInitial || this.sync.type === "purge") return ids;
     const known = new Set(await readServerIds(`SELECT Id FROM Product2 WHERE Id IN (${sqlLiteral(ids)})`));
@@ -25,7 +28,7 @@ export class ProductSyncProvider extends SyncProvider {
   }
 }
 
-/** The customers to whom the machines and places belong. */
+/** Downloads the customers that own the machines and places. */
 export class AccountSyncProvider extends SyncProvider {
   protected readonly messages = sayingOf("Account");
 
@@ -38,8 +41,8 @@ export class AccountSyncProvider extends SyncProvider {
   }
 
   /**
-   * Customers whom the office has shared with the technician after their machines had come. No change of a record tells
-   * of that.
+   * Customers that the office shared with the technician only after their machines had been downloaded. No change to a record
+   * tells the device about that.
    */
   #missing(): Promise<string[]> {
     const owned = [

@@ -12,7 +12,7 @@ import { SyncProvider, sayingOf } from "./sync-provider.ts";
 
 type NamedRecord = Record<"Id" | "Name", string>;
 
-/** The names of records to which downloaded ones refer, and which don't come themselves. */
+/** Downloads the names of records that downloaded ones refer to, but that aren't downloaded themselves. */
 export class RecordNameSyncProvider extends SyncProvider {
   protected readonly messages = sayingOf("Record Name");
 
@@ -24,7 +24,7 @@ export class RecordNameSyncProvider extends SyncProvider {
     this.#names = (await Promise.all(referenced.map(([objectName, ids]) => this.#namesOf(objectName, ids)))).flat();
   }
 
-  /** Screens look for the names of all references in one place, also of those that the device has. */
+  /** Screens look up the names of all references in one table, so it also gets the names of records that the device has. */
   override cleanup(): Sql[] {
     const stored = this.sync.type === "purge" ? [] : dataObjects();
     return [

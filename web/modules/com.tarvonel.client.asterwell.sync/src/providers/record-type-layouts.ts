@@ -9,7 +9,7 @@ import { SyncProvider } from "./sync-provider.ts";
 
 const SOAP_VERSION = "28";
 
-/** Which list values each record type allows. */
+/** Downloads the choices that each record type allows. */
 export class DescribeLayoutProvider extends SyncProvider {
   protected readonly messages = {
     beforerun: "Before starting describe layout record type sync",
@@ -19,7 +19,7 @@ export class DescribeLayoutProvider extends SyncProvider {
   };
 
   readonly #mappings = new Map<string, unknown>();
-  /** The objects for which the org gave no answer: the device keeps what it knows of them. */
+  /** The objects for which the org gave no answer. The device keeps what it has stored for them. */
   readonly #untold: string[] = [];
 
   protected async perform(): Promise<void> {
@@ -55,7 +55,7 @@ export class DescribeLayoutProvider extends SyncProvider {
   }
 }
 
-/** Undefined where the org doesn't tell. A list without a mapping offers all its values. */
+/** Undefined if the org doesn't tell. Without a mapping, a field offers all of its choices. */
 async function describeLayouts(
   question: { sObjectType: string; recordTypeIds: string[] },
   sessionId?: string,

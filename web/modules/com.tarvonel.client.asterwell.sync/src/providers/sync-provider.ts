@@ -12,15 +12,18 @@ import { isHidden } from "../describes.ts";
 import { readServerIds, UNSENT_IDS_OF_EXPLORER } from "../own-tables.ts";
 import { copyOf, type SyncRun } from "../sync-run.ts";
 
-/** An org refuses a technician who asks for too much at a time. */
+/** The org refuses a technician's requests if there are too many at the same time. */
 const AT_ONCE = 10;
-/** It also refuses addresses of more than 16 KB. Ids take a third of that, and one portion of names may have the long ones. */
+/**
+ * The org also refuses addresses of more than 16 KB. Ids take up a third of that, and one portion may happen to get all the
+ * long field names.
+ */
 const LONGEST_NAMES = 8000;
 
-/** The texts that a provider reports while it works; "step" moves the progress bar on. */
+/** The messages that a provider reports while it works. "step" advances the progress bar. */
 export type Messages = { [Type in NonNullable<SyncStatus["type"]>]?: string };
 
-/** The texts of most providers differ only in the kind of data. */
+/** Most providers' messages differ only in the kind of data. */
 export function sayingOf(kind: string, praise = ""): Messages {
   return {
     beforerun: `Before starting ${kind} sync`,
@@ -30,7 +33,7 @@ export function sayingOf(kind: string, praise = ""): Messages {
   };
 }
 
-/** Brings one kind of data. Whatever goes wrong is thrown, and ends the run. */
+/** Downloads one kind of data. Any error is thrown, and ends the run. */
 export abstract class SyncProvider extends BaseObject {
   protected abstract readonly messages: Messages;
 
@@ -48,8 +51,8 @@ export abstract class SyncProvider extends BaseObject {
   protected abstract perform(): Promise<void>;
 
   /**
-   * Statements that write what was downloaded into the device's tables. They run together with those of the whole run, or
-   * not at all.
+   * Statements that write the downloaded data into the device's tables. They run in one transaction with those of the whole
+   * run.
    */
   cleanup(): Sql[] {
     return [];
@@ -60,7 +63,9 @@ export abstract class SyncProvider extends BaseObject {
     if (msg) explorerSync().notify({ type, msg });
   }
 
-  /** Stores all records of the org that meet one of the conditions. Answers their ids, or what `take` makes of each. */
+  /**
+   * Stores all of the org's records that meet one of the conditions. Returns their ids, or what `take` makes of each record.
+   */
   protected async download<Taken = string>(
     objectName: string,
     conditions: string[],
@@ -88,7 +93,7 @@ export abstract class SyncProvider extends BaseObject {
     return taken;
   }
 
-  /** Asks for the fields that had no room in the question by which the records were found. */
+  /** Adds the fields that didn't fit into the query that found the records. */
   async #complete(
     objectName: string,
     found: StoredRecord[],
@@ -108,7 +113,7 @@ export abstract class SyncProvider extends BaseObject {
     return records;
   }
 
-  /** A purge only has to know which records stay, and where they belong. */
+  /** A purge only has to know which records stay, and which others they refer to. */
   #fieldsOf(objectName: string): string[] {
     const { fields } = this.sync.describe(objectName);
     const isNeeded = ({ type }: DescribedField) => this.sync.type !== "purge" || type === "id" || type === "reference";
@@ -116,7 +121,7 @@ export abstract class SyncProvider extends BaseObject {
   }
 
   /**
-   * The conditions that find records by a field. None if the technician may not see the field: the org would refuse the
+   * Conditions that find records by a field. Empty if the technician may not see the field, since the org would refuse the
    * query.
    */
   protected conditionsBy(objectName: string, field: string, values: string[]): string[] {
@@ -129,8 +134,8 @@ export abstract class SyncProvider extends BaseObject {
   }
 
   /**
-   * The records and all above them, up to the topmost. With `within` also all that are part of these, level by level, and
-   * of those that it names.
+   * Downloads the records and everything above them, up to the topmost. With `within`, also downloads everything below these
+   * records and below those listed in `within`, level by level.
    */
   protected async downloadAround(objectName: string, ids: Iterable<string>, within?: readonly string[]): Promise<void> {
     const parent = packageName("Parent__c");
@@ -150,8 +155,8 @@ export abstract class SyncProvider extends BaseObject {
   }
 
   /**
-   * Of the records that the device has, those that the org has changed since the last sync; or those that refer to them `by`
-   * a field. Answers their ids.
+   * Downloads those of the device's records that the org has changed since the last sync or, given a field in `by`, changed
+   * records that refer to the device's through that field. Returns their ids.
    */
   protected async refresh(objectName: string, { by = "Id" } = {}): Promise<string[]> {
     const { lastDataSyncTime } = this.sync;
@@ -163,12 +168,15 @@ export abstract class SyncProvider extends BaseObject {
     return this.download(objectName, conditions);
   }
 
-  /** Without new records, which the org doesn't know yet. */
+  /** Leaves out new records, which the org doesn't know yet. */
   protected readStoredIds(objectName: string): Promise<string[]> {
     return readServerIds(`SELECT Id FROM ${sqlName(objectName)}`);
   }
 
-  /** The records to which downloaded ones refer by a field, and unsent work that outlives what a run removes. */
+  /**
+   * The ids that a field of the downloaded records refers to. If the run removes other records, those with unsent changes count
+   * as well, since they stay.
+   */
   protected referencesOf(objectName: string, field: string): Promise<string[]> {
     const column = sqlName(packageName(field));
     const referring = [sqlName(copyOf(objectName))];
@@ -179,7 +187,7 @@ export abstract class SyncProvider extends BaseObject {
   }
 }
 
-/** Each portion has the id, by which the records are put together again. */
+/** Each portion includes the id, which is needed to put the records back together. */
 function portionsOf(names: string[]): string[][] {
   const count = Math.ceil(encodeURIComponent(names.join()).length / LONGEST_NAMES);
   return batchesOf(names, Math.ceil(names.length / count)).map((portion) => [...new Set(["Id", ...portion])]);

@@ -15,7 +15,7 @@ interface Icon {
   Type: string;
 }
 
-/** The templates of the downloaded machines: plans of what they are made of, with pictures of the parts. */
+/** Downloads the machines' templates, which say what parts a machine should have, with pictures of these. */
 export class IBTemplateSyncProvider extends SyncProvider {
   protected readonly messages = sayingOf("Template", "Success: ");
 
@@ -37,7 +37,7 @@ export class IBTemplateSyncProvider extends SyncProvider {
   }
 }
 
-/** With their pictures. */
+/** Fetches templates with their pictures. */
 export async function fetchTemplates(sync: SyncRun, templateIds: string[]): Promise<ProductTemplate[]> {
   if (templateIds.length === 0) return [];
   const answer = await sync.askService<unknown>("getTemplates", { templateIds });
@@ -49,13 +49,13 @@ export async function fetchTemplates(sync: SyncRun, templateIds: string[]): Prom
   return templates;
 }
 
-/** Replaces the template that the device has. */
+/** Stores a template in place of the device's version. */
 export function storing(template: ProductTemplate): Sql[] {
   const row = { Type: "template", Key: template.sfdcId };
   return [deleteFrom("Configuration", row), insertInto("Configuration", { ...row, Value: JSON.stringify(template) })];
 }
 
-/** A picture that can't be had leaves its products without one. */
+/** Products whose picture can't be fetched simply have none. */
 async function fetchIcons({ http }: SyncRun, templates: ProductTemplate[]): Promise<void> {
   const products = templates.flatMap(({ template }) => nodesOf(template)).flatMap(({ product }) => product ?? []);
   const names = [...new Set(products.flatMap(({ productIcon }) => productIcon || []))];
@@ -73,7 +73,7 @@ async function fetchIcons({ http }: SyncRun, templates: ProductTemplate[]): Prom
   );
 }
 
-/** A node before all below it. */
+/** The node and everything below it. Each node comes before those below it. */
 export function nodesOf(node?: TemplateNode): TemplateNode[] {
   return node ? [node, ...(node.children ?? []).flatMap(nodesOf)] : [];
 }

@@ -5,7 +5,7 @@ import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { creatingAnew } from "../own-tables.ts";
 import { SyncProvider } from "./sync-provider.ts";
 
-/** The explorer's texts in the technician's language. */
+/** Downloads the explorer's texts in the technician's language. */
 export class TranslationProvider extends SyncProvider {
   protected readonly messages = {
     beforerun: "Getting translations",

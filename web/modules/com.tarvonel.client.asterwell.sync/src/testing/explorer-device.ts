@@ -18,7 +18,7 @@ import { signIn } from "#org/testing/visitor";
 import "#modules/com.tarvonel.client.sync/src/testing/xml-parser";
 import { Service } from "../service.ts";
 
-/** What the sync asks of the explorer's records. On a page a command passes it on. */
+/** The operations that the sync needs. On a real page, commands call them. */
 const OPERATIONS: Record<string, new () => { performAsync(question: unknown, waiting?: unknown): void }> = {
   "ASTERWELL.FIND_BY_IB": FindByIB,
   "ASTERWELL.GET_FD_TOP_LEVEL_IBS": GetFDTopLevelIBs,
@@ -31,16 +31,16 @@ for (const [name, Operation] of Object.entries(OPERATIONS)) {
   });
 }
 
-/** A laptop without a web view, on which the explorer runs as a page of its own. */
+/** A laptop without a web view, which runs a stand-alone explorer. */
 export class ExplorerDevice extends ContainerDevice {
   static #current: ExplorerDevice;
 
   service!: Service;
-  /** What the technician chooses when a request has failed too often. */
+  /** The technician's choice after a request has failed too often. */
   choice: keyof Pick<RequestChoice, "onRetry" | "onCancel"> = "onCancel";
-  /** The dialogs that he has seen. */
+  /** The dialogs that the technician has seen. */
   readonly questions: string[] = [];
-  /** All that the sync has said since the page was opened. */
+  /** All messages of the sync since the page was opened. */
   heard: SyncStatus[] = [];
 
   static async start(org: Org, username = USERNAME, name?: string): Promise<ExplorerDevice> {
@@ -78,7 +78,7 @@ export class ExplorerDevice extends ContainerDevice {
     this.service.bind("SYNC.STATUS", ({ data }: Event<SyncStatus>) => void this.heard.push(data!));
   }
 
-  /** Resolves with how the sync has ended. */
+  /** Resolves with the sync's last message. */
   sync(order: SyncOrder): Promise<SyncStatus> {
     return new Promise((resolve) => {
       const hear = ({ data }: Event<SyncStatus>) => {
@@ -96,7 +96,7 @@ export class ExplorerDevice extends ContainerDevice {
   }
 }
 
-/** Each opened page has a sync of its own. */
+/** Gives each opened page a sync service of its own. */
 class CurrentService extends ServiceEntry {
   override getInstance(): object {
     return ExplorerDevice.currentService;

@@ -6,8 +6,8 @@ import { notingRefusal } from "./conflicts.ts";
 import { readWaiting } from "./waiting-changes.ts";
 
 /**
- * Notes at each change that refers to a new record of Ferrodesk why it can't be sent yet: Ferrodesk has to send that
- * record first.
+ * If a change refers to one of Ferrodesk's new records, Ferrodesk has to send that record first. Notes at each such change why
+ * it can't be sent yet.
  */
 export async function tellOfAwaited(sync: SyncRun): Promise<void> {
   if (Object.keys(sync.awaited).length === 0) return;

@@ -17,7 +17,7 @@ import { type Change, mergeWithOrg } from "./merged-changes.ts";
 import { notingSent } from "./sent-values.ts";
 import { AT_ONCE, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
-/** An empty field of these types is sent as null: the org refuses an empty text. */
+/** Empty fields of these types are sent as null, since the org refuses an empty text. */
 const NO_TEXTS = [...NUMBER_TYPES, ...TIMES, "reference"];
 
 interface Status {
@@ -27,8 +27,8 @@ interface Status {
 }
 
 /**
- * Sends what the technician has changed in known records. First it looks what the org has there now, and merges that.
- * Where others change a record after that look, the org objects, and it is looked at once more.
+ * Sends the technician's changes to existing records. First, the org's current versions are read and merged. If others change a
+ * record after that, the org objects, and the record is merged again.
  */
 export async function sendChanges(sync: SyncRun): Promise<void> {
   const isReady = ({ localReferences }: WaitingChange) => localReferences.length === 0;
@@ -73,7 +73,8 @@ async function takeAnswer(sync: SyncRun, batch: readonly Change[], answered: rea
   const objected = batch.filter(({ Id }) => statuses.get(Id)?.message === CHANGED_SINCE);
   const inUse = batch.filter(({ Id }) => sync.wasInUse(Id, statuses.get(Id)?.message));
   const others = batch.filter((change) => !objected.includes(change) && !inUse.includes(change));
-  await settle(others.flatMap((change) => settling(change, statuses.get(change.Id)))); // the rest goes with the next sync
+  // changes without an answer stay for the next sync
+  await settle(others.flatMap((change) => settling(change, statuses.get(change.Id))));
   await send(sync, inUse);
   await mergeAndSend(sync, objected);
 }
@@ -82,7 +83,7 @@ async function settle(statements: string[]): Promise<void> {
   if (statements.length > 0) await SyncData.inTurn(() => runAsOne(statements));
 }
 
-/** Fields that the technician hasn't touched are left to those who have. */
+/** Only sends the fields that the technician has changed, so that other people's changes stay. */
 function toSend(sync: SyncRun, { objectName, record, edits }: WaitingChange): { Id: string } {
   const fields = sync.describe(objectName).fields.filter(({ name, updateable }) => {
     return updateable && !ORGS_OWN_FIELDS.includes(name) && (!edits || name in edits.base);
@@ -92,7 +93,7 @@ function toSend(sync: SyncRun, { objectName, record, edits }: WaitingChange): { 
   return { attributes: { type: objectName }, Id: record.Id, ...Object.fromEntries(values) };
 }
 
-/** Removes the entry of a change that the org has taken. One that was made since then has another time, and stays. */
+/** Removes the entry of a change that the org has accepted. A later change has another time, so its entry stays. */
 function settling({ Id, objectName, changedAt, hidden, edits, record }: WaitingChange, status?: Status): Sql[] {
   if (!status) return [];
   if (!status.success) return [notingRefusal(Id, objectName, status.message ?? "")];

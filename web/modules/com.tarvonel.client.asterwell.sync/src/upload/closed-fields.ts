@@ -8,8 +8,8 @@ import { notingLoss } from "./conflicts.ts";
 import { readUntold, sentObjects } from "./waiting-changes.ts";
 
 /**
- * The office may make a field read-only while an edit of it waits. The org then ignores the field without a word, so the
- * technician is told beforehand what gets lost. What was typed into hidden fields waits until they are shown again.
+ * The office may make a field read-only while a change to it is waiting. The org would silently ignore that field, so the
+ * technician is told beforehand which text will be lost. Changes to hidden fields wait until the fields are shown again.
  */
 export async function tellOfClosedFields(sync: SyncRun): Promise<void> {
   if (sync.type === "incremental") {

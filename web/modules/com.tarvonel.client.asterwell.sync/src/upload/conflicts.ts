@@ -5,12 +5,12 @@ import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 
-/** The org's word for a record that was changed there since the last sync. */
+/** The org's message if a record was changed there since the last sync. */
 export const CHANGED_SINCE = "LMD conflict";
 
 /**
- * Notes why the org has refused a record, in place of the reason before. Changes are tried again with the next sync. What
- * the technician has decided while this sync was asking the org still counts.
+ * Notes why the org has refused a record, and replaces an earlier reason. Changes are tried again in the next sync. A decision
+ * that the technician made during this sync still counts.
  */
 export function notingRefusal(Id: string, ObjectName: string, Message: string): Sql {
   const Action = isLocalId(Id) ? "" : "CLIENT_OVERRIDE";
@@ -21,8 +21,8 @@ export const forgettingAskedAbout = `DELETE FROM ClientCache WHERE Key LIKE 'Ask
   AND replace(Key, 'AskedAbout.', '') NOT IN (SELECT Id FROM ClientSyncConflict)`;
 
 /**
- * Notes that others have changed the record, and their version: the technician decides about that one, and about nothing
- * later.
+ * Notes that others have changed the record, and stores their version: the technician's decision applies to this version, not
+ * to later ones.
  */
 export function notingDispute(Id: string, ObjectName: string, version: { LastModifiedDate: string }): Sql[] {
   const CreatedDate = `${version.LastModifiedDate.replace(" ", "T")}.000Z`;
@@ -32,7 +32,7 @@ export function notingDispute(Id: string, ObjectName: string, version: { LastMod
   ];
 }
 
-/** Notes that nothing is left of what the technician had changed, so that the org's version is fetched. */
+/** Notes that none of the technician's changes are left, so that the org's version is fetched. */
 export function notingYield(Id: string, ObjectName: string): Sql {
   return noting({ Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, Action: "SERVER_OVERRIDE" });
 }
@@ -46,7 +46,7 @@ function noting(conflict: Record<string, string>): Sql {
         OR (Type, CreatedDate) = ('conflict', excluded.CreatedDate), Action, excluded.Action)`;
 }
 
-/** Notes that something typed gets lost. Where the record has a conflict already, the technician reads both. */
+/** Notes that some of the technician's text will be lost. If the record already has a conflict, the message is added to it. */
 export function notingLoss(Id: string, ObjectName: string, Message: string): Sql {
   return `${adding({ Id, ObjectName, Type: "error", Message, Action: "" })} ON CONFLICT (Id) DO UPDATE
     SET Message = Message || '; ' || excluded.Message,

@@ -16,20 +16,20 @@ import { noteLostEdits } from "./lost-edits.ts";
 import { settleNewRecords } from "./new-records.ts";
 import { sentObjects } from "./waiting-changes.ts";
 
-/** Removes the new records that the technician has given up. What hangs on them stays. */
+/** Removes the new records that the technician has given up. Records below them stay. */
 export async function discardRecords(sync: SyncRun): Promise<void> {
   const query = selectFrom<string>("ClientSyncConflict", { Action: "CLIENT_DELETE" });
   const rows = await execQuery<{ Id: string; ObjectName: string }>({ query });
   if (rows.length === 0) return;
-  await settleNewRecords(sync); // the org may have taken one meanwhile: that one stays
+  await settleNewRecords(sync); // the org may have accepted some of them meanwhile, and those stay
   const doomed = rows.filter(({ Id }) => isLocalId(currentIdOf(Id)));
   for (const { Id, ObjectName } of doomed) await handOver(ObjectName, Id);
   await deleteRecords(doomed.map(({ Id: id, ObjectName: objectName }) => ({ id, objectName })));
 }
 
-/** Removes what somebody has deleted at the org, with all that waited for it here. */
+/** Removes records that were deleted in the org, together with their unsent changes. */
 export async function takeDeletions(sync: SyncRun, lastSync: string): Promise<void> {
-  // deletions of what the office has kept from the technician were not listed for them
+  // the org doesn't list deletions of records that were hidden from the technician at the time
   const isToldOf = !isLongAgo(lastSync, sync.http.firstSentAt ?? sync.startedAt) && !(await isAllDue());
   const isNews = `IsDeleted = true AND LastModifiedDate > ${sync.lastDataSyncTime}`;
   for (const objectName of sentObjects()) {
@@ -47,8 +47,8 @@ export async function takeDeletions(sync: SyncRun, lastSync: string): Promise<vo
 }
 
 /**
- * Where the org doesn't tell of everything, as after a long holiday, the device asks for what it has, and only for the
- * ids, since nearly all are still there. What it refuses to list stays.
+ * If the org can't list all deletions, as after a long holiday, the device asks which of its records still exist. It only asks
+ * for ids, since nearly all of them do. If the org refuses to tell, the records stay.
  */
 async function takeUntoldDeletions(sync: SyncRun, objectName: string): Promise<void> {
   if (isHidden(sync.describe(objectName))) return;

@@ -1,6 +1,6 @@
 /**
- * What the technician has changed in records that the office has deleted meanwhile. It can't go anywhere any more, but he
- * shall read what it was. Until then it is written down: the power may go first.
+ * The technician's changes to records that the office has since deleted. They can't be sent, but the technician is told what
+ * they were. Until then they are stored, since the power may fail first.
  */
 import { withFallback } from "#lib/utils";
 import { caching, readCachedOfRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
@@ -16,7 +16,7 @@ const DELETED = "Somebody has deleted these records. What you have typed there c
 
 export const forgettingLostEdits = `DELETE FROM ClientCache WHERE Key LIKE 'LostEdit.%'`;
 
-/** Run before the records are removed. */
+/** Called before the records are removed. */
 export async function noteLostEdits(
   sync: SyncRun,
   objectName: string,
@@ -37,19 +37,19 @@ export async function noteLostEdits(
   if (notes.length > 0) await runAsOne(await Promise.all(notes));
 }
 
-/** Nobody reads ids. */
+/** The names of referenced records, since the technician can't read ids. */
 async function namesIn(record: StoredRecord, references: readonly string[]): Promise<Record<string, string>> {
   const query = selectFrom("SFRecordName", { Id: references.map((field) => String(record[field] ?? "")) });
   const names = new Map((await execQuery<{ Id: string; Name: string }>({ query })).map(({ Id, Name }) => [Id, Name]));
   return Object.fromEntries(references.map((field) => [field, names.get(String(record[field])) ?? ""]));
 }
 
-/** One message for all of them, as soon as the technician has left the field. */
+/** Shows one message for all lost changes, as soon as the technician isn't typing. */
 export async function tellOfLostEdits(): Promise<void> {
   await explorer().workEnds();
   const edits = await withFallback(readCachedOfRecords("LostEdit."), () => []);
   if (edits.length === 0) return;
   explorer().showQuickMessage("info", DELETED, { edits: edits.map(({ Value }) => Value).join("\n") });
   const forget = deleteFrom<string>("ClientCache", { Key: edits.map(({ Key }) => Key) });
-  await withFallback(execQuery({ query: forget }), () => []); // then he reads it once more
+  await withFallback(execQuery({ query: forget }), () => []); // if this fails, the message is shown once more
 }

@@ -1,4 +1,4 @@
-/** What the technician has changed in known records, merged with what the org has there now. */
+/** The technician's changes to existing records, merged with the org's current versions. */
 
 import { editsIn, logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
@@ -14,16 +14,13 @@ import { readSent } from "./sent-values.ts";
 import type { WaitingChange } from "./waiting-changes.ts";
 
 export interface Change extends WaitingChange {
-  /** The org takes the change if nobody has changed the record after this time. */
+  /** The org accepts the change if nobody has changed the record after this time. */
   until?: string;
 }
 
 type Version = StoredRecord & { LastModifiedDate: string };
 
-/**
- * Answers the changes that can be sent, and statements that note about the others that they are in dispute, or come to
- * nothing.
- */
+/** Returns the changes that can be sent. For the others, returns statements that note a conflict, or that no change is left. */
 export async function mergeWithOrg(
   sync: SyncRun,
   given: readonly Change[],
@@ -40,7 +37,7 @@ export async function mergeWithOrg(
       continue;
     }
     const until = undisputedUntil(sync, change, version, gone);
-    const isNews = until !== before.until; // else the org would object again and again
+    const isNews = until !== before.until; // otherwise the org would object again and again
     if (until && isNews) undisputed.push({ ...change, until });
     else notes.push(...notingDispute(Id, objectName, version ?? { LastModifiedDate: begunAt(sync) }));
     if (change.decided && until && version) notes.push(...beginningAt(version, change));
@@ -49,8 +46,8 @@ export async function mergeWithOrg(
 }
 
 /**
- * The change without fields that the office has closed, and without those where the technician has typed the old value
- * back, unless the org may have got another one meanwhile. Undefined where no field is left.
+ * Leaves out fields that the office has made read-only, and fields where the technician has typed the old value again, unless
+ * the org may have received another one meanwhile. Undefined if no field is left.
  */
 function stillWanted(sync: SyncRun, change: Change, sent: readonly FieldValues[] = []): Change | undefined {
   const { objectName, edits, hidden, decided, record } = change;
@@ -66,8 +63,8 @@ function stillWanted(sync: SyncRun, change: Change, sent: readonly FieldValues[]
 }
 
 /**
- * Once the technician has preferred his version, the org's counts as the one that he found: he isn't asked again, also if
- * this sync breaks off.
+ * After the technician has preferred their own version to the org's, the change counts as made to the org's version. They
+ * aren't asked again, even if this sync breaks off.
  */
 function beginningAt(version: Version, { Id, changedAt, edits, hidden }: Change): string[] {
   if (!edits) return [];
@@ -76,7 +73,7 @@ function beginningAt(version: Version, { Id, changedAt, edits, hidden }: Change)
   return [update<string>("ClientSyncLog", fields, { Id, LastModifiedDate: changedAt })];
 }
 
-/** What the org has in the changed fields. */
+/** The org's current values of the changed fields. */
 async function readVersions(sync: SyncRun, changes: readonly Change[]): Promise<Map<string, Version>> {
   const versions: Version[] = [];
   for (const [objectName, own] of groupsOf(changes, (change) => change.objectName)) {
@@ -91,8 +88,8 @@ async function readVersions(sync: SyncRun, changes: readonly Change[]): Promise<
 }
 
 /**
- * Up to which time changes of others are no reason to refuse this one. Undefined where the technician has to decide.
- * Where the org doesn't show its version, the org itself decides.
+ * The time up to which other people's changes are no reason to refuse this one. Undefined if the technician has to decide. If
+ * the org doesn't show its version, the org itself decides.
  */
 function undisputedUntil(
   sync: SyncRun,
@@ -106,19 +103,19 @@ function undisputedUntil(
   const { LastModifiedDate: changed } = version;
   const gone = sent.map((mine) => ({ base: {}, mine, isOnItsWay: true }));
   const familiar = { base: {}, mine: decided ?? {} };
-  // without what stood there only dates can tell
+  // if the old value is unknown, only the dates can tell
   const isNews = (name: string) => edits?.base[name] !== null || changed > known;
   const isDisputed = edits ? merge([...gone, familiar, edits], version).disputed.some(isNews) : changed > known;
   if (isDisputed && changed > decidedUntil) return undefined;
   return [afterSecond(changed), `${begunAt(sync).replace(" ", "T")}.000Z`].sort()[1]; // the same for most of them, which go together
 }
 
-/** By the org's clock, as records are dated. */
+/** When the run began, by the org's clock and in the format of records' dates. */
 function begunAt({ http, startedAt }: SyncRun): string {
   return (http.firstSentAt ?? startedAt).slice(0, 19).replace("T", " ");
 }
 
-/** The org dates to the second. A new record has no date before it has come back. */
+/** The org's timestamps are only exact to the second. A new record has no date until it has been downloaded. */
 function afterSecond(time: string): string {
   return new Date((Date.parse(`${time.replace(" ", "T")}Z`) || 0) + 1000).toISOString();
 }

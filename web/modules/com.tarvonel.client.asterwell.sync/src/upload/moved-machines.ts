@@ -23,12 +23,12 @@ const device: Device = {
     ]),
 };
 
-/** Answers whether any part had to follow a machine that the technician has moved or made. */
+/** Moves parts along with machines that the technician has moved or created. Returns whether there were any. */
 export function bringPartsAlong(): Promise<boolean> {
   return followMoved(device);
 }
 
-/** The moves among the edits that the technician has given up. */
+/** The moves among the changes that the technician has given up. */
 export async function readGivenUpMoves(recordIds: readonly string[]): Promise<GivenUpMove[]> {
   if (recordIds.length === 0) return [];
   const query = `SELECT moved.*, Fields, conflict.Type = 'error' AS isRefused FROM ${sqlName(objectOf("IB"))} AS moved

@@ -1,4 +1,4 @@
-/** Gives new records the ids by which the org knows them, wherever the device refers to them. */
+/** Replaces the device's ids of new records with the org's ids, wherever the device refers to them. */
 import { packageName } from "#lib/utils";
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import {
@@ -32,11 +32,13 @@ export interface TakenRecord {
   serverId: string;
   /** When the record was last changed before it was sent. */
   changedAt: string;
-  /** By field, as they were sent. */
+  /** The sent values, by field. */
   values: Record<string, string>;
-  /** Typed fields that the org doesn't take with a new record now, each with what stood there before. */
+  /**
+   * Fields that the technician has filled but the org doesn't accept with a new record at present, each with its earlier value.
+   */
   left?: FieldValues;
-  /** What the technician has to read about these. */
+  /** The message to the technician if some of these values are lost. */
   loss?: string;
 }
 
@@ -45,13 +47,14 @@ export function replacingStatements(sync: SyncRun, objectName: string, taken: re
   const localIds = taken.map(({ localId }) => localId);
   const whole = taken.map(({ localId, changedAt, left }) => `(${sqlLiteral([localId, left ? "" : changedAt])})`);
   return [
-    // one that was refused before may have got there all the same, by a sending without an answer: as it was then
+    // a record that was refused may still have reached the org earlier, in a request whose answer was lost: then the org has an
+    // older version, and the entry stays
     `DELETE FROM ClientSyncLog WHERE Id IN (${sqlLiteral(localIds)}) AND (Fields = '{}'
       OR (Id, LastModifiedDate) IN (VALUES ${whole}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict))`,
     ...taken.flatMap(({ localId: Id, changedAt: LastModifiedDate, left }) =>
       left ? update<string>("ClientSyncLog", logged(left), { Id, LastModifiedDate }) : [],
     ),
-    // what was typed since changes what the org has
+    // later changes are now updates of the org's record
     ...["ClientSyncLog", "ClientSyncLogTransient"].map((log) => replaceIds(log, "Id", taken, "Operation = 'update'")),
     deleteFrom("ClientSyncConflict", { Id: localIds }),
     ...taken.flatMap(({ serverId, loss }) => (loss ? notingLoss(serverId, objectName, loss) : [])),
@@ -61,8 +64,8 @@ export function replacingStatements(sync: SyncRun, objectName: string, taken: re
 }
 
 /**
- * A record that counted as refused may have got to the org all the same, and have come down since: then it stands here
- * twice. Joins the two, with what was typed into either. Run before ids are replaced.
+ * A record that counted as refused may still have reached the org, and have been downloaded since. The device then has it
+ * twice. Merges the two, with the technician's changes to both. Called before ids are replaced.
  */
 export async function joiningStatements(objectName: string, taken: readonly TakenRecord[]): Promise<string[]> {
   const Id = taken.flatMap(({ localId, serverId }) => [localId, serverId]);
@@ -87,7 +90,7 @@ export async function joiningStatements(objectName: string, taken: readonly Take
   });
 }
 
-/** Drafts of new records get the new ids, too: after the next start nobody knows the old ones. */
+/** Drafts of new records get the new ids, too, since nothing remembers the old ones after the next start. */
 export async function draftStatements(taken: readonly TakenRecord[]): Promise<string[]> {
   const drafts = await execQuery<{ Key: string }>({ query: `SELECT Key FROM ClientCache WHERE Key LIKE '${DRAFT}%'` });
   const keys = drafts.map(({ Key }) => Key);

@@ -25,24 +25,24 @@ import { AT_ONCE, readWaiting, sentObjects, valueForOrg, type WaitingChange } fr
 interface Status {
   success: boolean;
   recId?: string;
-  /** Which record it is about, where the org says so. Else it is the one in the same place. */
+  /** The record that the status belongs to, if the org says so. Otherwise, it is the record at the same position. */
   localId?: string;
   message?: string;
 }
 
 interface Answered {
   record: SentRecord;
-  /** None where the org has refused it. */
+  /** Missing if the org has refused the record. */
   serverId?: string;
   message?: string;
 }
 
-/** How often records are sent again to which the org gives no answer. */
+/** How often records are sent if the org doesn't answer. */
 const ATTEMPTS = 3;
 
 /**
- * Sends new records, each after those to which it refers. With `wanted` ids it sends only these, and those that they need.
- * What can't go yet waits for the next sync.
+ * Sends new records, each after those that it refers to. Given `wanted` ids, sends only these records and those that they need.
+ * Records that can't be sent yet wait for the next sync.
  */
 export async function sendNewRecords(sync: SyncRun, wanted: readonly string[] = []): Promise<void> {
   let failures = 0;
@@ -57,14 +57,17 @@ export async function sendNewRecords(sync: SyncRun, wanted: readonly string[] = 
   }
 }
 
-/** Run before a download: a new record that the org has taken without an answer would come down, and stand here twice. */
+/**
+ * Called before a download. Otherwise, new records that the org accepted without the device getting the answer would be
+ * downloaded, and be on the device twice.
+ */
 export async function settleNewRecords(sync: SyncRun): Promise<void> {
   await sync.readDescribes();
   const attempt = await readRepeatable(sync);
   if (attempt) await deliver(sync, attempt);
 }
 
-/** An earlier attempt without an answer, if it can be repeated. If not, its records are looked for at the org. */
+/** An earlier attempt that got no answer, if it can be repeated. If it can't, its records are searched for in the org. */
 async function readRepeatable(sync: SyncRun): Promise<Attempt | undefined> {
   const attempt = await readAttempt();
   if (!attempt || attempt.canBeRepeated) return attempt;
@@ -72,7 +75,7 @@ async function readRepeatable(sync: SyncRun): Promise<Attempt | undefined> {
   return undefined;
 }
 
-/** Takes the next records that can be sent. Undefined when there are none. */
+/** Prepares the next records that can be sent. Undefined if there are none. */
 async function beginAttempt(sync: SyncRun, wanted: readonly string[]): Promise<Attempt | undefined> {
   const readUnsent = async () => {
     const waiting = (await readWaiting(sync, "insert")).filter(({ Id }) => !sync.refused.has(Id));
@@ -93,7 +96,7 @@ async function beginAttempt(sync: SyncRun, wanted: readonly string[]): Promise<A
     const sent = attempt.records.map(({ localId, changedAt, values }) => {
       return notingSent(localId, changedAt, toStoredValues(objectName, { ...values }));
     });
-    await runAsOne([notingAttempt(attempt), ...sent]); // from here on nobody deletes them
+    await runAsOne([notingAttempt(attempt), ...sent]); // from here on, these records can't be deleted
     return attempt;
   });
 }
@@ -106,12 +109,15 @@ function withNeeded(waiting: readonly WaitingChange[], wanted: readonly string[]
   const needed = new Set(wanted);
   for (const id of needed) {
     const change = waiting.find(({ Id }) => Id === id);
-    for (const reference of change?.localReferences ?? []) needed.add(reference); // the loop comes to these, too
+    for (const reference of change?.localReferences ?? []) needed.add(reference); // added ids are visited by the same loop
   }
   return waiting.filter(({ Id }) => needed.has(Id));
 }
 
-/** Customers of refused machines that the technician can't see: the machines go without them. */
+/**
+ * Customers that the technician may not see, and whose machines the org has refused. These machines are sent without the
+ * customer.
+ */
 async function unseenOwners(sync: SyncRun, unsent: readonly WaitingChange[]): Promise<Set<string>> {
   const refused = await execQuery<{ Id: string }>({ query: "SELECT Id FROM ClientSyncConflict WHERE Type = 'error'" });
   const isRefused = (id: string) => refused.some(({ Id }) => Id === id);
@@ -123,15 +129,15 @@ async function unseenOwners(sync: SyncRun, unsent: readonly WaitingChange[]): Pr
   return owners;
 }
 
-/** The org refuses records with fields that the office has hidden or removed after the last configuration sync. */
+/** The org refuses records with fields that the office has hidden or removed since the last configuration sync. */
 async function describeNow(sync: SyncRun, objectName: string): Promise<ObjectDescribe> {
   const describe = await askDescribe(sync.http, objectName);
-  return isHidden(describe) ? sync.describe(objectName) : describe; // it refuses them anyway
+  return isHidden(describe) ? sync.describe(objectName) : describe; // the org refuses records of a hidden object anyway
 }
 
 /**
- * Where the technician has left a field alone, the org fills it in as the office wants it: a box may begin with a tick.
- * What he has typed in a field that the office has closed or hidden since waits as a change of the known record.
+ * Fields that the technician hasn't filled are left out, so that the org sets their default values: a box may start out ticked.
+ * Values in fields that the office has since made read-only or hidden are kept as a change to the record, to be sent later.
  */
 function toSend(
   sync: SyncRun,
@@ -140,7 +146,7 @@ function toSend(
   now: ObjectDescribe,
 ): SentRecord {
   const { fields, recordTypeInfos } = sync.describe(objectName);
-  // the org refuses a type that the office has removed, but without one it chooses its own
+  // the org refuses a record type that the office has removed, but chooses one itself if none is given
   const isRemoved = (name: string) =>
     name === "RecordTypeId" && !recordTypeInfos.some(({ recordTypeId }) => recordTypeId === record[name]);
   const isUnseen = (name: string) => name === packageName("Company__c") && unseen.has(ownerOfPlaced(record));
@@ -171,7 +177,7 @@ async function deliver(sync: SyncRun, attempt: Attempt): Promise<void> {
       return refusal;
     },
     async (record, message) => {
-      // the org may have it all the same, by an earlier sending without an answer
+      // the org may have the record all the same, from an earlier request whose answer was lost
       const isKnown = attempt.canBeRepeated && attempt.since;
       const [taken] = isKnown ? await findTaken(sync, { ...attempt, records: [record] }) : [];
       await take([{ record, serverId: taken?.serverId, message }]);
@@ -227,7 +233,7 @@ async function takeOver(
   sync.state.insertRecordsMap.push(...taken.map(({ localId, serverId: remoteId }) => ({ localId, remoteId })));
 }
 
-/** Ferrodesk may ask for a record long after it was sent. */
+/** Ferrodesk may ask for a record long after it was sent, so its new id is remembered. */
 function remembering({ localId, serverId }: TakenRecord): Sql[] {
   return [caching(`SentRecord.${localId}`, serverId), renamingSent(localId, serverId)];
 }

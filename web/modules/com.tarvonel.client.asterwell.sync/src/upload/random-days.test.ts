@@ -1,7 +1,7 @@
 import { expect, it, onTestFailed, onTestFinished } from "vitest";
 import { MACHINE, PLACE, RandomDay } from "./testing/random-day.ts";
 
-/** `SYNC_DAYS=200 SYNC_SEED=1000` goes through many days, `SYNC_STEPS=1000` through long ones. */
+/** `SYNC_DAYS=200 SYNC_SEED=1000` runs many days, `SYNC_STEPS=1000` makes each of them long. */
 const DAYS = Number(process.env["SYNC_DAYS"] ?? 2);
 const STEPS = Number(process.env["SYNC_STEPS"] ?? 40);
 const SEED = Number(process.env["SYNC_SEED"] ?? 1);

@@ -5,16 +5,16 @@ import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model
 import { UNSENT_IDS_OF_EXPLORER } from "../own-tables.ts";
 
 /**
- * What was sent to the org. The technician may go on typing before the answer arrives, or the answer gets lost: then the
- * org has a version that is neither the one he found nor the one he has now, and still his own.
+ * The values that were sent to the org. If the technician goes on typing before the answer arrives, or the answer gets lost,
+ * the org's version is neither the one that they started from nor their current one, and yet it is their own.
  */
 
-/** Each version of a record stands for itself: nobody knows which of them have arrived. */
+/** Each version of a record is stored separately, since nobody knows which of them have reached the org. */
 export function notingSent(recordId: string, changedAt: string, values: FieldValues): Sql {
   return caching(`SentValues.${recordId}.${changedAt}`, JSON.stringify(values));
 }
 
-/** The versions by record. */
+/** The sent versions of each record. */
 export async function readSent(): Promise<Map<string, FieldValues[]>> {
   const rows = await readCachedOfRecords("SentValues.");
   const versions = groupsOf(rows, ({ Key }) => Key.split(".")[1]!);
@@ -23,7 +23,7 @@ export async function readSent(): Promise<Map<string, FieldValues[]>> {
 
 export function renamingSent(localId: string, serverId: string): Sql {
   const [from, to] = [localId, serverId].map((id) => `SentValues.${id}.`) as [string, string];
-  // by its range a device with thousands of them finds these at once
+  // a range of keys lets the database use its index, even if there are thousands of entries
   return `UPDATE OR REPLACE ClientCache SET Key = replace(Key, ${sqlLiteral(from)}, ${sqlLiteral(to)})
     WHERE Key BETWEEN ${sqlLiteral(from)} AND ${sqlLiteral(`${from}~`)}`;
 }

@@ -1,7 +1,7 @@
 /**
- * New records that were sent, and the answer got lost: the org may have taken them all the same. An org that remembers
- * the devices' ids gets them once more as they were, and says which it has. At any other, they have to be looked for
- * before they are sent again. All this is written down before anything is sent, since the device may lose its power, too.
+ * New records that were sent without getting an answer: the org may have accepted them all the same. If the org remembers the
+ * devices' ids, the records are sent again unchanged, and it says which of them it has. Otherwise, they have to be searched for
+ * in the org before they are sent again. All this is stored before anything is sent, since the device may also lose its power.
  */
 
 import type { Sql } from "#lib/utils/sql-literal";
@@ -18,18 +18,21 @@ export type SentRecord = Omit<TakenRecord, "serverId">;
 export interface Attempt {
   objectName: string;
   userId: string;
-  /** Whether the org knows a record again that it gets twice. */
+  /** Whether the org recognises a record that it gets twice. */
   canBeRepeated?: boolean;
-  /** The org had no record of the attempt before this time. Missing if it had never got such a record from the technician. */
+  /** The attempt's records can't be older than this. Missing if the org had no such record from the technician before. */
   since?: string;
-  /** Records that the org has got since then, but before the attempt. The device need not have them any more. */
+  /**
+   * Records that the org already had before the attempt, although they aren't older than `since`. The device may no longer have
+   * them.
+   */
   earlier?: string[];
   records: readonly SentRecord[];
 }
 
 export const forgettingAttempt = deleteFrom<string>("ClientCache", { Key: "UnansweredInserts" });
 
-/** Asks the org, before an attempt, what will tell its records from earlier ones. */
+/** Asks the org, before an attempt, how to tell the attempt's records from earlier ones. */
 export async function readBeginning(sync: SyncRun, objectName: string): Promise<Omit<Attempt, "records">> {
   const { UserId: userId = "", RemembersLocalIds: canBeRepeated = false } = await sync.getServerUser();
   if (canBeRepeated) return { objectName, userId, canBeRepeated, since: sync.http.firstSentAt };
@@ -37,7 +40,7 @@ export async function readBeginning(sync: SyncRun, objectName: string): Promise<
   const lastOne = `SELECT CreatedDate ${own} ORDER BY CreatedDate DESC LIMIT 1`;
   const [last] = (await sync.http.query<{ CreatedDate: string }>(lastOne)).records;
   if (!last) return { objectName, userId };
-  const since = new Date(last.CreatedDate).toISOString(); // no query takes a moment as answers write it
+  const since = new Date(last.CreatedDate).toISOString(); // queries don't accept the time format of answers
   const earlier: string[] = [];
   for await (const page of sync.http.pagesOf<{ Id: string }>(`SELECT Id ${own} AND CreatedDate >= ${since}`)) {
     earlier.push(...page.map(({ Id }) => Id));
@@ -45,7 +48,7 @@ export async function readBeginning(sync: SyncRun, objectName: string): Promise<
   return { objectName, userId, since, earlier };
 }
 
-/** Writes down what may be on its way from now on. */
+/** Stores which records may be on their way from now on. */
 export function notingAttempt(attempt: Attempt): Sql {
   return attempt.records.length > 0 ? caching("UnansweredInserts", JSON.stringify(attempt)) : forgettingAttempt;
 }
@@ -55,7 +58,7 @@ export async function readAttempt(): Promise<Attempt | undefined> {
   return attempt === undefined ? undefined : JSON.parse(attempt);
 }
 
-/** Those of the attempt's records that the org has. */
+/** Finds those of the attempt's records that the org has. */
 export async function findTaken(
   sync: SyncRun,
   { objectName, userId, canBeRepeated, since, earlier = [], records }: Attempt,
@@ -63,7 +66,7 @@ export async function findTaken(
   const fields = [...new Set(["Id", ...records.flatMap(({ values }) => Object.keys(values))])];
   const sinceThen = since ? `AND CreatedDate >= ${since}` : "";
   const query = `SELECT ${fields} FROM ${objectName} WHERE CreatedById = ${queryLiteral(userId)} ${sinceThen}`;
-  // where the org refuses to tell, one that can be repeated goes again
+  // if the org refuses to tell, an attempt that can be repeated is simply sent again
   const found = await sync.http[canBeRepeated ? "findAllowed" : "findAll"]<StoredRecord>(query);
 
   const ids = found.map(({ Id }) => Id);
@@ -76,7 +79,7 @@ export async function findTaken(
   return records.flatMap((record) => {
     const { values } = record;
     const names = Object.keys(values);
-    // orgs drop blanks around a text, but "Pump 1.1" isn't "Pump 11"
+    // the org removes blanks around a text, but "Pump 1.1" isn't "Pump 11"
     const isSame = (other: StoredRecord, name: string) => String(other[name] ?? "").trim() === values[name]!.trim();
     const identity = names.filter((name) => name === "Name" || isReference.has(name));
     const likeness = (other: StoredRecord) => names.filter((name) => isSame(other, name)).length;

@@ -57,13 +57,13 @@ function change(objectName: string, Id: string, values: Record<string, string>):
   return SyncData.writeRecords([{ objectName, operation: "update", values: { Id, ...values } }]);
 }
 
-/** Technician and office type into the same field of a machine. */
+/** The technician and the office type into the same field of a machine. */
 async function disagreeAbout(Id: string): Promise<void> {
   await change(MACHINE, Id, { ZAVAZ__Wear__c: "12" });
   await (await Office.open(org)).change(MACHINE, { Id, ZAVAZ__Wear__c: 3 });
 }
 
-/** Does something each time when the org has done what it is asked for, and its answer hasn't arrived yet. */
+/** Calls `act` each time the org has carried out a request, before its answer arrives. */
 function beforeAnswers(act: () => unknown) {
   const { askService } = SyncRun.prototype;
   return vi.spyOn(SyncRun.prototype, "askService").mockImplementation(async function (this: SyncRun, ...question) {
@@ -459,7 +459,7 @@ it.each([
   if (!which.includes("begins")) await move();
   if (which.includes("signal")) beforeAnswers(() => setTimeout(() => (device.isConnected = false), 10));
   if (which.includes("ends")) {
-    const { getServerUser } = SyncRun.prototype; // asked for when all is downloaded
+    const { getServerUser } = SyncRun.prototype; // called once everything has been downloaded
     vi.spyOn(SyncRun.prototype, "getServerUser").mockImplementationOnce(async function (this: SyncRun) {
       await putIn();
       return getServerUser.call(this);
@@ -966,7 +966,7 @@ it("finds out after a holiday what was deleted longer ago than the org can tell"
   const machines = () => device.read(`SELECT Name FROM ${MACHINE} ORDER BY Name`).map(({ Name }) => Name);
   org.switches.mishaps.push({ kind: "forbidden", on: `SELECT Id FROM ${MACHINE}` });
   await device.sync({ type: "incremental" });
-  expect(machines()).toHaveLength(3); // what it refuses to list may be there
+  expect(machines()).toHaveLength(3); // records that the org refuses to list may still exist
   org.switches.mishaps.pop();
   device.run("UPDATE ClientCache SET Value = '2020-01-01T00:00:00.000Z' WHERE Key = 'LastDataSyncTime'");
   await device.sync({ type: "incremental" });

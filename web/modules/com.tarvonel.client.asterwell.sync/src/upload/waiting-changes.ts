@@ -1,4 +1,4 @@
-/** What the technician has changed and the org hasn't got yet, with the records as they are now. */
+/** The technician's changes that the org hasn't received yet, with the records' current values. */
 import { toServersTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { packageName } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
@@ -20,23 +20,26 @@ import type { SyncRun } from "../sync-run.ts";
 export interface WaitingChange {
   Id: string;
   objectName: string;
-  /** Differs as soon as the record is changed again. */
+  /** Changes with every edit of the record. */
   changedAt: string;
-  /** What the org had when the technician was asked, if he prefers his own version. */
+  /** The org's version that the technician was asked about, if they prefer their own. */
   decided?: FieldValues;
-  /** Nothing where the whole record counts as changed. */
+  /** Undefined if the whole record counts as changed. */
   edits?: Edit;
-  /** What stood before in changed fields that the office hides now: they wait until the technician may see them again. */
+  /**
+   * The old values of changed fields that the office has since hidden. These changes wait until the technician may see the
+   * fields again.
+   */
   hidden: FieldValues;
   record: StoredRecord;
-  /** New records to which it refers. */
+  /** The ids of new records that this one refers to. */
   localReferences: string[];
 }
 
-/** So many records go in one request. */
+/** The number of records in one request. */
 export const AT_ONCE = 100;
 
-/** The objects that the explorer sends, those first to which others refer. */
+/** The objects that the explorer sends. An object comes before those that refer to it. */
 export function sentObjects(): string[] {
   return ["Account", ...["Site__c", "Sub_Location__c", "Installed_Product__c"].map(packageName)];
 }
@@ -44,26 +47,26 @@ export function sentObjects(): string[] {
 const TELLS_OF_LOSS = `instr(Message, ${sqlLiteral(CLOSED)})`;
 const SETTLED = `SELECT Id FROM ClientSyncConflict
   WHERE Action IN ('SERVER_OVERRIDE', 'CLIENT_DELETE') OR ${TELLS_OF_LOSS}`;
-/** Not where others have changed the record: they may have taken their value back since. */
+/** Leaves out conflicts with other people's changes: these may have been undone since, so they are checked again. */
 const UNDECIDED = `SELECT Id FROM ClientSyncConflict
   WHERE Action <> 'CLIENT_OVERRIDE' AND NOT (Type = 'conflict' AND Action = '' AND NOT ${TELLS_OF_LOSS})`;
 const DECIDED = `SELECT coalesce(Value, json_object('LastModifiedDate', datetime(CreatedDate)))
   FROM ClientSyncConflict AS conflict LEFT JOIN ClientCache ON Key = 'AskedAbout.' || conflict.Id
   WHERE conflict.Id = log.Id AND Type = 'conflict' AND Action = 'CLIENT_OVERRIDE'`;
 
-/** Without what stands below an incomplete record, and changes about which the technician has to decide first. */
+/** Leaves out records below an incomplete one, and changes that the technician has to decide about first. */
 export function readWaiting(sync: SyncRun, operation: LoggedRecord["Operation"]): Promise<WaitingChange[]> {
   return read(sync, operation, operation === "update" ? `log.Id NOT IN (${UNDECIDED})` : "TRUE");
 }
 
-/** Changes of which the technician hasn't been told yet that a part would get lost. */
+/** Changes that may be lost in part, without the technician having been told. */
 export function readUntold(sync: SyncRun): Promise<WaitingChange[]> {
   return read(sync, "update", `log.Id NOT IN (${SETTLED})`);
 }
 
 /**
- * What the technician has changed in records that the office keeps from him now waits until he may see them again: the
- * org would take it and store nothing.
+ * Leaves out changes to hidden records and to hidden fields. They wait until the technician may see these again, since the org
+ * would accept the changes but store nothing.
  */
 async function read(sync: SyncRun, operation: LoggedRecord["Operation"], condition: string): Promise<WaitingChange[]> {
   const open = sentObjects().filter((objectName) => !isHidden(sync.describe(objectName)));
@@ -71,7 +74,7 @@ async function read(sync: SyncRun, operation: LoggedRecord["Operation"], conditi
     const { fields } = sync.describe(objectName);
     const references = fields.filter(({ type }) => type === "reference");
     const seen = new Set(fields.flatMap((field) => ("updateable" in field ? field.name : [])));
-    // in one statement: he may be typing right now, and what he has typed has to stand with its own time
+    // in one statement, since the technician may be typing right now, and each value must be read with its own time
     const query = `SELECT record.*, Fields, log.LastModifiedDate AS changedAt,
         (${DECIDED}) AS version
       FROM ClientSyncLog AS log JOIN ${sqlName(objectName)} AS record ON record.Id = log.Id
@@ -95,7 +98,7 @@ async function read(sync: SyncRun, operation: LoggedRecord["Operation"], conditi
   return (await Promise.all(found)).flat();
 }
 
-/** A stored value as the org takes it. */
+/** A stored value in the org's format. */
 export function valueForOrg(record: StoredRecord, { name, type }: Pick<DescribedField, "name" | "type">): string {
   const value = String(record[name] ?? "");
   if (type === "boolean") return value || "false";

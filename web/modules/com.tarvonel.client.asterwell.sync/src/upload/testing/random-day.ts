@@ -13,33 +13,36 @@ import { ExplorerDevice } from "../../testing/explorer-device.ts";
 export const PLACE = "ZAVAZ__Site__c";
 export const MACHINE = "ZAVAZ__Installed_Product__c";
 
-/** The text fields into which people type. */
+/** The text fields that people type into. */
 const FIELDS: Record<string, readonly string[]> = {
   [PLACE]: ["ZAVAZ__Street__c", "ZAVAZ__City__c"],
   [MACHINE]: ["ZAVAZ__Serial_Lot_Number__c", "ZAVAZ__Product_Name__c"],
 };
 
-/** A place or machine with its texts, and where it stands. */
+/** A place or machine with its texts and its place. */
 export interface Thing extends Texts {
   Id: string;
   name: string;
-  /** By name. */
+  /** The name of the place that it belongs to. */
   place?: string;
 }
 
 /**
- * A technician with an explorer of its own and a colleague at the office, who work on the same places while connections are
- * slow or fail, the battery runs empty, and syncs run.
+ * A technician with a stand-alone explorer and a colleague in the office, who work on the same places while connections are
+ * slow or fail, the battery runs out, and syncs run.
  */
 export class RandomDay {
   readonly typed = new LastTyped();
-  /** By the names of new places and machines: where each may stand. Nobody knows whether the last move outlived the power. */
+  /**
+   * For each new place or machine, by name: the places where it may be. There can be several, since a power failure may have
+   * undone the last move.
+   */
   readonly made = new Map<string, string[]>();
   /** New machines that must not come back. */
   readonly deleted: string[] = [];
-  /** Fields that the office has changed, each with its record. Only about these is there anything to ask. */
+  /** Fields that the office has changed, each with its record. The technician may only be asked about these. */
   readonly #shared = new Set<string>();
-  /** What has happened, for whoever looks for a fault. */
+  /** Everything that has happened, to help find a fault. */
   readonly diary: string[] = [];
   readonly #chance: Chance;
   #count = 0;
@@ -57,7 +60,7 @@ export class RandomDay {
   static async start(seed: number): Promise<RandomDay> {
     const org = await startOrg();
     org.switches.dialects = allDialects.filter((_, index) => (seed >> index) % 2 === 1);
-    org.switches.forgetsLocalIds = seed % 2 === 0; // then the explorer has to look what has arrived
+    org.switches.forgetsLocalIds = seed % 2 === 0; // the explorer then has to find out itself which records have arrived
     const device = await ExplorerDevice.start(org);
     await device.sync({ type: "initial", IBs: ["a0I000000000001EAA"] });
     return new RandomDay(org, device, await Office.open(org), await signIn(org), seed);
@@ -93,7 +96,10 @@ export class RandomDay {
     await this.#sync();
   }
 
-  /** Where others were faster, the technician prefers his version or theirs; what the org refuses is tried again. */
+  /**
+   * If others have changed the same field, the technician chooses one of the versions. Records that the org has refused are
+   * sent again.
+   */
   async decide(): Promise<void> {
     for (const object of [PLACE, MACHINE]) await this.#decideAbout(object);
   }
@@ -120,13 +126,13 @@ export class RandomDay {
         this.typed.keep(name, field, (isOwn && changed.includes(field) ? texts[field] : orgs[field]) ?? "");
       }
       const places = this.made.get(name);
-      // the power may have gone before an earlier decision was heard of
+      // the power may have failed before an earlier decision was carried out
       if (object === MACHINE && places)
         this.made.set(name, isOwn ? [...places, texts.place ?? ""] : [orgs.place ?? ""]);
     }
   }
 
-  /** The technician works on while it runs, however slow it is, and whatever goes wrong. */
+  /** The technician keeps working during the sync, however slow it is and whatever goes wrong. */
   async #sync(): Promise<void> {
     const { switches } = this.org;
     const kinds = ["cut", "answer lost", "busy", "broken", "trigger fails", "service fails"] as const;
@@ -161,7 +167,7 @@ export class RandomDay {
     }
   }
 
-  /** It may fail when the power goes. */
+  /** Makes one change, which may fail if the power does. */
   async #work(): Promise<void> {
     const place = this.#chance.one(this.onDevice(PLACE).slice(-8));
     const machine = () => this.#chance.one(this.onDevice(MACHINE).slice(-8));
@@ -202,7 +208,7 @@ export class RandomDay {
     this.diary.push(`moves ${name} to ${place.name}`);
   }
 
-  /** Only what the org has never seen. Nobody knows what becomes of it when the power goes. */
+  /** Only deletes machines that the org has never seen. If the power fails, the machine may or may not be deleted. */
   async #delete({ Id: id, name }: Thing): Promise<void> {
     const places = this.made.get(name);
     this.made.delete(name);
