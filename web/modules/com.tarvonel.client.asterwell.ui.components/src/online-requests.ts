@@ -1,11 +1,11 @@
-/** How operations of other modules ask the org, and tell the screen what it said. */
+/** Lets other modules' operations send requests to the org and show its messages. */
 import { Event, type EventDispatcher, ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
 import type { ServiceParameters, ServiceRequest } from "#modules/com.tarvonel.client.sal/src/impl";
 import { translatePage } from "#toolkit/core/texts";
 
-/** An operation: its bus hears of failures. Without one, the application does. */
+/** An operation, whose event bus is told about failures. Without one, the application is told. */
 interface Owner {
   getEventBus(): EventDispatcher;
 }
@@ -22,7 +22,7 @@ interface Message {
   msgDetails?: { message?: string; details?: string };
 }
 
-/** What the org answers: how it went, or that within a `response`. */
+/** The org's answer: the outcome itself, or a `response` that contains it. */
 type Status = Message & { success?: boolean | string; response?: Message & { success?: boolean | string } };
 
 type Failure = Event<{ xhr?: { statusText?: string; responseText?: string } }>;
@@ -30,7 +30,7 @@ type Failure = Event<{ xhr?: { statusText?: string; responseText?: string } }>;
 export class OnlineRequests extends ModuleActivator {
   createServiceRequest({ handler, context, options = {} }: ServiceQuestion, owner?: Owner): void {
     const { type = "REST", endPoint = "" } = options;
-    // inside the application's window that one alone reaches the org
+    // in the application's window, only the application can reach the org
     const { KLOR: connected } = host() ?? { KLOR };
     connected.getClient().getServiceInstanceAsync("com.tarvonel.client.sal.service.factory", {
       handler: (factory) => {
@@ -41,7 +41,7 @@ export class OnlineRequests extends ModuleActivator {
     });
   }
 
-  /** From now on the screen hears when the request fails. */
+  /** Tells the screen if the request fails. */
   registerForSALEvents(request: ServiceRequest, owner?: Owner): void {
     if (!owner) log().warn("registerForSALEvents was invoked without operationObj!");
     request.bind("REQUEST_ERROR", ({ data }: Failure) => {
@@ -51,7 +51,7 @@ export class OnlineRequests extends ModuleActivator {
     });
   }
 
-  /** Whether the org has done what it was asked. The screen hears its message. */
+  /** Whether the org has carried out the request. The screen shows the org's message. */
   checkResponseStatus(operationName: string, data?: Status, hideQuickMessage = false, owner?: Owner): boolean {
     if (!owner) log().warn("checkResponseStatus was invoked without operationObj!");
     const failed = [data?.response, data].find((status) => String(status?.success) === "false");

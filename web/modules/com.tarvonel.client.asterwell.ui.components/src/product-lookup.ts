@@ -7,11 +7,13 @@ import { lookUp } from "./look-up.ts";
 
 interface ProductLookupOptions extends LookupOptions {
   meta: { productDisplayFields?: NamedField[]; productSearchFields?: NamedField[] };
-  /** Hears of each choice; the first argument is always empty. */
+  /** Called for each choice. The first argument is always empty. */
   onValueSelected?(text: "", name: string, id: string): void;
 }
 
-/** A product of the org, by its name. A tap finds others, also such as the device doesn't hold. */
+/**
+ * A field for a product of the org, shown by name. A tap searches for products, including those that the device doesn't have.
+ */
 export class KLORLookup extends KLORLookupField {
   declare readonly settings: ProductLookupOptions;
   #id = "";

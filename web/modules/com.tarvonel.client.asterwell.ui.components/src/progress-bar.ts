@@ -1,6 +1,6 @@
 import { Progressbar } from "#toolkit/shared/controls";
 
-/** How much is done, from 0 to 1, and what is being done. */
+/** Shows the progress from 0 to 1, and the current step. */
 export class KLORProgressBar extends Progressbar {
   readonly #text = Object.assign(document.createElement("div"), { className: "explorer-bar-text" });
 

@@ -1,4 +1,4 @@
-/** What the explorer asks and tells in small boxes. All texts are plain; a line break in them is one on the screen. */
+/** The explorer's questions and messages in small boxes. All texts are plain; a line break in them shows as one. */
 import { KLOR } from "#lib/utils";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { type BoxButton, CheckField, MessageBox, viewport } from "#toolkit/toolkit";
@@ -9,17 +9,17 @@ export interface Message {
 }
 
 export interface Question<Choice extends string> extends Message {
-  /** What the two buttons say. */
+  /** The labels of the two buttons. */
   yes?: string;
   no?: string;
-  /** Boxes that can be ticked, with their labels. */
+  /** Checkboxes with these labels. */
   choices?: Record<Choice, string>;
-  /** Once it has settled, there is nothing left to ask. */
+  /** Closes the box when it settles, since the question has then been decided elsewhere. */
   decided?: PromiseLike<unknown>;
 }
 
 /**
- * Asks for a yes, with which the answer tells what was ticked. Nothing means no, also after Escape.
+ * Asks a yes-or-no question. For yes, resolves with the state of each checkbox; for no or Escape, with undefined.
  *
  *     if (await confirm({ message: "Are you sure?" })) …
  *     const answer = await confirm({ message: "Are you sure?", choices: { cascade: "Apply to child nodes" } });
@@ -42,7 +42,7 @@ export async function confirm<Choice extends string = never>({
   return Object.fromEntries(boxes.map(([name, box]) => [name, box.isChecked()])) as Record<Choice, boolean>;
 }
 
-/** Asks for a yes or a no, where Escape is neither. */
+/** Asks a yes-or-no question where Escape means neither. */
 export async function decide({
   title,
   message,
@@ -59,7 +59,7 @@ interface HandledQuestion extends Message {
   handler?(answer: string): void;
 }
 
-/** For code that goes on in a handler, which hears "yes", "no" or "cancel". */
+/** For code that takes the answer in a handler, as "yes", "no" or "cancel". */
 export class Utils {
   static async confirm({ title = "", message, showCancel, buttonText = {}, handler }: HandledQuestion): Promise<void> {
     const buttons = [
@@ -71,7 +71,7 @@ export class Utils {
   }
 }
 
-/** Tells something, and goes on when it has been read. */
+/** Shows a message, and resolves when the technician has closed it. */
 export async function alert({ title = translate("GRLENS001_TAG056"), message }: Message): Promise<void> {
   await ask({ title, message, items: [], buttons: [button(translate("GRLENS001_TAG112"), "ok")] });
 }
@@ -82,7 +82,7 @@ function button(text: string, itemId: string): BoxButton {
 
 type Box = Message & Pick<Question<never>, "decided"> & { items: CheckField[]; buttons: BoxButton[] };
 
-/** The id of the button that was pressed. Each box waits for its own answer, however many there are. */
+/** Resolves with the id of the pressed button. Several boxes can be open at once, each with its own answer. */
 function ask({ buttons: [main, ...others], decided, ...question }: Box): Promise<string | undefined> {
   return new Promise((resolve) => {
     const box = MessageBox.create();

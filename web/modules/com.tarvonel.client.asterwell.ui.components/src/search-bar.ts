@@ -11,17 +11,17 @@ import {
 import { hasKeyboard, hasScanner } from "./device.ts";
 
 export interface SearchBarOptions extends ContainerOptions {
-  /** Gets what was typed. */
+  /** Called with the text to search for. */
   search?(text: string): void;
-  /** Shows what was found. */
+  /** The grid that shows the results. */
   found?: Grid;
-  /** Whether codes can be read into the text. */
+  /** Whether the text can be scanned from a code. */
   isScannable?: boolean;
-  /** What else can be done here. */
+  /** Further buttons in the bar. */
   buttons?: ButtonOptions[];
 }
 
-/** What to look for, above what is found. The Enter key and the button "Go" search. */
+/** The search text above a list of results. The Enter key and the button "Go" start the search. */
 export class SearchBar extends Container<SearchBarOptions> {
   static override readonly options: SearchBarOptions & Record<string, unknown> = {
     cls: "dpx-search-bar",
@@ -43,7 +43,7 @@ export class SearchBar extends Container<SearchBarOptions> {
   }
 }
 
-/** A field that searches by the Enter key. */
+/** A field that starts the search on Enter. */
 export function searchField(search: () => void, enableBarcode = false): TextField {
   const name = translate("GRLENS001_TAG053");
   const field = TextField.create({
@@ -56,21 +56,21 @@ export function searchField(search: () => void, enableBarcode = false): TextFiel
   });
   field.input.autofocus = hasKeyboard();
   const searchByKey = ({ key, repeat, isComposing }: KeyboardEvent) => {
-    // the key that opened the screen may still be held, and some languages are written with it
+    // ignores Enter if it is still held from opening the screen, or confirms a word in an input method
     if (key !== "Enter" || repeat || isComposing) return;
-    if (!hasKeyboard()) field.blur(); // what was found lies below the one on the screen
+    if (!hasKeyboard()) field.blur(); // the on-screen keyboard would cover the results
     search();
   };
   field.input.addEventListener("keydown", searchByKey, { signal: field.lifetime });
   return field;
 }
 
-/** The keyboard begins in the text when its screen appears, and an arrow leads it down to what was found. */
+/** When the screen appears, the text field gets the focus. The down arrow moves it to the results. */
 export function leadKeyboard(screen: Component, text: TextField, found: Grid): void {
   screen.on("show", () => {
     if (!hasKeyboard()) return;
     text.focus();
-    text.input.select(); // what is typed takes the place of an earlier search
+    text.input.select(); // so that typing replaces an earlier search
   });
   leadDown(text, found);
 }
@@ -79,7 +79,7 @@ function leadDown(text: TextField, found: Grid): void {
   text.input.addEventListener("keydown", ({ key }) => key === "ArrowDown" && found.focusRow(0));
 }
 
-/** The text without the blank that keyboards add to the words they suggest. */
+/** The text without the blank that on-screen keyboards add to suggested words. */
 export function textOf(field: TextField): string {
   return String(field.getValue() ?? "").trim();
 }

@@ -1,8 +1,8 @@
-/** Records and nodes that are searched on the screen itself, by any text in them. */
+/** Lists and trees that can be searched on the screen itself, by any text in them. */
 import { Grid, type Model, type NodeRecord, type Row, SelectField, Store, Tree } from "#toolkit/toolkit";
 
 export class KLORStore extends Store {
-  /** Shows the records in which a field holds the text; without one, all. */
+  /** Shows the records that have the text in any field, or all records without a text. */
   searchStore(text = ""): void {
     search(this, text);
   }
@@ -35,7 +35,7 @@ export class KLORComboBox extends SelectField {
 export class KLORTree extends Tree {
   #wanted = "";
 
-  /** Marks all nodes whose names hold the text. */
+  /** Highlights all nodes whose names contain the text. */
   search(text = ""): void {
     this.#wanted = text;
     this.draw();
@@ -62,7 +62,7 @@ function holds(value: unknown, text: string): boolean {
     .includes(text.toLowerCase());
 }
 
-/** Without the ids that belong to the store alone. */
+/** The rows without the ids that only the store uses. */
 function valuesIn(store?: Store): Row[] | undefined {
   return store?.getRange().map(({ data: { id: _own, ...values } }) => values);
 }

@@ -1,4 +1,4 @@
-/** The names by which others find the explorer's widgets. Most are the toolkit's own. */
+/** The names under which other code finds the explorer's widgets. Most of the widgets come from the toolkit. */
 
 import { KLORDateField, KLORSearchField, KLORTimeOfDayField } from "#toolkit/shared/form";
 import { KLORDateTimePicker } from "#toolkit/shared/form/calendar-picker";
@@ -25,7 +25,7 @@ import { KLORLookup } from "./product-lookup.ts";
 import { KLORProgressBar } from "./progress-bar.ts";
 import { KLORComboBox, KLORGrid, KLORStore, KLORTree } from "./searchable.ts";
 
-/** A text with a label, which nobody can change. */
+/** A text with a label, which can't be edited. */
 class KLORDisplayField extends TextField {
   static override readonly options: TextFieldOptions & Record<string, unknown> = { readOnly: true };
 }
@@ -69,7 +69,7 @@ const WIDGETS: [name: string, typeName: string | undefined, widget: object][] = 
   [`${COMPOSITES}.KLORStore`, "klor.store", KLORStore],
 ];
 
-/** Once, at the start. */
+/** Called once, at the start. */
 export function nameWidgets(): void {
   for (const [name, typeName, widget] of WIDGETS) define(name, typeName, widget);
 }

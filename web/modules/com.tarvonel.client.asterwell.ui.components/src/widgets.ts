@@ -1,4 +1,4 @@
-/** What the explorer's screens have beyond the toolkit. Every `text`, `title` and message here is plain text. */
+/** The widgets that the explorer's screens need besides the toolkit's. Every `text`, `title` and message here is plain text. */
 export * from "./carousel.ts";
 export * from "./check-grid.ts";
 export * from "./device.ts";

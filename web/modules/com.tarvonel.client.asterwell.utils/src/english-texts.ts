@@ -1,4 +1,4 @@
-/** What the explorer says in English, by display tag. The technician's language comes from the org. */
+/** The explorer's English texts, by display tag. Texts in the technician's language come from the org. */
 export const englishTexts = {
   GRLENS001_TAG010: "Sub-Location Display Text",
   GRLENS001_TAG027: "Find & Get",

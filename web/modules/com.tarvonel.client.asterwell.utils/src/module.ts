@@ -1,4 +1,4 @@
-/** What the explorer says, in the technician's language. */
+/** The explorer's texts in the technician's language. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { relayToScreen } from "#modules/com.tarvonel.client.asterwell.offline.model/src/relay-to-screen";

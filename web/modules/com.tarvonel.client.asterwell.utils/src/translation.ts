@@ -16,7 +16,7 @@ declare global {
 
 export type Tag = keyof typeof englishTexts;
 
-/** The explorer's texts by display tag: those of the org over the English ones. */
+/** The explorer's texts by display tag. Texts from the org replace the English ones. */
 export class Translation extends BaseObject {
   [tag: string]: unknown;
 
@@ -25,7 +25,7 @@ export class Translation extends BaseObject {
     Object.assign(this, englishTexts);
   }
 
-  /** Always ends: without an answer the texts stay as they are. */
+  /** Never fails: if the texts can't be read, they stay as they are. */
   refresh(): Outcome<void> {
     return withFallback(ask("ASTERWELL.GET_TRANSLATIONS"), () => []).then((rows) => {
       for (const { tag_id: tag, value } of rows) if (tag && !(tag in BaseObject.prototype)) this[tag] = value;
@@ -37,16 +37,18 @@ export class Translation extends BaseObject {
   }
 }
 
-/** The text of a display tag, else what it says in English. */
+/** The text of a display tag, or its English text if there is no translation. */
 export function translate(tag: Tag): string;
-/** Texts without a tag of the explorer's own name what they say in English. */
+/** For tags that aren't the explorer's own, the English text has to be given. */
 export function translate(tag: string, english: string): string;
 export function translate(tag: string, english = englishTexts[tag as Tag]): string {
   const text = globalThis.$TR?.[tag];
   return typeof text === "string" && text ? text : english;
 }
 
-/** Texts without a tag are translated under what they say in English. Their values come into the places named "{{name}}". */
+/**
+ * For texts without a tag, the English text itself is the key of the translation. The values replace "{{name}}" in the text.
+ */
 export function translateWords(english: string, values?: Record<string, string>): string {
   const text = translate(english, english);
   return values ? KLOR.string.substitute(text, values) : text;

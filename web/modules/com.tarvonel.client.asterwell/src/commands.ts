@@ -1,6 +1,6 @@
 /**
- * The commands of the explorer's requests, by their classes' names. Each only passes its request on to the operation, and
- * where a screen of another module asks, calls the member of that screen which is named here.
+ * The commands for the explorer's requests, by class name. Each only passes its request on to the operation. If the request
+ * comes from another module's screen, the member named here gets the answer.
  */
 import { KLOR } from "#lib/utils";
 import { relayToScreen } from "#modules/com.tarvonel.client.asterwell.offline.model/src/relay-to-screen";

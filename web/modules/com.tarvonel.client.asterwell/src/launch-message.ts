@@ -1,7 +1,10 @@
-/** What the explorer is told to show: by the application that opens it, or by its own search. */
+/**
+ * Tells the explorer what to show or to sync. The messages come from the application that opens the explorer, or from the
+ * explorer's own search.
+ */
 export interface LaunchMessage {
   action: "VIEW" | "SYNC";
-  /** These three belong to "SYNC", and the others to "VIEW". */
+  /** These three are for "SYNC", the others for "VIEW". */
   operation?: "INITIAL" | "INCREMENTAL" | "PURGE" | "INSERT_LOCAL_RECORDS";
   type?: "REQUEST" | "RESPONSE";
   data?: unknown;
@@ -9,9 +12,9 @@ export interface LaunchMessage {
   recordIds?: string[];
   object?: string;
   accountId?: string | null;
-  /** The record from which the explorer was opened, and the number of a work order. */
+  /** The record from which the explorer was opened and, for a work order, its number. */
   recordID?: string;
   sourceRecordName?: string;
-  /** Set by the explorer's own screens, whose window is in front already. */
+  /** Set by the explorer's own screens, since its window is already in front. */
   focused?: boolean;
 }

@@ -1,7 +1,7 @@
 /**
- * The explorer's screens. `app/` is the page itself, and `ui/root/` changes from one screen to the other. The main screen
- * has the tree (`ui/ibtree/`) and beside it the chosen record (`ui/record/`), with a tab for what is measured at a
- * machine (`ui/recordDetails/`). What can be done with the chosen node stands in `actions/`.
+ * The explorer's screens. `app/` is the page itself, and `ui/root/` switches between the screens. The main screen has the tree
+ * (`ui/ibtree/`) and beside it the chosen record (`ui/record/`), with a tab for a machine's measurements (`ui/recordDetails/`).
+ * The actions for the chosen node are in `actions/`.
  */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
@@ -22,13 +22,13 @@ import dialogs from "./ui/root/dialogs.css?inline";
 
 declare module "#lib/utils" {
   interface Klor {
-    /** "embedded" in a window of the application. */
+    /** "embedded" if the explorer runs in the application's window. */
     appType?: string;
   }
 }
 
 class Module extends ModuleActivator {
-  /** Through which screens find the module's pictures. */
+  /** Screens use it to find the module's pictures. */
   static instance: Module;
 
   constructor() {

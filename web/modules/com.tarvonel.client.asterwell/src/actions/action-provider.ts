@@ -9,7 +9,7 @@ export interface ActionSettings {
   run?(node: IBNode): unknown;
 }
 
-/** Something that can be done with the chosen node. Other modules extend it, and offer theirs by `addActionProvider`. */
+/** An action for the chosen node. Other modules extend this class, and add their actions with `addActionProvider`. */
 export class ActionProvider {
   protected _context: IBNode[] = [];
 

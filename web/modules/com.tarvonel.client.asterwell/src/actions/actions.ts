@@ -16,7 +16,7 @@ interface ActionsOptions extends MenuButtonOptions {
   tree: IBTree;
 }
 
-/** The menu of what can be done with the chosen node, or with the customer. What can't be done now stays there in grey. */
+/** The menu of actions for the chosen node, or for the customer. Actions that aren't possible at the moment are greyed out. */
 export class Actions extends MenuButton<ActionsOptions> {
   static override readonly options = { ui: "klor-contextmenu", menuPosition: "tr-br?" };
 
@@ -32,13 +32,13 @@ export class Actions extends MenuButton<ActionsOptions> {
     this.refresh();
   }
 
-  /** Offers another module's `ActionProvider`, by the name of its class. */
+  /** Adds another module's `ActionProvider`, by the name of its class. */
   addActionProvider({ className }: { className: string }): void {
     this.#added.push(KLOR.create<ActionProvider>(className));
     this.refresh();
   }
 
-  /** Takes the office's own actions out of the menu, until its configuration is read again. */
+  /** Removes the office's own actions from the menu until its configuration is read again. */
   removeCustomActions(): void {
     this.#offer(this.#actions.filter((action) => !(action instanceof CustomActionProvider)));
   }
@@ -61,7 +61,7 @@ export class Actions extends MenuButton<ActionsOptions> {
     this.setMenuItems(
       actions.map((action) => ({ text: action.getName(), handler: (entry: Button) => this.#act(action, entry) })),
     );
-    this.handleNodeSelect(); // the menu may be open
+    this.handleNodeSelect(); // called at once, since the menu may be open
   }
 
   #act(action: ActionProvider, entry: Button): void {
@@ -71,7 +71,7 @@ export class Actions extends MenuButton<ActionsOptions> {
     });
   }
 
-  /** Enables the actions that can be done with the nodes. */
+  /** Enables the actions that are possible for the nodes. */
   handleNodeSelect(nodes = this.getNodesSelected()): void {
     for (const [position, entry] of this.entries.entries()) {
       entry.setDisabled(nodes.length === 0 || !isValidFor(nodes, this.#actions[position]!));
@@ -84,7 +84,7 @@ export class Actions extends MenuButton<ActionsOptions> {
   }
 }
 
-/** An action of another module may throw. Then it alone is shown in grey. */
+/** An action of another module may throw. Only that action is then greyed out. */
 function isValidFor(nodes: IBNode[], action: ActionProvider): boolean {
   try {
     action.setContext(nodes);

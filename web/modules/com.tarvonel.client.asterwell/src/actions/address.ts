@@ -1,14 +1,14 @@
 import { withParameters } from "#lib/utils";
 import type { CustomUrl } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 
-/** The words that the office may use for a parameter, with what they stand for now. */
+/** The words that the office may use for a parameter, with their current values. */
 export interface Words {
   "KLOR.GEARLENSWORKORDERID": string;
   "KLOR.USERNAME": string;
   "KLOR.DATAACCESSAPIKEY": string;
 }
 
-/** An address of the office's, its parameters filled in from a record. */
+/** An address configured by the office, with its parameters filled in from a record. */
 export function addressFor(
   { targetURL, urlParameters = [] }: CustomUrl,
   record: Record<string, unknown>,

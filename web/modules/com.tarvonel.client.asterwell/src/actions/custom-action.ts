@@ -17,13 +17,13 @@ import { ActionProvider } from "./action-provider.ts";
 import type { Actions } from "./actions.ts";
 import { addressOf, openAddress } from "./open-address.ts";
 
-/** An action that the office has set up, with the map of values or the address that it names. */
+/** An action configured by the office, with its field map or its address. */
 interface CustomAction extends ConfiguredAction {
   mapping?: FieldUpdateMap;
   customUrls?: CustomUrl;
 }
 
-/** Puts the office's values into the chosen record, or opens an address with values of the record. */
+/** Writes the office's values into the chosen record, or opens an address with values from the record. */
 export class CustomActionProvider extends ActionProvider {
   declare protected readonly _meta: CustomAction;
 
@@ -45,13 +45,13 @@ export class CustomActionProvider extends ActionProvider {
     if (!answer) return;
     const question = { targetIds, mapName: this._meta.action, cascade: answer.cascade };
     await saving(ask("ASTERWELL.APPLY_FIELD_UPDATE", question), (isWhole) => {
-      // all other fields are stored
+      // the other fields have been stored
       if (!isWhole) application().showQuickMessage("error", "Only the office can change some of these fields.");
       return application().getRootContainer().home.tree.readAnew();
     });
   }
 
-  /** The address, its parameters filled in from the record. */
+  /** The address with its parameters filled in from the record. */
   async getCustomURL(action: CustomAction = this._meta): Promise<string> {
     return action.customUrls ? addressOf(action.customUrls, await this.getRecord(action)) : "";
   }
@@ -61,7 +61,10 @@ export class CustomActionProvider extends ActionProvider {
     return source && ask("ASTERWELL.GET_PAGEDATA", { objectName: objectOf(source.nodeType), id: source.id });
   }
 
-  /** The record whose values go into the address: the chosen one, or the place or customer where a chosen machine is. */
+  /**
+   * The record whose values go into the address: the chosen one or, for a machine, any record above it that the address is
+   * meant for.
+   */
   #sourceFor({ customUrls }: CustomAction): IBNode | undefined {
     const [node] = this._context;
     const isMachine = node?.nodeType === "IB";

@@ -6,7 +6,7 @@ import { openLink } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { application } from "../ui/screen.ts";
 import { addressFor } from "./address.ts";
 
-/** An address of the office's, its parameters filled in from a record and from what is known of the technician. */
+/** An address configured by the office, with its parameters filled in from a record and from the technician's data. */
 export async function addressOf(address: CustomUrl, record: StoredRecord | undefined): Promise<string> {
   const { object, objectId = "" } = application().getObjectInfo() ?? {};
   return addressFor(address, record ?? {}, {
@@ -16,12 +16,12 @@ export async function addressOf(address: CustomUrl, record: StoredRecord | undef
   });
 }
 
-/** Has the device open the address with the program that it belongs to. */
+/** Opens the address in the program that handles it. */
 export async function openAddress(link: string): Promise<void> {
   if (link) await openLink(link).catch(({ message }: Error) => application().showQuickMessage("error", message));
 }
 
-/** With it, other programs may ask the container for records. Only laptops have such a key. */
+/** Lets other programs ask the container for records. Only laptops have such a key. */
 async function dataAccessKey(): Promise<string> {
   const request = Facade.createGenerateApiKeyRequest().execute();
   return withFallback(

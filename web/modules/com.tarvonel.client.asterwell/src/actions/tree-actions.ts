@@ -14,7 +14,7 @@ const isKind =
   ({ nodeType }: IBNode) =>
     kinds.includes(nodeType);
 
-/** The actions that change the tree itself, by the names of their classes, which other modules extend. */
+/** The actions that change the tree itself, by class name. Other modules extend these classes. */
 const ACTIONS: Record<string, (tree: IBTree) => ActionSettings> = {
   AddNew: ({ changes, meta }) => ({
     name: translate("GRLENS001_TAG032"),
@@ -65,7 +65,7 @@ function isUnknownToOrg({ id, children }: IBNode): boolean {
   return isLocalId(id) && children.every(isUnknownToOrg);
 }
 
-// other modules make these by name, once the tree is there
+// other modules create these by name, once the tree exists
 for (const [name, settingsFor] of Object.entries(ACTIONS)) {
   class TreeAction extends ActionProvider {
     constructor() {

@@ -39,7 +39,7 @@ it("asks once about requests that fail together, and gives all the same answer",
 
   const menu = Object.assign(document.createElement("div"), { className: "x-floating", popover: "manual" });
   document.body.append(menu);
-  menu.showPopover(); // it was open when the question came
+  menu.showPopover(); // it was already open when the question appeared
   application.showConnectionWarningDialog(later!);
   await expect.element(page.getByRole("button", { name: "Continue" })).toBeVisible();
   application.goBack(); // as the back key does

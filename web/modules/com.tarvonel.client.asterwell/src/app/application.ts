@@ -25,7 +25,7 @@ import { openFirstScreen } from "./first-screen.ts";
 import { followSyncs } from "./sync-completion.ts";
 import { meetTechnician } from "./technician.ts";
 
-/** How long the window waits until the last entries are stored, in milliseconds. */
+/** Milliseconds for which the closing window waits until the last changes are stored. */
 const PATIENCE = 5000;
 
 const TITLES: Partial<Record<string, Tag>> = {
@@ -70,7 +70,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     this.setup();
   }
 
-  /** Where the explorer stands in the application's window, that window has the message. */
+  /** If the explorer runs in the application's window, that window holds the message. */
   #readLaunchMessage(): void {
     const [sheet] = host()?.KLOR.toolkit.byItemId("gearlensSheetAsWindow") ?? [];
     const message = KLOR.toObject<LaunchMessage | undefined>((sheet as { message?: unknown } | undefined)?.message);
@@ -99,7 +99,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     return KLOR.getClient().getApplicationParameter("app-type") === "embedded";
   }
 
-  /** New records belong to the technician, and lookups may leave out what doesn't. */
+  /** The technician's data, which new records and lookups refer to. */
   getUserInfo(): UserInfo {
     return this.#technician;
   }
@@ -108,7 +108,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     return Facade;
   }
 
-  /** Keeps a message until a screen has done what it says. */
+  /** Keeps a message until a screen has acted on it. */
   setPendingMessage(message: LaunchMessage): void {
     this.#pendingMessage = message;
   }
@@ -130,12 +130,12 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     return this.#objectInfo;
   }
 
-  /** Tells all screens of a message. A screen that comes later asks for the pending one. */
+  /** Sends a message to all screens. Screens that are created later read the pending message. */
   announce(message: LaunchMessage): void {
     KLOR.getClient().triggerEvent(new Event("EXTERNAL_MESSAGE", this, message));
   }
 
-  /** Does what Ferrodesk says. */
+  /** Carries out a message from Ferrodesk. */
   externalMessage(message: LaunchMessage | string): void {
     void followFerrodesk(this, KLOR.toObject<LaunchMessage>(message));
   }
@@ -144,7 +144,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     void tell(error);
   }
 
-  /** Ferrodesk has sent new records: here the org's ids take the place of the device's. */
+  /** Called when Ferrodesk has sent new records, to replace the device's ids with the org's. */
   updateDependentRecords(data: SentRecords): void {
     this.externalMessage({ action: "SYNC", operation: "INSERT_LOCAL_RECORDS", type: "RESPONSE", data });
   }
@@ -158,7 +158,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     if (!closeTopmost()) this.#root?.handleNavigateBack();
   }
 
-  /** Leaves the field in use, which saves it, and ends when all that was entered is stored. */
+  /** Leaves the focused field, which saves it, and resolves when everything entered has been stored. */
   async finish(): Promise<void> {
     (document.activeElement as HTMLElement | null)?.blur();
     await this.#root?.down<RecordPage>("asterwell.record")?.finish();
@@ -181,7 +181,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     this.#blocks.unblock();
   }
 
-  /** A ring turns beside the name while a sync runs behind the screens. */
+  /** Shows a spinning ring beside the name while a sync runs in the background. */
   showDataLoading(): void {
     this.#root?.home.showLoading(true);
   }
@@ -190,7 +190,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     this.#root?.home.showLoading(false);
   }
 
-  /** The type "confirm" asks, and the callback hears "yes" or "no". */
+  /** The type "confirm" asks a question, and calls back with "yes" or "no". */
   showQuickMessage(type: string, message: string, values?: Record<string, string> | Answer, callback?: Answer): void {
     const kind = type.toLowerCase();
     const handler = typeof values === "function" ? values : callback;
@@ -200,8 +200,8 @@ export class Application extends AbstractApplication implements Explorer, GuestA
   }
 
   /**
-   * Ends when nobody types on the main screen, or has a dialog open. On all others the technician waits for the sync
-   * anyway.
+   * Resolves when nobody is typing on the main screen or has a dialog open. On all other screens, the technician waits for the
+   * sync anyway.
    */
   async workEnds(): Promise<void> {
     const home = this.#root?.home;

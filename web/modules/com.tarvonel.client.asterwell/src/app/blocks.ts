@@ -1,6 +1,6 @@
 import { translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 
-/** Counts who blocks the screen. A ring turns as long as anybody does. */
+/** Counts the calls that block the screen. A spinning ring shows until all of them have ended. */
 export class Blocks {
   #count = 0;
   #ring?: HTMLElement;

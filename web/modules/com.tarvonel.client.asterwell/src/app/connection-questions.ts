@@ -14,7 +14,7 @@ const QUESTIONS = {
   refused: () => ({ title: translate("GRLENS001_TAG114"), message: translate("GRLENS001_TAG113"), yes: retry() }),
 };
 
-/** Asks what to do about requests that got no answer. Those that fail meanwhile wait for the same answer. */
+/** Asks what to do about failed requests. The answer also applies to requests that fail while the question is open. */
 export class ConnectionQuestions {
   #waiting: RequestChoice[] = [];
 

@@ -1,4 +1,4 @@
-/** What Ferrodesk tells the explorer beside it, and what that leads to. */
+/** Messages from Ferrodesk to a stand-alone explorer, and how the explorer reacts to them. */
 import type { Event } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import { alert } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
@@ -13,12 +13,12 @@ import type { Application } from "./application.ts";
 
 const HANDLER = "takeExternalMessage";
 
-/** Shown where Ferrodesk gives no reason: it is busy with another sync. */
+/** Shown if Ferrodesk gives no reason, which means that it is busy with another sync. */
 const REFUSED = "The other application can't send its new records now. Changes that refer to them are sent later.";
 
 type Answer = SentRecords & { error?: { type: string; message?: string } };
 
-/** Listens to Ferrodesk. What it has said before the page was there, the container has kept. */
+/** Listens to Ferrodesk. The container has kept the messages that it sent before the page was loaded. */
 export function hearFerrodesk(application: Application): void {
   KLOR.getClient().bind(
     "EXTERNAL_MESSAGE",

@@ -1,4 +1,4 @@
-/** What the screens do when a sync ends, in an explorer with a database of its own. */
+/** What a stand-alone explorer's screens do when a sync ends. */
 import type { Event } from "#lib/api";
 import { withFallback } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
@@ -34,7 +34,7 @@ async function follow(application: Application, status: SyncStatus): Promise<voi
   if (conflicts.length > 0) await root.conflict!.showAfterWork();
 }
 
-/** Ferrodesk has asked for some new records to be sent: their ids at the org, or why they have none. */
+/** The answer to Ferrodesk's request to send some new records: their ids in the org, or why they have none. */
 function answerFor(state: SyncState | undefined, conflicts: readonly SyncConflict[]): object {
   const insertRecordsMap = Object.fromEntries(
     (state?.insertRecordsMap ?? []).map(({ localId, remoteId }) => [localId, remoteId]),

@@ -8,7 +8,7 @@ import type { Console } from "#modules/com.tarvonel.client.offline.sal.model/src
 import { applyDeviceLocale } from "#modules/com.tarvonel.client.sync/src/synchronizer/locale";
 import { adoptNumberFormat } from "#toolkit/toolkit";
 
-/** Finds out who works with the explorer, and has it speak and write as they are used to, and live on the same clock. */
+/** Finds out who is signed in, and adopts their language, formats and time zone. */
 export async function meetTechnician(): Promise<UserInfo> {
   const application = host()?.KLOR;
   const user = application ? askApplication(application) : await askDevice();
@@ -17,7 +17,7 @@ export async function meetTechnician(): Promise<UserInfo> {
   return user;
 }
 
-/** The application around the explorer knows the technician already. */
+/** The application around the explorer already knows the technician. */
 function askApplication(application: Klor): UserInfo {
   const dates = application.Package("com.tarvonel.client.lib.datetimeutils")["DatetimeUtil"] as typeof DatetimeUtil;
   DatetimeUtil.setLocale(dates.getLocale());
@@ -30,13 +30,13 @@ function askApplication(application: Klor): UserInfo {
 
 async function askDevice(): Promise<UserInfo> {
   const formats: UserInfo = {};
-  await applyDeviceLocale(formats).catch(() => false); // then dates look as they are stored
+  await applyDeviceLocale(formats).catch(() => false); // without the formats, dates are shown as they are stored
   const {
     SFUserId: UserId,
     UserName: UserLogin,
     TimeZone,
     TimeZoneOffSet,
-    Locale: Language, // what the device calls "Language" is always English
+    Locale: Language, // the device's own "Language" is always English
   } = await explorerSync().getUserInfo();
   adoptZone(TimeZone, TimeZoneOffSet);
   return { ...formats, Language, UserId, UserLogin };

@@ -8,14 +8,14 @@ import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ev
 import type { SavedState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { explorerSync, type SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 
-/** Syncs that bring another configuration. */
+/** Syncs that download the configuration again. */
 const CONFIGURING = ["initial", "reset", "config"];
 
-/** What the office has set up, for all screens. Fires "MODEL.UPDATE" each time that it is there anew. */
+/** The office's settings, for all screens. Fires "MODEL.UPDATE" each time they have been read. */
 export interface Root extends ExplorerConfiguration {}
 export class Root extends EventDispatcher {
   state: SavedState = {};
-  /** The fields of the search over machines, by the last of its definitions. None where the office hasn't set one up. */
+  /** The fields of the machine search, from the last of its definitions. Empty if the office hasn't configured one. */
   advanceSearch: SearchField[] = [];
   advancedExpression?: string;
   /** The customer whose tree is shown. */
@@ -31,10 +31,10 @@ export class Root extends EventDispatcher {
     return this.refresh();
   }
 
-  /** Reads the configuration again. Where that fails, everything stays as it was. */
+  /** Reads the configuration again. If that fails, everything stays as it was. */
   async refresh(): Promise<void> {
     const read = () => ask("ASTERWELL.GET_METADATA");
-    // once more, since what is missing now would be missing until the next start
+    // a second try, since settings that are missing here would be missing until the next start
     const configuration = await withFallback(read().then(undefined, read), () => undefined);
     if (configuration) this.#take(configuration);
     this.triggerEvent(new Event("MODEL.UPDATE", this));

@@ -7,7 +7,7 @@ interface Choice {
   value: SyncConflict["Action"];
 }
 
-/** What the technician can do about a conflict. */
+/** The technician's options for a conflict. */
 export function choicesFor({ Type, Operation }: Pick<SyncConflict, "Type" | "Operation">): Choice[] {
   const undecided = choice("Select action", "");
   const retry = choice("Retry", "CLIENT_OVERRIDE");
@@ -25,7 +25,7 @@ interface Options extends SelectFieldOptions {
   record: Model;
 }
 
-/** The choice beside a conflict. */
+/** The field beside a conflict in which the technician chooses what to do. */
 export class ConflictAction extends SelectField<Options> {
   static override readonly options = { autoSelect: false, cls: "klor-picklist-field" };
 

@@ -13,12 +13,12 @@ import "./conflict-action.ts";
 
 type Next = "retry" | "hold" | { recordId: string };
 
-/** Lets the technician decide about what the org has refused, or has changed meanwhile. */
+/** Lets the technician decide about changes that the org has refused, or that collide with somebody else's. */
 export class Conflict {
-  /** "due": a sync has left conflicts, and nobody has looked at them since. */
+  /** "due": a sync has left conflicts, and the technician hasn't seen them yet. */
   #window: "closed" | "due" | "open" = "closed";
 
-  /** A sync ends at any time: the window takes no keys from a field, and its links lead nobody away from an open dialog. */
+  /** A sync may end at any time, so the window waits until nobody is typing or has a dialog open. */
   async showAfterWork(): Promise<void> {
     if (this.#window === "open") return;
     this.#window = "due";
@@ -67,7 +67,10 @@ export class Conflict {
     });
   }
 
-  /** Chooses the record in the tree, from whatever screen, and also where it is another customer's or a filter hides it. */
+  /**
+   * Chooses the record in the tree, whatever screen is open, and even if it belongs to another customer or is hidden by a
+   * filter.
+   */
   async #open({ Id, record }: SyncConflict): Promise<void> {
     const root = application().getRootContainer();
     root.setActiveItem(root.home);
@@ -118,8 +121,8 @@ function columns(select: (recordId: string) => void): Column[] {
 }
 
 /**
- * The org's own words come first, if there are any. Behind them may stand a notice of the device's, with field names or a
- * reason.
+ * Translates a conflict's message. It consists of the org's text, of a notice from the device with field names or a reason, or
+ * of both.
  */
 function reasonOf({ Message }: SyncConflict): string {
   const notice = [CLOSED, AWAITS_APPLICATION].find((text) => Message.includes(`${text} `));

@@ -9,7 +9,7 @@ import { RecordDetails } from "../recordDetails/record-details.ts";
 import { RecordInformation } from "../recordInformation/record-information.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 
-/** The tree, and beside it the record of what is chosen there. Fires "node_selected" (node) as the tree does. */
+/** The tree, and beside it the page of the chosen record. Fires "node_selected" (node) as the tree does. */
 export class ContentArea extends Container<ScreenOptions> {
   static override readonly options = { cls: "explorer-content", layout: "hbox" as const };
 
@@ -36,7 +36,10 @@ export class ContentArea extends Container<ScreenOptions> {
     return this.#record.refreshData();
   }
 
-  /** Only machines have technical attributes, only where the office wants them, and only the application's sync brings them. */
+  /**
+   * Technical attributes are only offered for machines, if the office wants them, and inside the application, since only its
+   * sync downloads them.
+   */
   #showDetails(node?: IBNode): void {
     const isOffered = isTrue(this.meta.isTechnicalAttributesEnabled) && application().isAppEmbedded();
     const isWanted = node?.nodeType === "IB" && isOffered;

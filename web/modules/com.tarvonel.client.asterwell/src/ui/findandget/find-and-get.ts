@@ -20,13 +20,13 @@ import type { FindAndGetFocus } from "../root/root.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 import { MachineGrid } from "./machine-grid.ts";
 
-/** Finds machines at the org, and fetches those that the technician wants on the device. */
+/** Finds machines in the org, and fetches those that the technician wants on the device. */
 export class FindAndGet extends Panel<ScreenOptions> {
   static override readonly options = { cls: "explorer-search", layout: "fit" as const };
 
   readonly meta!: Metamodel;
   #syncType: FindAndGetFocus["syncType"] = "ib";
-  /** The places whose machines are looked for, in place of a text. */
+  /** Places whose machines are searched for, instead of a text. */
   #places?: string[];
   #finds = 0;
   readonly #back = Button.create({
@@ -64,7 +64,7 @@ export class FindAndGet extends Panel<ScreenOptions> {
     leadKeyboard(this, this.#text, this.#grid);
   }
 
-  /** The org can't be asked by template or product yet. */
+  /** The org can't be searched by template or product yet, so these entries are disabled. */
   #createFindButton(): Container {
     const find = { text: translate("GRLENS001_TAG035"), handler: () => void this.#findText() };
     const others = [translate("GRLENS001_TAG036"), translate("GRLENS001_TAG037")];
@@ -77,7 +77,7 @@ export class FindAndGet extends Panel<ScreenOptions> {
     return Container.create({ cls: "x-button-set", layout: "hbox", items: [Button.create(find), more] });
   }
 
-  /** A device without data begins with the machines of the technician's work orders, where it knows them. */
+  /** On a device without data, starts with the machines of the technician's work orders, if these are known. */
   handleFocus({ syncType }: FindAndGetFocus): void {
     this.#syncType = syncType;
     this.#back.setHidden(!application().getRootContainer().canNavigateBack);
@@ -87,7 +87,7 @@ export class FindAndGet extends Panel<ScreenOptions> {
     if (syncType !== "ib") void this.findFDIBs();
   }
 
-  /** Finds what stands where Ferrodesk's work orders lead. */
+  /** Finds the machines at the places of Ferrodesk's work orders. */
   async findFDIBs(): Promise<void> {
     application().blockUI();
     const places = await withFallback(ask("ASTERWELL.GET_FD_TOP_LEVEL_IBS"), () => undefined);
@@ -102,7 +102,7 @@ export class FindAndGet extends Panel<ScreenOptions> {
     return this.find(textOf(this.#text));
   }
 
-  /** Shows what the text finds, or what stands at some places. False when the org hasn't answered. */
+  /** Shows the machines that match the text, or that are at the given places. Returns false if the org hasn't answered. */
   async find(text: string, _kind?: "FIND_BY_IB", places?: string[], selectsAll = false): Promise<boolean> {
     this.#places = places;
     try {
@@ -110,7 +110,7 @@ export class FindAndGet extends Panel<ScreenOptions> {
       if (selectsAll) this.#grid.select(this.#grid.getStore()!.getRange());
       return true;
     } catch {
-      return false; // the technician has given up waiting
+      return false; // the technician has cancelled the request
     }
   }
 
@@ -131,7 +131,7 @@ export class FindAndGet extends Panel<ScreenOptions> {
     return data as Values[];
   }
 
-  /** Until the first sync the device doesn't know what machines are. */
+  /** Before the first sync, the device has no describe of machines, so only the name is shown. */
   async #showColumns(): Promise<FoundRecords> {
     const { ibDisplayFields = [], ibSearchFields = [] } = this.meta;
     const found = await foundRecordsOf(objectOf("IB"), ibDisplayFields, ibSearchFields);
@@ -140,7 +140,7 @@ export class FindAndGet extends Panel<ScreenOptions> {
     return found;
   }
 
-  /** Fetches the ticked machines. Whatever the screen was opened for, an empty device needs more than machines. */
+  /** Fetches the ticked machines. An empty device always needs an initial sync, whatever the screen was opened for. */
   async getIBs(): Promise<void> {
     const IBs = this.#grid.getSelections().map((machine) => String(machine.get("Id")));
     const syncType = (await isFilled()) ? this.#syncType : "initial";

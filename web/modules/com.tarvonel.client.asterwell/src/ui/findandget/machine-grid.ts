@@ -1,7 +1,7 @@
 import { CheckGrid } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import type { Model } from "#toolkit/toolkit";
 
-/** Machines at the org. Those that the device has are quieter, and can be fetched again. */
+/** Machines in the org. Those already on the device are shown in a quieter colour, but can be fetched again. */
 export class MachineGrid extends CheckGrid {
   protected override rowClassesOf(machine: Model): string[] {
     return [...super.rowClassesOf(machine), machine.get("availableInDB") ? "explorer-held" : ""];

@@ -15,7 +15,7 @@ interface HomeOptions extends ScreenOptions {
   root: Root;
 }
 
-/** The explorer's main screen: tree and record, and above them what can be done. */
+/** The explorer's main screen: tree and record, and above them search and actions. */
 export class Home extends Panel<HomeOptions> {
   static override readonly options = { cls: "explorer-home" };
 
@@ -23,7 +23,7 @@ export class Home extends Panel<HomeOptions> {
   readonly root!: Root;
   readonly #contentArea = ContentArea.create({ meta: this.settings.meta });
   readonly tree = this.#contentArea.tree;
-  /** Missing inside the application, whose window has a bar of its own there. */
+  /** Missing inside the application, whose window has its own bar there. */
   #title?: Title;
 
   protected override initialize(): void {
@@ -55,7 +55,7 @@ export class Home extends Panel<HomeOptions> {
     explorerSync().bind<Event<SyncStatus>, Home>("SYNC.STATUS", this.#followSync, this);
   }
 
-  /** While a sync runs, the menu offers no data sync. */
+  /** Hides the data sync in the menu while a sync is running. */
   #followSync({ data }: Event<SyncStatus>): void {
     const isStart = data?.type === "start";
     if (isStart || data?.type === "complete" || data?.type === "canceled") {
@@ -76,7 +76,7 @@ export class Home extends Panel<HomeOptions> {
     return this.tree.selectTreeNode(recordId);
   }
 
-  /** Inside the application there is none. */
+  /** Undefined inside the application. */
   getMenu(): ReturnType<Title["getMenu"]> | undefined {
     return this.#title?.getMenu();
   }

@@ -6,7 +6,7 @@ interface TitleOptions extends TitleBarOptions {
   entries: MenuEntry[];
 }
 
-/** Menu and name of an explorer that is a page of its own. */
+/** Menu and name of a stand-alone explorer. */
 export class Title extends TitleBar<TitleOptions> {
   static override readonly options = { cls: "dpx-console-titlebar explorer-title", title: "Gearlens" };
 
@@ -24,7 +24,7 @@ export class Title extends TitleBar<TitleOptions> {
     );
   }
 
-  /** A ring turns in place of the logo. */
+  /** Shows a spinning ring instead of the logo. */
   showLoading(isLoading: boolean): void {
     this.#logo.hidden = isLoading;
     this.#ring.hidden = !isLoading;

@@ -11,7 +11,7 @@ import { NAMES } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsea
 import type { Column } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 
-/** The search that the office has set up, as far as this device can follow it. */
+/** The office's machine search, without the fields that this device can't search. */
 export interface Definition
   extends Pick<
     InstalledBaseQuestion,
@@ -20,12 +20,12 @@ export interface Definition
   columns: Column[];
 }
 
-/** Names can be told apart at this width. Two columns fit on a phone, and one scrolls to the others. */
+/** Wide enough to tell names apart. A phone shows two such columns, and scrolls to the others. */
 const NARROWEST = 160;
-/** A day with its time takes one line. */
+/** Wide enough for a date and time in one line. */
 const MOMENT = 208;
 
-/** Days and moments as the technician writes them; the search answers them as they are stored. */
+/** Shows dates and times in the technician's format. The search returns them as they are stored. */
 const RENDERERS: Record<string, Column["renderer"]> = {
   boolean: yesOrNo,
   date: (day) => day && DatetimeUtil.getFormattedDatetime(String(day), DatetimeUtil.getDefaultDateFormat()),
@@ -41,7 +41,8 @@ export async function readDefinition({ advanceSearch, advancedExpression }: Meta
     names.find(({ object_api_name, api_name }) => object_api_name === objectName && api_name === fieldName)?.label;
   const stored = new Set(tables.map(({ name }) => name));
   const usable = advanceSearch.flatMap((field) => {
-    if (field.lookupFieldAPIName && isOfUser(field)) return field; // the machine itself says whose it is
+    // the machine itself names its user, so no other record is needed
+    if (field.lookupFieldAPIName && isOfUser(field)) return field;
     return labelOf(field) === undefined ? [] : (onDevice(field, stored) ?? []);
   });
   const uses = (use: SearchField["fieldType"]) =>
@@ -61,7 +62,10 @@ export async function readDefinition({ advanceSearch, advancedExpression }: Meta
   };
 }
 
-/** Undefined where the field belongs to records that the device doesn't have. Of a reference, their names may be here. */
+/**
+ * Undefined if the field belongs to records that the device doesn't have. For a reference to such records, their names may
+ * still be on the device.
+ */
 function onDevice(field: SearchField, stored: ReadonlySet<string>): SearchField | undefined {
   const { lookupFieldAPIName, objectName2, relatedObjectName } = field;
   if (lookupFieldAPIName && objectName2 && !stored.has(objectName2)) return undefined;

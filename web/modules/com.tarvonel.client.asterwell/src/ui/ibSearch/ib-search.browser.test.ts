@@ -24,7 +24,7 @@ function shown(fieldName: string, sequence: string, relatedObjectName?: string):
   return { ...kind, objectName: MACHINES, fieldName, displayType, sequence, relatedObjectName };
 }
 
-/** The office shows people their own machines only. */
+/** The office only lets people see their own machines. */
 const OWN: SearchField = {
   ...shown("OwnerId", "1", "User"),
   expressionType: "SRCH_Object_Prefilter_Criteria",
@@ -111,7 +111,7 @@ it("lets the technician type on while it searches, and shows what was asked for 
     "The Installed",
     "The Serviced",
   ]);
-  // also on a phone one can tell machines apart by their names
+  // even on a phone, names are wide enough to tell machines apart
   expect(heads[0]!.getBoundingClientRect().width).toBeGreaterThan(150);
   await expect.element(field).toHaveValue("pump 2");
 

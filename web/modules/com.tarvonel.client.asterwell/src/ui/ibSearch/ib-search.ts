@@ -26,17 +26,17 @@ import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 import { type Definition, readDefinition } from "./definition.ts";
 
-/** Without any columns of the office's. */
+/** The only column if the office has configured none. */
 const NAME: Column = { text: "Name", dataIndex: "Name" };
 
-/** A row leads to the machine. */
+/** An arrow, which shows that a tap on the row opens the machine. */
 const WAY_ON: Column = {
   width: 40,
   cls: "x-cell-sign",
   renderer: () => Object.assign(document.createElement("span"), { className: "x-disclosure" }),
 };
 
-/** Finds machines of the customer whose tree is shown, and opens them there. */
+/** Finds machines of the customer whose tree is shown, and opens them in the tree. */
 export class IBSearch extends Panel<ScreenOptions> {
   static override readonly options: PanelOptions & Record<string, unknown> = { cls: "explorer-search", layout: "fit" };
 
@@ -48,14 +48,14 @@ export class IBSearch extends Panel<ScreenOptions> {
     columns: [NAME, WAY_ON],
     store: Store.create({}),
     itemHeight: 56,
-    sortable: false, // the office has set up their order
+    sortable: false, // the office has configured the order
     emptyText: translate("GRLENS001_TAG123"),
     ariaLabel: translate("GRLENS001_TAG053"),
   });
   #mode: MatchMode = "contains";
   #definition!: Promise<Definition>;
   #searches = 0;
-  /** Whose machines are listed; the tree may be on its way to another customer. */
+  /** The customer whose machines are listed. The tree may already be changing to another one. */
   #accountId?: string;
 
   protected override initialize(): void {
@@ -77,7 +77,7 @@ export class IBSearch extends Panel<ScreenOptions> {
     this.#results.on("select", (_: Component, machine: Model) => this.#open(String(machine.get("Id"))));
   }
 
-  /** All of the customer's machines come first. */
+  /** Starts with all of the customer's machines. */
   handleFocus(): void {
     this.#results.getStore()!.removeAll();
     this.reSetScreen();
@@ -89,7 +89,10 @@ export class IBSearch extends Panel<ScreenOptions> {
     this.#field.setValue("");
   }
 
-  /** Typing goes on meanwhile. The last search counts, whichever answers last. */
+  /**
+   * The technician can go on typing meanwhile. Only the results of the latest search are shown, even if an earlier one answers
+   * last.
+   */
   async #search(): Promise<void> {
     const search = ++this.#searches;
     this.#results.setMasked({});
@@ -121,19 +124,19 @@ export class IBSearch extends Panel<ScreenOptions> {
     this.#leave();
   }
 
-  /** In a text the Escape key takes that away first. */
+  /** In a field with text, the Escape key only clears the text. */
   #leaveByKey({ key, target, defaultPrevented }: KeyboardEvent): void {
     const isForText = target === this.#field.input && textOf(this.#field) !== "";
     if (key === "Escape" && !defaultPrevented && !isForText) this.#leave();
   }
 
   #leave(): void {
-    this.#searches++; // what is still on its way comes too late
+    this.#searches++; // results that arrive from here on are ignored
     application().getRootContainer().handleNavigateBack();
   }
 }
 
-/** How the text is compared; the choice stays. */
+/** Chooses how the text is compared. The choice is kept for later searches. */
 function modeButton(choose: (mode: MatchMode) => void): MenuButton {
   const modes: [MatchMode, string][] = [
     ["contains", translate("GRLENS001_TAG118")],

@@ -12,7 +12,7 @@ interface ToolBarOptions extends ScreenOptions {
   tree: IBTree;
 }
 
-/** The way to the search, and what can be done with the chosen record. */
+/** The button for the search, and the actions for the chosen record. */
 export class ToolBarItems extends Container<ToolBarOptions> {
   static override readonly options = { cls: "dpx-console-titlebar explorer-toolbar", layout: "hbox" as const };
 

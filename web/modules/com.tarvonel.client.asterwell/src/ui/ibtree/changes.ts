@@ -16,13 +16,13 @@ import { type Path, placeBelow } from "./places.ts";
 const ADDED_BY_OFFICE = "Only the office can add this.";
 
 /**
- * What the technician changes in the tree. The tree shows a change once it is stored. A sync may bring another tree
- * meanwhile, so that nodes are looked for anew after each wait.
+ * The technician's changes to the tree. The tree shows a change once it is stored. A sync may replace the tree meanwhile, so
+ * nodes are looked up again after each wait.
  */
 export class TreeChanges {
   constructor(private readonly tree: IBTree) {}
 
-  /** A machine for each product. */
+  /** Adds a machine for each product. */
   addMachines(products: readonly Values[], parent: IBNode): Promise<void> {
     return this.#add("IB", newMachines(products, this.#pathOf(parent), this.tree.meta.accountId), parent);
   }
@@ -63,7 +63,7 @@ export class TreeChanges {
     await this.tree.markIncomplete();
   }
 
-  /** A node goes with all below it, as long as the org has seen nothing of it. */
+  /** Deletes a node with everything below it, if the org has none of these records. */
   delete({ id, nodeType }: IBNode): Promise<void> {
     return saving(ask("ASTERWELL.DELETE_RECORDS", { node: { id, nodeType } }), async (isDeleted) => {
       if (!isDeleted) return application().showQuickMessage("error", translate("GRLENS001_TAG045"));
@@ -77,7 +77,7 @@ export class TreeChanges {
     });
   }
 
-  /** A machine takes all that hangs on it along. */
+  /** Moves a node. Everything below a machine moves with it. */
   move({ id, nodeType, text }: IBNode, target: IBNode): Promise<void> {
     const place = nodeType === "IB" ? placeBelow(this.#pathOf(target)) : { Parent: target.id };
     const question = { objectName: objectOf(nodeType), record: { Id: id, ...place } };
@@ -113,7 +113,7 @@ export class TreeChanges {
   }
 }
 
-/** Says that a change was not saved, since the org takes it from the office alone. */
+/** Tells the technician that a change wasn't saved, since only the office may make it. */
 function tellOfOffice(name: string, rule: string): void {
   application().showQuickMessage("error", [unsaved(name), translateWords(rule)].join("\n"));
 }

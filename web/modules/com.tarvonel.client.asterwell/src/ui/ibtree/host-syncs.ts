@@ -3,7 +3,7 @@ import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/h
 import { resetAllJSCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/memory-cache";
 
 /**
- * Calls back after each sync of the application around the explorer, which syncs for both. A failed one may have changed
+ * Calls back after each sync of the application around the explorer, which syncs for both. Even a failed sync may have changed
  * records.
  */
 export function afterHostSyncs(callback: (hasNewConfiguration: boolean) => void): void {

@@ -25,19 +25,19 @@ import { TreeHead } from "./tree-head.ts";
 import { TreeMembers } from "./tree-members.ts";
 import { TreeReader } from "./tree-reader.ts";
 
-/** After these syncs the device may have other records. */
+/** Syncs that may change the records on the device. */
 const CHANGING: (SyncType | undefined)[] = ["initial", "reset", "ib", "purge", "incremental", "insert_local_records"];
 
 /**
- * A customer's places and machines. Fires "node_selected" (node) when another node is chosen, or the chosen record may have
- * changed, "node_loaded" (rows) when the parts of a machine have been read, "node_deleted" (id) when the technician has
- * deleted one, and "reset" when none is chosen any more.
+ * A customer's places and machines. Fires "node_selected" (node) when another node is chosen or the chosen record may have
+ * changed, "node_loaded" (rows) when a machine's parts have been read, "node_deleted" (id) when the technician has deleted a
+ * node, and "reset" when no node is chosen any more.
  */
 export class IBTree extends TreeMembers {
   static override readonly options = { cls: "explorer-tree", layout: "vbox" as const };
 
   readonly meta!: Metamodel;
-  /** Where others find nodes, and change them. */
+  /** The nodes of the tree, for other screens to find and change. */
   readonly installedBase = new InstalledBase();
   readonly changes = new TreeChanges(this);
   readonly head = TreeHead.create();
@@ -48,7 +48,7 @@ export class IBTree extends TreeMembers {
     filters: () => this.filters.expressions,
   });
   readonly #choice = new TreeChoice(this, this.view, this.#reader);
-  /** Only the tree that was asked for last is shown. */
+  /** Only the tree that was requested last is shown. */
   #latestLoad = 0;
   #latestMessage?: LaunchMessage;
   #runningActions = 0;
@@ -61,7 +61,7 @@ export class IBTree extends TreeMembers {
       const rows = parts.map(({ id: Id, text: Name }) => ({ Id, Name }));
       this.fire("node_loaded", rows);
     });
-    // closed again, it can be tried once more
+    // if the parts can't be read, the machine closes, so that the technician can open it again for another try
     this.view.on("afteritemexpand", (node: IBNode) => this.loadParts(node).catch(() => this.view.collapseNode(node)));
     this.view.on("move", async (node: IBNode, target: IBNode) => {
       await this.changes.move(node, target);
@@ -93,7 +93,7 @@ export class IBTree extends TreeMembers {
     void (message?.recordIds ? this.#follow(message) : this.#load("first place"));
   }
 
-  /** After a screen that had the keyboard. */
+  /** Returns the focus to the tree after another screen had it. */
   takeKeyboard(): void {
     this.view.focusChoice();
   }
@@ -102,27 +102,27 @@ export class IBTree extends TreeMembers {
     return this.installedBase.find(this.#choice.node?.id);
   }
 
-  /** What actions are meant for: the chosen node, and the customer as long as none is chosen. */
+  /** The target of actions: the chosen node, or the customer if none is chosen. */
   getTarget(): IBNode | undefined {
     return this.#choice.node ? this.getSelectedNode() : this.#customer;
   }
 
-  /** A node and all that it stands in, up to the customer. */
+  /** A node and everything above it, up to the customer. */
   pathOf(node: IBNode): IBNode[] {
     const path = this.installedBase.pathOf(node);
     return this.#customer && node.nodeType !== "ACCOUNT" ? [...path, this.#customer] : path;
   }
 
-  /** Stands above the whole tree, which doesn't show it. */
+  /** The customer is above the whole tree, which doesn't show them. */
   get #customer(): IBNode | undefined {
     const { accountId } = this.meta;
     return accountId ? nodeOf({ Id: accountId }, "ACCOUNT") : undefined;
   }
 
-  /** Does something with the target. Until that has ended, Ferrodesk leads nobody to another customer. */
+  /** Runs an action on the target. Until it has ended, Ferrodesk can't switch the tree to another customer. */
   async runOnTarget(run: (node: IBNode) => unknown): Promise<void> {
     const node = this.getTarget();
-    if (!node) return; // a sync may have taken it away while the menu was open
+    if (!node) return; // a sync may have removed the record while the menu was open
     this.#runningActions++;
     try {
       await run(node);
@@ -131,7 +131,7 @@ export class IBTree extends TreeMembers {
     }
   }
 
-  /** Reads what a machine is made of, once. */
+  /** Reads a machine's parts, unless that has been done already. */
   loadParts(machine: IBNode): Promise<void> {
     return this.#reader.fill(machine);
   }
@@ -140,32 +140,32 @@ export class IBTree extends TreeMembers {
     return this.#reader.nodeFor(record, nodeType);
   }
 
-  /** Marks machines whose new parts lack a value. */
+  /** Marks the machines above new parts that lack a value. */
   markIncomplete(): Promise<void> {
     return this.#reader.findIncomplete();
   }
 
-  /** Finds a record wherever it is, and chooses it. False when the tree can't show it. */
+  /** Finds a record anywhere in the tree, and chooses it. Returns false if the tree can't show it. */
   async selectTreeNode(recordId: string): Promise<boolean> {
     const node = await this.#reader.find(recordId);
     return node !== undefined && this.view.selectNode(node);
   }
 
-  /** Chooses a copy with what it is made of in sight. Its original closes, so that the two stand next to each other. */
+  /** Chooses a copy and shows its parts. The original closes, so that the two are next to each other. */
   async selectCopy(copy: IBNode, original: IBNode): Promise<void> {
     this.view.collapseNode(original);
     this.view.expandNode(copy);
     await this.selectTreeNode(copy.id);
   }
 
-  /** What the technician adds or moves stays in sight, also while a work order's machines are shown alone. */
+  /** Keeps records visible that the technician adds or moves while only a work order's machines are shown. */
   showAlso(recordIds: string[]): void {
     const { shownAlone } = this.filters;
     shownAlone?.recordIds.push(...recordIds);
     this.view.narrowTo(shownAlone?.recordIds);
   }
 
-  /** Shows the records from which the explorer was opened, or that its own search has found. */
+  /** Shows the records that the explorer was opened for, or that its own search has found. */
   async #follow(message: LaunchMessage): Promise<void> {
     const { action, recordIds, accountId, object, sourceRecordName } = message;
     if (action === "SYNC" || !recordIds) return;
@@ -187,17 +187,17 @@ export class IBTree extends TreeMembers {
     this.head.accountId = accountId;
     const isOrder = object === packageName("Service_Order__c");
     if (isOrder && sourceRecordName) this.filters.tickOrder(sourceRecordName, { accountId, recordIds: [...recordIds] });
-    // an order without machines leads to its customer
+    // for a work order without machines, the customer's tree is shown
     await this.#load(isOrder && !sourceRecordName ? "first place" : { recordIds, tellsOfMissing: true });
   }
 
-  /** Ends when no action runs and no popup is open: what they lead to is meant for the record that is shown. */
+  /** Resolves when no action is running and no popup is open, since these belong to the record that is shown. */
   async workEnds(isOtherwiseBusy = () => false): Promise<void> {
     const isAtWork = () => this.#runningActions > 0 || document.querySelector(".x-floating") !== null;
     while (isAtWork() || isOtherwiseBusy()) await new Promise((pass) => setTimeout(pass, 100));
   }
 
-  /** A work order's machines may be another customer's. */
+  /** A work order's machines may belong to another customer. */
   #followFilters(): void {
     const { shownAlone } = this.filters;
     if (shownAlone) this.head.accountId = shownAlone.accountId;
@@ -212,7 +212,7 @@ export class IBTree extends TreeMembers {
 
   #followSync({ type, syncType, recordId, valid }: SyncStatus): void {
     if (type === "recordstatus") this.installedBase.mark(recordId!, !valid);
-    // a data sync removes records before its end
+    // even a cancelled data sync may have removed records
     const mayShowRemoved = type === "canceled" && syncType === "incremental" && this.installedBase.top.length > 0;
     if (!mayShowRemoved && (type !== "complete" || !CHANGING.includes(syncType))) return;
     if (syncType === "initial") this.head.accountId = undefined;
@@ -220,7 +220,7 @@ export class IBTree extends TreeMembers {
     void this.readAnew();
   }
 
-  /** The technician waits for another tree. Without a wish the choice stays. */
+  /** Reads another tree while the technician waits. Without a wish, the choice stays. */
   async #load(wish?: Wish): Promise<void> {
     if (wish) this.#choice.wishFor(wish);
     application().blockUI();
@@ -231,7 +231,7 @@ export class IBTree extends TreeMembers {
     }
   }
 
-  /** Records have changed, and the technician goes on working meanwhile. */
+  /** Reads the tree again after records have changed. The technician can go on working meanwhile. */
   async readAnew(): Promise<void> {
     this.#choice.followSync();
     await this.#read(true);
@@ -246,12 +246,12 @@ export class IBTree extends TreeMembers {
       this.view.renewIds(currentIdOf);
       const { top, records } = await this.#reader.read(accountId);
       if (!isLatest()) return;
-      // what the technician has changed meanwhile may be missing in what was read
+      // the tree that was read may lack changes that the technician has made meanwhile
       if (revision !== this.installedBase.revision) return await this.#read(isAfterSync);
       const wasOpen = this.view.isChoiceOpen;
       const shownAlone = this.filters.shownAlone?.recordIds.map(currentIdOf);
       this.view.setEmptyText(translate("GRLENS001_TAG123")); // not before one knows
-      // a tree comes with its customer: new records are made for that one
+      // the customer changes together with the tree, since new records are created for that customer
       this.view.keepChoiceInSight(() => {
         this.installedBase.replace(top, records.transients);
         this.view.narrowTo(shownAlone);
@@ -264,14 +264,14 @@ export class IBTree extends TreeMembers {
       await this.#reader.findIncomplete();
       if (isLatest()) await this.#choice.settle(isLatest, { wasOpen, isAfterSync });
     } catch (reason) {
-      // what can't be read now isn't gone: the tree stays as it is
+      // records that can't be read aren't gone, so the tree stays as it is
       KLOR.getLoggingService().getLogger("IBTREE").error(reason);
       const isMissed = !isAfterSync || this.installedBase.top.length === 0;
       if (isMissed && isLatest()) void this.#offerRetry();
     }
   }
 
-  /** An empty tree would look as if the customer had nothing. */
+  /** Asks whether to try again, since an empty tree would look as if the customer had no machines. */
   async #offerRetry(): Promise<void> {
     const isWanted = await confirm({
       title: translate("GRLENS001_TAG057"),
@@ -282,7 +282,7 @@ export class IBTree extends TreeMembers {
     if (isWanted) await this.#load();
   }
 
-  /** The search looks among the machines of this customer. */
+  /** Tells the search which customer's machines to look for. */
   #tellAccount(accountId?: string): void {
     if (accountId === this.meta.accountId) return;
     this.meta.accountId = accountId;

@@ -5,23 +5,23 @@ import { type IBNode, textOf } from "./node.ts";
 import { parentOf } from "./plant-tree.ts";
 
 /**
- * The tree that the screens share: the only place where it is kept. Whoever changes a node does it here, and everybody sees
- * it. Fires "change", and "loaded" (nodes) when the parts of a machine have been read.
+ * The nodes of the tree, which all screens share. Every change to a node is made here, so that all screens see it. Fires
+ * "change", and "loaded" (nodes) when a machine's parts have been read.
  */
 export class InstalledBase extends Observable {
-  /** The nodes that stand in no other: what belongs to the customer itself. */
+  /** The nodes at the top, which belong directly to the customer. */
   top: IBNode[] = [];
-  /** Grows with each change. */
+  /** Increases with each change. */
   revision = 0;
   #nodes = new Map<string, IBNode>();
-  /** Records that wait for a value which the org requires. */
+  /** Records that lack a value required by the org. */
   #incomplete = new Set<string>();
-  /** The record on the page, while the rules object to it. */
+  /** The record on the page, if the rules object to it. */
   #disputed?: string;
-  /** What has a mark of its own, and what has one for something below it. */
+  /** `own`: marked nodes. `all`: marked nodes and all nodes above them. */
   #marked = { own: new Set<string>(), all: new Set<string>() };
 
-  /** Another tree comes in the place of this one. */
+  /** Replaces the whole tree. */
   replace(top: IBNode[], incomplete: string[]): void {
     this.top = top;
     this.#nodes = new Map();
@@ -38,7 +38,9 @@ export class InstalledBase extends Observable {
     }
   }
 
-  /** By any id of its record: a sync may have given it another one, of which only the tree or only the caller has heard. */
+  /**
+   * Finds a node by any id of its record. A sync may have changed the id, and the tree or the caller may still use the old one.
+   */
   find(id: string | undefined): IBNode | undefined {
     if (id === undefined) return undefined;
     const known = this.#nodes.get(id);
@@ -59,12 +61,12 @@ export class InstalledBase extends Observable {
     return parent ? this.pathOf(parent) : [];
   }
 
-  /** A node, then all above it. */
+  /** A node, followed by all nodes above it. */
   pathOf(node: IBNode): IBNode[] {
     return [node, ...this.above(node)];
   }
 
-  /** Puts nodes below another one, or at the top; where one of them is in the tree already, it moves, with all below it. */
+  /** Puts nodes below another one, or at the top. A node that is already in the tree is moved, with everything below it. */
   insert(nodes: IBNode[], parentId?: string, position?: number): void {
     for (const node of nodes) this.#cut(node);
     const siblings = this.#siblings(parentId);
@@ -73,7 +75,7 @@ export class InstalledBase extends Observable {
     this.#tell();
   }
 
-  /** Moves a record to where it says that it belongs, if the tree shows that place. */
+  /** Moves a record's node to where its fields say it belongs, if the tree shows that place. */
   place(id: string, record: Values): "moved" | "unmoved" | "elsewhere" {
     const node = this.find(id);
     if (!node) return "unmoved";
@@ -116,7 +118,7 @@ export class InstalledBase extends Observable {
     this.#tell();
   }
 
-  /** Marks a record that waits for a required value, and all above it; or takes the mark away. */
+  /** Marks a record that lacks a required value, and all nodes above it, or removes the mark. */
   mark(recordId: string, isIncomplete = true): void {
     const id = this.find(recordId)?.id ?? recordId;
     if (this.#incomplete.has(id) === isIncomplete) return;
@@ -125,24 +127,24 @@ export class InstalledBase extends Observable {
     this.#tell();
   }
 
-  /** Marks also the record on the page as long as the rules object to it, and no other one. */
+  /** Also marks the record on the page while the rules object to it. Only one record at a time can have this mark. */
   markDisputed(recordId?: string): void {
     if (recordId === this.#disputed) return;
     this.#disputed = recordId;
     this.#tell();
   }
 
-  /** Incomplete records that aren't here. */
+  /** Ids of incomplete records that aren't in the tree. */
   get unseen(): string[] {
     return [...this.#incomplete].filter((id) => !this.find(id));
   }
 
-  /** Whether there is something to correct in the record itself. */
+  /** Whether something has to be corrected in the record itself. */
   isIncomplete({ id }: IBNode): boolean {
     return this.#marked.own.has(id);
   }
 
-  /** Whether there is in the record, or in one below it. */
+  /** Whether something has to be corrected in the record or in one below it. */
   isMarked({ id }: IBNode): boolean {
     return this.#marked.all.has(id);
   }

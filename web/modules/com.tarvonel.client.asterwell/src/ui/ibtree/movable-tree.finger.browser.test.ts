@@ -6,7 +6,7 @@ import { applyLook } from "#toolkit/theme/look";
 import { type TreeNode, viewport } from "#toolkit/toolkit";
 import { MovableTree } from "./movable-tree.ts";
 
-/** Whatever has an even number takes others. */
+/** Nodes with an even number accept others. */
 class Shelves extends MovableTree {
   protected override canTake(target: TreeNode, node: TreeNode): boolean {
     return target !== node && Number(target.id) % 2 === 0;
@@ -29,7 +29,7 @@ beforeEach(async () => {
 });
 afterEach(() => viewport().removeAll());
 
-/** From the middle of a row. */
+/** Drags from the middle of a row. */
 async function carry(
   rows: number,
   { from = 1, hold = 900, beforeEnd = async (): Promise<unknown> => undefined } = {},

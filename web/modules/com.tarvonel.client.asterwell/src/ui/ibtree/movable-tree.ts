@@ -9,35 +9,35 @@ import {
 } from "#toolkit/toolkit";
 
 /**
- * So near to an edge the tree scrolls: by a step in the first frame, and then ever faster, since some have hundreds of
- * rows.
+ * Within this distance from an edge, the tree scrolls: by a step in the first frame, and then faster and faster, since some
+ * trees have hundreds of rows.
  */
 const EDGE = 48;
 const STEP = 8;
 const FASTEST = 48;
-/** A finger that holds still still moves by some pixels. */
+/** Even a finger that is held still moves by a few pixels. */
 const SLIP = 8;
 
-/** A node on its way. */
+/** A node that is being dragged. */
 interface Carried {
   node: TreeNode;
   label: HTMLElement;
-  /** The height at which it was taken up, or was last away from the edges. */
+  /** The vertical position where the drag began, or where the pointer last was away from the edges. */
   from: number;
-  /** Aborted when the node is put down. */
+  /** Aborted when the drag ends. */
   way: AbortController;
 }
 
 /**
- * A tree whose nodes can be carried to others: by a mouse at once, by a finger that has held still before, since it
- * scrolls otherwise. Fires "move" (node, target) when one is let go where it can stay.
+ * A tree whose nodes can be dragged to others: at once with a mouse, and after a long press with a finger, which would
+ * otherwise scroll. Fires "move" (node, target) when a node is dropped where it can stay.
  */
 export abstract class MovableTree<Options extends TreeOptions = TreeOptions> extends Tree<Options> {
   #carried?: Carried;
   #target?: TreeNode;
   #pointer = { x: 0, y: 0 };
 
-  /** Whether a node may get another one. */
+  /** Whether `node` may be put into `target`. */
   protected abstract canTake(target: TreeNode, node: TreeNode): boolean;
 
   protected override initializeRows(): void {
@@ -66,7 +66,7 @@ export abstract class MovableTree<Options extends TreeOptions = TreeOptions> ext
     );
     const way = new AbortController();
     this.#carried = { node, label, from: start.clientY, way };
-    // the system can also take the finger away, and a sync the tree
+    // the drag also ends if the system interrupts the touch, or if the tree is destroyed
     const putDown = () => this.#putDown();
     const { signal } = way;
     for (const end of ["pointerup", "pointercancel"]) window.addEventListener(end, putDown, { signal });
@@ -83,7 +83,7 @@ export abstract class MovableTree<Options extends TreeOptions = TreeOptions> ext
     this.#pointAt();
   }
 
-  /** Finds the node below the pointer, which also changes when the tree scrolls. */
+  /** Finds the node below the pointer. It also changes when the tree scrolls. */
   #pointAt(): void {
     const { node, label } = this.#carried!;
     const { x, y } = this.#pointer;
@@ -101,7 +101,7 @@ export abstract class MovableTree<Options extends TreeOptions = TreeOptions> ext
     if (!this.#carried) return;
     const { top, bottom } = this.viewElement.getBoundingClientRect();
     const { y } = this.#pointer;
-    // the first and the last row are taken up at an edge, and may go the other way; who comes back to it wants to go on there
+    // a drag that begins near an edge only scrolls once it moves towards that edge; one from elsewhere scrolls there right away
     if (y > top + EDGE && y < bottom - EDGE) this.#carried.from = y;
     const way = y - this.#carried.from;
     const before = this.viewElement.scrollTop;
@@ -113,10 +113,10 @@ export abstract class MovableTree<Options extends TreeOptions = TreeOptions> ext
   }
 
   #letGo(): void {
-    swallowClick(); // a mouse also clicks what it comes to
+    swallowClick(); // a mouse also clicks the row that it is released on
     if (!this.#carried || !this.#target) return;
     const { id } = this.#target;
-    this.#pointAt(); // a sync may have brought another node there: nobody has chosen that
+    this.#pointAt(); // a sync may have put another node there, which the technician hasn't chosen
     if (this.#target?.id === id) this.fire("move", this.#carried.node, this.#target);
   }
 

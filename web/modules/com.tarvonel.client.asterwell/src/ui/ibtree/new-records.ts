@@ -2,7 +2,7 @@ import { references } from "#modules/com.tarvonel.client.asterwell.offline.model
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { type Path, placeBelow } from "./places.ts";
 
-/** A machine for each product, standing below a node. */
+/** A new machine for each product, placed below a node. */
 export function newMachines(products: readonly Values[], path: Path, accountId?: string): Values[] {
   const { Site, Sub_Location, Parent, Top_Level } = placeBelow(path);
   return products.map((product) => ({

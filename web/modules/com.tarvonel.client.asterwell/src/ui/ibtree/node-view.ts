@@ -11,7 +11,7 @@ interface NodeViewOptions extends TreeOptions {
   installedBase: InstalledBase;
 }
 
-/** Stands for the parts of a machine until they have been read. */
+/** A placeholder for a machine's parts until they have been read. */
 interface Waiting extends TreeNode {
   nodeType: "LOADING";
 }
@@ -28,7 +28,7 @@ export function isNodeFilter(name: string): name is NodeFilter {
   return Object.hasOwn(NODE_FILTERS, name);
 }
 
-/** Draws the installed base, or what of it belongs to a few records. */
+/** Draws the installed base, or only the parts of it that belong to a few records. */
 export class NodeView extends MovableTree<NodeViewOptions> {
   static override readonly options: TreeOptions & Record<string, unknown> = {
     itemHeight: 48,
@@ -40,7 +40,7 @@ export class NodeView extends MovableTree<NodeViewOptions> {
   readonly #missingPictures = new Set<string>();
   readonly #nodeFilters = new Set<NodeFilter>();
   #wanted?: ReadonlySet<string>;
-  /** What has to be shown so that one sees where the wanted records are. */
+  /** The nodes above the wanted records, which are shown as well. */
   #aboveWanted = new Set<string>();
 
   protected override initialize(): void {
@@ -50,15 +50,15 @@ export class NodeView extends MovableTree<NodeViewOptions> {
   }
 
   /**
-   * Leaves these records, with all above and below them, by whichever id a sync has left them. Without any, everything is
-   * shown.
+   * Shows only these records, with everything above and below them. A sync may have changed their ids. Without any, everything
+   * is shown.
    */
   narrowTo(recordIds?: string[]): void {
     this.#wanted = recordIds && new Set(recordIds.flatMap(changeLog().allIdsOf));
     this.showNodes();
   }
 
-  /** What stands in a hidden place is shown in its stead. A machine that was swapped goes with all its parts. */
+  /** Nodes inside a hidden place are shown in its stead. A machine that was swapped is hidden with all of its parts. */
   hideKind(filter: NodeFilter, isHidden: boolean): void {
     if (isHidden) this.#nodeFilters.add(filter);
     else this.#nodeFilters.delete(filter);
@@ -69,13 +69,13 @@ export class NodeView extends MovableTree<NodeViewOptions> {
     return this.#nodeFilters.size > 0;
   }
 
-  /** Whether the chosen node is among the rows, and none above it closed. */
+  /** Whether the chosen node is among the rows, so that no node above it is closed. */
   get isChoiceOpen(): boolean {
     const [chosen] = this.getSelections();
     return chosen !== undefined && this.getStore()!.indexOf(chosen) >= 0;
   }
 
-  /** Shows other rows, and scrolls to the chosen node if it was in sight and is no longer. */
+  /** Replaces the rows, and scrolls to the chosen node if that moves it out of sight. */
   keepChoiceInSight(showOthers: () => void): void {
     const wasInSight = this.#isChoiceInSight;
     showOthers();
@@ -89,13 +89,13 @@ export class NodeView extends MovableTree<NodeViewOptions> {
     return top >= scrollTop && top < scrollTop + clientHeight;
   }
 
-  /** Brings the chosen node to where one sees what is in it, too. */
+  /** Scrolls so that the chosen node and the nodes in it can be seen. */
   centerChoice(): void {
     const [chosen] = this.getSelections();
     if (chosen && this.isChoiceOpen) this.showRow(this.getStore()!.indexOf(chosen), "center");
   }
 
-  /** The arrow keys go on from the chosen node. */
+  /** Focuses the chosen node, so that the arrow keys continue from there. */
   focusChoice(): void {
     const [chosen] = this.getSelections();
     if (chosen) this.focusRow(this.getStore()!.indexOf(chosen));
@@ -139,7 +139,7 @@ export class NodeView extends MovableTree<NodeViewOptions> {
 
   protected override canTake(target: TreeNode, node: TreeNode): boolean {
     const { installedBase } = this;
-    const carried = installedBase.find((node as IBNode).id); // a sync may have given it another id, or taken it away
+    const carried = installedBase.find((node as IBNode).id); // a sync may have changed its id, or removed it
     return carried !== undefined && canMove(installedBase.pathOf(carried), installedBase.pathOf(target as IBNode));
   }
 
@@ -147,7 +147,7 @@ export class NodeView extends MovableTree<NodeViewOptions> {
     row.dataset["kind"] = (node as IBNode).nodeType;
   }
 
-  /** A row that waits for others can't be chosen. */
+  /** The placeholder for unread parts can't be chosen. */
   protected override doItemSelect(record: Model): void {
     if ((record as NodeRecord).node.id !== undefined) super.doItemSelect(record);
   }
@@ -158,7 +158,7 @@ export class NodeView extends MovableTree<NodeViewOptions> {
     return html`<img class="x-tree-icon" alt="" src=${picture} @error=${() => this.#dropPicture(picture)} />`;
   }
 
-  /** The sign of its kind stands for a picture that the device doesn't have. */
+  /** If the device doesn't have a picture, the icon for the kind of node is shown. */
   #dropPicture(picture: string): void {
     this.#missingPictures.add(picture);
     this.draw();

@@ -1,7 +1,7 @@
 import { isTrue, packageName } from "#lib/utils";
 import type { NodeType, StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 
-/** A node of the tree, as all screens know it. */
+/** A node of the tree, as all screens use it. */
 export interface IBNode {
   id: string;
   /** The same as `id`. */
@@ -9,12 +9,12 @@ export interface IBNode {
   /** The record's name. */
   text: string;
   nodeType: NodeType;
-  /** Nothing at the top of the tree. */
+  /** Undefined at the top of the tree. */
   parentId?: string;
   children: IBNode[];
-  /** The machine has parts that nobody has read yet: they come when it is opened. */
+  /** The machine has parts that haven't been read yet. They are read when it is opened. */
   hasUnreadParts?: boolean;
-  /** Of a machine: another one has taken its place. */
+  /** Another machine has replaced this one. */
   isSwapped?: boolean;
   serialNo?: string;
   /** The address of the product's own picture. */
@@ -23,7 +23,7 @@ export interface IBNode {
 
 const NAMELESS: Record<NodeType, string> = { ACCOUNT: "(Acc)", LOCATION: "(Loc)", SUBLOCATION: "(Sub)", IB: "(IB)" };
 
-/** A node to be put into the tree. */
+/** Makes a node for the tree. */
 export function nodeOf(record: StoredRecord, nodeType: NodeType): IBNode {
   const { Id, Name, hasChild } = record;
   const text = textOf(Id, Name, nodeType);
@@ -33,7 +33,7 @@ export function nodeOf(record: StoredRecord, nodeType: NodeType): IBNode {
   return { ...node, serialNo, isSwapped: isTrue(record[packageName("IsSwapped__c")]) };
 }
 
-/** Also a record without a name can be seen. */
+/** Gives records without a name a text as well, so that they can be seen. */
 export function textOf(id: string, name: unknown, nodeType: NodeType): string {
   return name ? String(name) : `${NAMELESS[nodeType]} ${id}`;
 }

@@ -6,7 +6,7 @@ import { canMove, placeBelow } from "./places.ts";
 const KINDS: Record<string, NodeType> = { L: "LOCATION", S: "SUBLOCATION", M: "IB" };
 const nodes = new Map<string, IBNode>();
 
-/** "Hall/Line/Filler", with the kind of each by the first letter: L, S or M. */
+/** Parses "Hall/Line/Filler". The first letter of each name gives its kind: L, S or M. */
 function pathOf(text: string) {
   const ids = text.split("/").reverse();
   return ids.map((id) => {

@@ -1,13 +1,13 @@
-/** Where a record may stand in the tree, and what it refers to there. */
+/** Where a record can be put in the tree, and which references it has there. */
 import type { IBNode } from "./node.ts";
 
-/** A node, then all above it up to the top. */
+/** A node, followed by all nodes above it. */
 export type Path = readonly IBNode[];
 
-/** The references of a machine, by their fields' short names. */
+/** A machine's references, by the short names of their fields. */
 export type Place = Record<"Site" | "Sub_Location" | "Parent" | "Top_Level", string | undefined>;
 
-/** Which kinds a node can get by moving. Sub-locations stay where they are. */
+/** The kinds of nodes that can be moved into each kind. Sub-locations can't be moved. */
 const TAKES: Partial<Record<string, readonly string[]>> = {
   LOCATION: ["IB", "LOCATION"],
   SUBLOCATION: ["IB"],
@@ -24,13 +24,16 @@ export function placeBelow(path: Path): Place {
   };
 }
 
-/** Where a new location can stand that is made from a node: in that one, or with the customer when the node stands in none. */
+/**
+ * Where a new location is put when it is added from a node: into that location, or directly below the customer if the node is
+ * in none.
+ */
 export function placeForLocation(path: Path): IBNode | undefined {
   const nearest = path.find(({ nodeType }) => nodeType === "LOCATION" || nodeType === "ACCOUNT");
   return nearest === path[0] || nearest?.nodeType === "ACCOUNT" ? nearest : undefined;
 }
 
-/** Whether a node can be moved to another one, both given with all above them. */
+/** Whether a node can be moved into another one. Both are given with the nodes above them. */
 export function canMove(moved: Path, target: Path): boolean {
   const [[node, parent], [to]] = [moved, target];
   if (!node || !to || !TAKES[to.nodeType]?.includes(node.nodeType)) return false;
@@ -40,7 +43,7 @@ export function canMove(moved: Path, target: Path): boolean {
   return !isTopmostPlace;
 }
 
-/** Nothing in the tree of one customer, who stands above all of it. */
+/** Undefined if the tree shows only one customer, who is above all of it. */
 function accountOf(path: Path): string | undefined {
   return path.find(({ nodeType }) => nodeType === "ACCOUNT")?.id;
 }

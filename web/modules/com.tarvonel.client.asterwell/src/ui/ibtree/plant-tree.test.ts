@@ -18,7 +18,7 @@ beforeEach(async () => {
   await device.readMetadata();
 });
 
-/** A customer's tree, each node below the one that it belongs to. */
+/** A customer's tree as text, with each node indented below its parent. */
 async function treeOf(accountId: string, filters?: FilterExpression[]): Promise<string> {
   const lines = (nodes: IBNode[], indent = ""): string[] =>
     nodes.flatMap(({ text, children, hasUnreadParts }) => [
@@ -110,12 +110,13 @@ it("puts machines where they are, wherever that is known from", async () => {
       Control Panel No. 3001
     FM-20 No. 1001 ...
   FM-20 No. 1002`);
-  // a machine may have its customer through its place alone, stand at somebody else's, or in one that has only a name here
+  // a machine may belong to the customer only through its place, be at another customer's, or be in a place of which only the
+  // name is known
   set(5, { Company: "" });
   set(4, { Site: "a0S000000000004EAA" });
   device.run("DELETE FROM ZAVAZ__Sub_Location__c");
   device.run("INSERT OR REPLACE INTO SFRecordName (Id, Name) VALUES ('a0B000000000001EAA', 'Line 2')");
-  // what stands in a place that is gone, or part of itself by mistake, has to stand somewhere
+  // a machine whose place is gone, or is part of itself by mistake, has to be shown somewhere
   set(6, { Company: DAIRY, Site: "gone" });
   device.run("INSERT INTO ZAVAZ__Site__c (Id, Name, ZAVAZ__Parent__c) VALUES ('a', 'A', 'b'), ('b', 'B', 'a')");
   set(7, { Company: DAIRY, Site: "a" });
@@ -131,7 +132,7 @@ FM-20 No. 1003
 Main Building
   Ward 3
     FM-20 No. 1002`);
-  // it may also be nobody's place
+  // the place may also belong to nobody
   device.run("INSERT INTO ZAVAZ__Site__c (Id, Name) VALUES ('st', 'Store')");
   device.run("INSERT INTO ZAVAZ__Sub_Location__c (Id, Name) VALUES ('ra', 'Rack')");
   set(6, { Site: "st" });
@@ -145,19 +146,19 @@ Main Building
   set(3, { Parent: "a0I000000000002EAA" });
   set(2, { Parent: "a0I000000000003EAA" });
   expect(await treeOf(DAIRY)).toContain("\n    Dosing Pump No. 2001 ...");
-  // the office has deleted what the pump was part of
+  // the office has deleted the machine that the pump was part of
   set(2, { Parent: "deleted" });
   expect(await treeOf(DAIRY)).toContain("\n    Dosing Pump No. 2001 ...");
-  // what is part of a machine comes with that, though nobody has said which one is the topmost
+  // a part is shown in its machine, even if its field for the topmost machine is empty
   set(2, { Parent: "a0I000000000001EAA" });
   set(3, { Top_Level: "" });
   expect(await treeOf(DAIRY)).not.toContain("Seal Kit");
-  // unless it is in somebody else's, such as a rented one
+  // unless that machine belongs to somebody else, such as a rented one
   const clinic = { Company: "001000000000002AAA", Site: "a0S000000000003EAA" };
   set(1, clinic);
   set(2, clinic);
   for (const Top_Level of ["a0I000000000001EAA", "a0I000000000004EAA"]) {
-    set(3, { Top_Level }); // what it was part of before may still stand there
+    set(3, { Top_Level }); // the field may still name the machine that it was part of before
     expect(await treeOf(DAIRY)).toContain("\n    Seal Kit");
   }
 });

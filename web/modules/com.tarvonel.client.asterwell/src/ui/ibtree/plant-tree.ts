@@ -4,7 +4,7 @@ import type { TreeRecords, Values } from "#modules/com.tarvonel.client.asterwell
 import { type IBNode, nodeOf } from "./node.ts";
 import type { ProductPictures } from "./product-pictures.ts";
 
-/** The fields by which a record says where it belongs, and to what they lead. The first that is filled counts. */
+/** The fields that say where a record belongs, and the kind of node they refer to. The first field with a value counts. */
 const PARENTS: Record<Exclude<NodeType, "ACCOUNT">, [field: string, nodeType: NodeType][]> = {
   LOCATION: [
     ["Parent__c", "LOCATION"],
@@ -22,12 +22,13 @@ const PARENTS: Record<Exclude<NodeType, "ACCOUNT">, [field: string, nodeType: No
   ],
 };
 
-/** The order in which people look for a place: "Hall 9" comes before "Hall 10". */
+/** Sorts places as people look for them: "Hall 9" comes before "Hall 10". */
 const alphabet = new Intl.Collator(undefined, { numeric: true });
 
 /**
- * Puts each record below the one that it belongs to, places before machines. What belongs to a customer is at the top, and so
- * is what would be nowhere: its place is nobody's, or the office has deleted that, or put it into itself.
+ * Puts each record below the one that it belongs to, places before machines. Records that belong directly to a customer are at
+ * the top. So are those that would otherwise be nowhere, because their place belongs to nobody, was deleted by the office, or
+ * is part of itself.
  */
 export function plantTree(
   { accounts, locations, sublocations, ibs }: TreeRecords,
@@ -54,7 +55,7 @@ export function plantTree(
   ];
   for (const [record, node] of placed) {
     const places = placesOf(record, node.nodeType).map((place) => place.join(" "));
-    // a part whose machine the office has deleted still stands where that one stood
+    // a part whose machine the office has deleted is shown where that machine was
     const place = places.find((name) => nodes.has(name) && !standsIn(nodes.get(name), node)) ?? "nowhere";
     if (place !== places[0]) {
       warn(`Tree structure invalid: Location ${node.id} parent ${places[0] ?? "nothing"} not found`);
@@ -67,17 +68,17 @@ export function plantTree(
   return customers.flatMap(([, { children }]) => children);
 }
 
-/** The device has them in the order in which syncs have written them. */
+/** Sorts by name, since the device has places in the order in which syncs stored them. */
 function inAlphabet(places: StoredRecord[]): StoredRecord[] {
   return places.toSorted((a, b) => alphabet.compare(String(a["Name"] ?? ""), String(b["Name"] ?? "")));
 }
 
-/** Where a record says that it belongs. */
+/** Where a record's fields say it belongs. */
 export function parentOf(record: Values, nodeType: NodeType): [nodeType: NodeType, id: string] | undefined {
   return placesOf(record, nodeType)[0];
 }
 
-/** All that a record says of where it belongs, the closest first. */
+/** All places that a record's fields name, the closest first. */
 function placesOf(record: Values, nodeType: NodeType): [nodeType: NodeType, id: string][] {
   if (nodeType === "ACCOUNT") return [];
   return PARENTS[nodeType]
@@ -85,7 +86,7 @@ function placesOf(record: Values, nodeType: NodeType): [nodeType: NodeType, id: 
     .filter(([, id]) => id);
 }
 
-/** Whether a record may stand elsewhere when this field of it changes. */
+/** Whether a change to this field may move a record in the tree. */
 export function isPlace(field: string): boolean {
   return Object.values(PARENTS).some((fields) => fields.some(([name]) => packageName(name) === field));
 }

@@ -4,15 +4,15 @@ import type { TemplateNode, TreeRecords } from "#modules/com.tarvonel.client.ast
 import { findDownloads } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils/document-images";
 import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
 
-/** Finds the picture of a machine in the template of the machine that it is part of. */
+/** Finds a machine's picture in the template of its topmost machine. */
 export class ProductPictures {
   private constructor(
     private readonly folder: string,
-    /** File names by the topmost machine, and then by product. */
+    /** File names by topmost machine, and then by product. */
     private readonly files: Map<string, Map<string, string>>,
   ) {}
 
-  /** Only an explorer with data of its own has templates, and files to them. */
+  /** Undefined without templates, which only a stand-alone explorer has, together with their pictures. */
   static async of({ ibs, templates }: TreeRecords): Promise<ProductPictures | undefined> {
     if (Object.keys(templates).length === 0) return undefined;
     const files = ibs.flatMap((machine) => {
@@ -30,7 +30,7 @@ export class ProductPictures {
   }
 }
 
-/** Where a product is there more than once, the highest one comes last and counts. */
+/** If a product occurs more than once, the highest one in the template comes last, and so wins. */
 function filesIn(node?: TemplateNode): [productId: string, file: string][] {
   const { productId, productIcon } = node?.product ?? {};
   const below = (node?.children ?? []).flatMap(filesIn);

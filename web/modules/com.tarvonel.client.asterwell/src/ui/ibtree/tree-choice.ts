@@ -11,20 +11,20 @@ import type { IBNode } from "./node.ts";
 import type { NodeView } from "./node-view.ts";
 import type { TreeReader } from "./tree-reader.ts";
 
-/** What is to be chosen as soon as the tree is there: the first place, or the first of these records that the tree shows. */
+/** What to choose once the tree has been read: the first place, or the first of these records that the tree shows. */
 export type Wish = "first place" | Wanted;
 
 interface Wanted {
   recordIds: readonly string[];
-  /** The technician comes from a record that names them, and hears when some aren't here. */
+  /** The technician has come from a record that names these, and is told if some of them are missing. */
   tellsOfMissing?: boolean;
 }
 
-/** What is chosen in the tree, and how that outlives another tree in its place. */
+/** The choice in the tree, which is kept when the tree is replaced. */
 export class TreeChoice {
-  /** Nothing until the first choice, and after the chosen record has gone. A node is as it was when it was read last. */
+  /** Undefined before the first choice, and after the chosen record is gone. A node is kept as it was last read. */
   #chosen?: IBNode | "customer";
-  /** Stays until a tree has been read to its end. */
+  /** Kept until a tree has been read completely. */
   #wish?: Wish;
 
   constructor(
@@ -45,7 +45,7 @@ export class TreeChoice {
     this.tree.fire("node_selected", node);
   }
 
-  /** From now on actions are meant for the customer: a location would take up their next one. */
+  /** Makes the customer the target of actions. With a location chosen, a new location would be put into that one. */
   chooseCustomer(): void {
     this.#forget();
     this.#chosen = "customer";
@@ -61,12 +61,15 @@ export class TreeChoice {
     this.#wish = wish;
   }
 
-  /** A sync leads nobody away from where they are or are going. */
+  /** Called before the tree is read after a sync, which must not change the technician's choice. */
   followSync(): void {
     if (!this.#chosen) this.#wish ??= "first place";
   }
 
-  /** The tree is there. `isLatest` tells whether no other one is being read by now, which would choose. */
+  /**
+   * Called when the tree has been read. `isLatest` returns false if another tree is being read meanwhile, which will then make
+   * the choice.
+   */
   async settle(isLatest: () => boolean, { wasOpen, isAfterSync }: Record<"wasOpen" | "isAfterSync", boolean>) {
     if (this.#wish === undefined) return this.#keep(wasOpen, isAfterSync);
     const wanted = this.#wish === "first place" ? undefined : this.#wish;
@@ -77,12 +80,13 @@ export class TreeChoice {
     if (node) this.#show(node);
     else this.#forget();
     if (found[0]) {
-      this.view.expandNode(found[0]); // one sees where it is, and what is in it
+      this.view.expandNode(found[0]); // shows where the record is, and what is in it
       this.view.centerChoice();
     }
-    // what was added to an order's machines may have been deleted since
+    // new records that were added to a work order's machines may have been deleted since
     const isMissed = found.length > 0 ? !missing.every(isLocalId) : missing.length > 0;
-    const isFiltered = this.tree.getFilterExpressions().length > 0; // by the technician, who sees why it is missing
+    // set by the technician, who then knows why the record is missing
+    const isFiltered = this.tree.getFilterExpressions().length > 0;
     if (wanted?.tellsOfMissing && isMissed && !isFiltered)
       application().showQuickMessage("info", translate("GRLENS001_TAG046"));
   }
@@ -101,7 +105,7 @@ export class TreeChoice {
   #show(node: IBNode): void {
     this.view.selectNode(node);
     const { activeElement } = document;
-    const isFree = hasKeyboard() && activeElement === document.body; // the explorer has just opened
+    const isFree = hasKeyboard() && activeElement === document.body; // true if the explorer has just opened
     if (isFree || this.view.element.contains(activeElement)) this.view.focusChoice();
   }
 
@@ -116,7 +120,8 @@ export class TreeChoice {
       if (isAfterSync) this.tree.fire("node_selected", node);
       return;
     }
-    // a filter may hide it now, or it be another customer's: no sync takes away what somebody may be typing into
+    // the record may be hidden by a filter, or belong to another customer: a sync must not close a page that the technician may
+    // be typing on
     if (isAfterSync && (await isOnDevice(chosen))) this.tree.fire("node_selected", chosen);
     else this.#forget();
   }
