@@ -3,7 +3,9 @@ import { translate, translateWords } from "#modules/com.tarvonel.client.asterwel
 import type { RunningSaves } from "./running-saves.ts";
 import { application } from "./screen.ts";
 
-/** Shows what has been saved. The screen stands still until then; when nothing could be saved, the technician hears of it. */
+/**
+ * Blocks the screen until the request has ended, and then shows its result. If nothing could be saved, the technician is told.
+ */
 export async function saving<Answer>(request: PromiseLike<Answer>, show: (answer: Answer) => unknown): Promise<void> {
   const explorer = application();
   const tell = () => explorer.showQuickMessage("error", "This could not be saved. Please try again.");
@@ -15,10 +17,10 @@ export async function saving<Answer>(request: PromiseLike<Answer>, show: (answer
   }
 }
 
-/** How long typing pauses before it is saved, in milliseconds. */
+/** Milliseconds without typing after which the text is saved. */
 const PAUSE = 500;
 
-/** Saves what is typed also while the cursor stays in its field: the battery may be empty before somebody leaves it. */
+/** Also saves while the cursor is still in the field, since the battery may run out before the technician leaves it. */
 export function saveWhileTyping(element: HTMLElement, save: () => void, signal: AbortSignal): void {
   let waiting: ReturnType<typeof setTimeout>;
   const wait = () => {
@@ -28,23 +30,23 @@ export function saveWhileTyping(element: HTMLElement, save: () => void, signal: 
   element.addEventListener("input", wait, { signal });
 }
 
-/** Says that a record, or some fields of it, could not be saved. */
+/** The message that a record, or some of its fields, could not be saved. */
 export function unsaved(record: string, fields: readonly string[] = []): string {
   const name = fields.length > 0 ? `${record}: ${fields.join(", ")}` : record;
   return translateWords("{{name}} could not be saved.", { name });
 }
 
-/** Says which fields hold something that can't be stored, and ends when the technician has read it. */
+/** Tells the technician which fields hold text that can't be stored. Resolves when they have closed the message. */
 export function tellOfLoss(fields: readonly string[], name: string): Promise<void> {
   return alert({ title: translate("GRLENS001_TAG057"), message: unsaved(name, fields) });
 }
 
-/** Comes before another window takes the place of this one. The device waits for `saved`. */
+/** Fired before another window replaces this one. The device waits for `saved`. */
 type Interruption = Event & { waitUntil?(saved: Promise<void>): void };
 
 /**
- * Saves what was typed last when the page goes out of sight: nobody knows whether it comes back. What it has no time for
- * is left to the next page.
+ * Saves the last edits when the page is hidden, since it may never be shown again. Saves that don't finish in time are left to
+ * the next page.
  */
 export function saveOutOfSight(save: () => Promise<void>, saves: RunningSaves<object>, signal: AbortSignal): void {
   document.addEventListener("visibilitychange", save, { signal });

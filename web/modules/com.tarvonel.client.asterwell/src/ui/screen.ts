@@ -3,7 +3,7 @@ import type { PanelOptions } from "#toolkit/toolkit";
 import type { Application } from "../app/application.ts";
 import type { Root as Metamodel } from "../metamodel/root.ts";
 
-/** What every screen of the explorer is made with. */
+/** The options for every screen of the explorer. */
 export interface ScreenOptions extends PanelOptions {
   meta: Metamodel;
 }

@@ -10,13 +10,13 @@ interface ConfiguredFilter {
   box: CheckField;
 }
 
-/** The machines of a work order, with what the technician has added to them since, and their customer. */
+/** A work order's machines, including those that the technician has added since, and their customer. */
 export interface OrderMachines {
   accountId: string;
   recordIds: string[];
 }
 
-/** Shows the machines of a work order alone. Its label is the order's number. */
+/** Shows only the machines of a work order. Its label is the order's number. */
 export class TransientFilter {
   constructor(
     readonly box: CheckField,
@@ -36,13 +36,13 @@ export class TransientFilter {
   }
 }
 
-/** On a small phone, or one that is held sideways, the tree needs all the room. The filter's button says that one holds. */
+/** On a small phone, or one held sideways, the tree needs all the room. The filter button still shows that a filter is on. */
 const LOW = "(max-height: 480px), (max-height: 700px) and (orientation: portrait)";
 
 /**
- * What narrows the tree: the office's filters, which a machine has to pass all, and a filter for each work order from which the
- * explorer was opened, of which only one can be ticked. Fires "change" when the technician ticks another one, or the office has
- * changed one.
+ * Everything that narrows the tree: the office's filters, of which machines must pass all that are ticked, and a filter for
+ * each work order from which the explorer was opened, of which only one can be ticked. Fires "change" when the technician ticks
+ * a filter, or when the office has changed one that is on.
  */
 export class TreeFilters extends Container {
   static override readonly options: ContainerOptions & Record<string, unknown> = {
@@ -53,12 +53,12 @@ export class TreeFilters extends Container {
   #configured: ConfiguredFilter[] = [];
   orders: TransientFilter[] = [];
 
-  /** What the ticked filters of the office ask of a machine. */
+  /** The conditions of the office's ticked filters. */
   get expressions(): FilterExpression[] {
     return this.#configured.filter(({ box }) => box.isChecked()).flatMap(({ filter }) => filter.expression ?? []);
   }
 
-  /** The only machines to be shown, where the filter of a work order is ticked. */
+  /** The only machines to show, if a work order's filter is ticked. */
   get shownAlone(): OrderMachines | undefined {
     return this.orders.find((order) => order.isChecked())?.machines;
   }
@@ -67,7 +67,7 @@ export class TreeFilters extends Container {
     return this.expressions.length > 0 || this.shownAlone !== undefined;
   }
 
-  /** Ticks stay with the names of the filters. */
+  /** Offers the office's filters. Those with the same name as before keep their ticks. */
   offer(filters: TreeFilter[] = [], saved: Record<string, boolean> = {}): void {
     const before = JSON.stringify(this.expressions);
     const ticks = Object.fromEntries(this.#configured.map(({ filter, box }) => [filter.name, box.isChecked()]));
@@ -81,7 +81,7 @@ export class TreeFilters extends Container {
     if (JSON.stringify(this.expressions) !== before) this.fire("change", this);
   }
 
-  /** Ticks the filter of a work order, by its number. The first time the filter is made. */
+  /** Ticks the filter of a work order, by the order's number. Creates the filter if it doesn't exist yet. */
   tickOrder(name: string, machines: OrderMachines): void {
     let order = this.orders.find((each) => each.getAlias() === name);
     if (order) order.machines = machines;
@@ -95,19 +95,19 @@ export class TreeFilters extends Container {
     this.#tickOnly(order.box);
   }
 
-  /** Fires no "change": nobody has tapped these boxes. */
+  /** Fires no "change", since the technician hasn't tapped these boxes. */
   #tickOnly(order?: CheckField): void {
     for (const { box } of this.orders) box.quietly(() => box.setChecked(box === order));
   }
 
-  /** The technician is to see everything. */
+  /** Unticks all filters, so that the technician sees everything. */
   clear(): void {
     this.#tickOnly();
     for (const { box } of this.#configured) box.quietly(() => box.uncheck());
   }
 
   removeOrders(): void {
-    if (this.orders.length > 0) this.hide(); // they had opened the strip
+    if (this.orders.length > 0) this.hide(); // the filters of work orders had opened the panel
     for (const { box } of this.orders) this.remove(box);
     this.orders = [];
   }

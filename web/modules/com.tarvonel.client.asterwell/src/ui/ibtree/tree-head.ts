@@ -7,7 +7,7 @@ import { Button, Container, type ContainerOptions } from "#toolkit/toolkit";
 import { textOf } from "./node.ts";
 import type { TreeFilters } from "./tree-filters.ts";
 
-/** Fires "open" before its menu opens: only then are the entries made, of which there may be thousands. */
+/** Fires "open" before its menu opens. The entries are only created then, since there may be thousands. */
 class AccountsButton extends MenuButton {
   override onTap(event: Event): boolean {
     this.fire("open");
@@ -16,8 +16,8 @@ class AccountsButton extends MenuButton {
 }
 
 /**
- * Whose tree it is, and whether all of it is shown. Fires "account" when another customer is chosen, "customer" for the
- * same one, and "options".
+ * Shows whose tree it is, and whether it is filtered. Fires "account" when another customer is chosen, "customer" when the
+ * current one is chosen again, and "options".
  */
 export class TreeHead extends Container {
   static override readonly options: ContainerOptions & Record<string, unknown> = {
@@ -47,25 +47,25 @@ export class TreeHead extends Container {
     this.#menu.on("open", () => this.#offerAccounts());
   }
 
-  /** The customer in use, else the first. A sync may bring others, and take this one away. */
+  /** The current customer, or else the first one. A sync may add customers, and remove the current one. */
   async findAccount(isAfterSync: boolean): Promise<string | undefined> {
     const wasListed = this.#isListed;
     if (isAfterSync || !this.#accounts) this.#accounts = await ask("ASTERWELL.FETCH_TOPLEVEL_ACCOUNTS");
-    this.accountId &&= currentIdOf(this.accountId); // the customer may have been new
+    this.accountId &&= currentIdOf(this.accountId); // a sync may have given a new customer another id
     const isGone = isAfterSync && wasListed && !this.#isListed;
     if (!this.accountId || isGone) this.accountId = this.#accounts[0]?.Id;
     return this.accountId;
   }
 
   /**
-   * Whether the customer is in the menu. One whose machines are all built into somebody else's is not, but can still be
+   * Whether the customer is in the menu. Customers whose machines are all part of somebody else's aren't, but can still be
    * shown.
    */
   get #isListed(): boolean {
     return this.#accounts?.some(({ Id }) => Id === this.accountId) ?? false;
   }
 
-  /** The name of the customer, who may have no machines yet. */
+  /** Shows the customer's name, even if they have no machines yet. Returns the name. */
   showAccount(known: StoredRecord[]): string {
     const account = known.find(({ Id }) => Id === this.accountId);
     const name = account ? nameOf(account) : "";
@@ -75,12 +75,12 @@ export class TreeHead extends Container {
     return name;
   }
 
-  /** While only some of a customer's nodes are shown. */
+  /** Locks the choice of a customer while only some of the customer's nodes are shown. */
   lockAccount(isLocked: boolean): void {
     this.#menu.setDisabled(isLocked);
   }
 
-  /** A sync may end while the menu is open: only other customers bring other entries. */
+  /** Creates the entries again only if the customers have changed, since a sync may end while the menu is open. */
   #offerAccounts(): void {
     const accounts = (this.#accounts ?? []).toSorted(byName);
     const offered = JSON.stringify([this.accountId, accounts]);
@@ -101,14 +101,14 @@ export class TreeHead extends Container {
     return { text: nameOf(account), cls: isCurrent ? "dpx-delivery-current-menu-item" : "", handler };
   }
 
-  /** Shows on the button whether a filter holds: whoever misses a machine sees why. */
+  /** Shows on the button whether a filter is on, so that the technician knows why a machine is missing. */
   showFilters(filters: TreeFilters): void {
     this.#filter.element.ariaPressed = String(filters.isTicked);
     this.#filter.element.ariaExpanded = String(!filters.isHidden());
   }
 }
 
-/** Those that the office keeps from the technician, or has deleted, have none and come last. */
+/** Customers without a name, which the office has hidden or deleted, come last. */
 function byName(a: StoredRecord, b: StoredRecord): number {
   return Number(!a.Name) - Number(!b.Name) || nameOf(a).localeCompare(nameOf(b));
 }

@@ -10,7 +10,7 @@ import { isNodeFilter, type NodeView } from "./node-view.ts";
 import type { TransientFilter, TreeFilters } from "./tree-filters.ts";
 import type { TreeHead } from "./tree-head.ts";
 
-/** The members of the tree by which other modules and an office's own code change and narrow it. */
+/** The tree's methods for other modules and an office's own code. */
 export abstract class TreeMembers extends Container<ScreenOptions> {
   abstract readonly installedBase: InstalledBase;
   abstract readonly changes: TreeChanges;
@@ -20,7 +20,7 @@ export abstract class TreeMembers extends Container<ScreenOptions> {
 
   abstract refreshContent(): void;
 
-  /** Where the nodes are drawn. */
+  /** The view that draws the nodes. */
   getTree(): NodeView {
     return this.view;
   }
@@ -38,7 +38,7 @@ export abstract class TreeMembers extends Container<ScreenOptions> {
     return this.filters;
   }
 
-  /** What the ticked filters of the office ask of a machine. */
+  /** The conditions of the office's ticked filters. */
   getFilterExpressions(): FilterExpression[] {
     return this.filters.expressions;
   }
@@ -52,7 +52,7 @@ export abstract class TreeMembers extends Container<ScreenOptions> {
     this.refreshContent();
   }
 
-  /** Leaves out places ("loc"), machines that were swapped ("swap"), or all but those of a work order, by its number. */
+  /** Hides places ("loc"), swapped machines ("swap") or, given a work order's number, everything but its machines. */
   hideNodes(filter: string): void {
     this.#narrow(filter, true);
   }
@@ -84,7 +84,7 @@ export abstract class TreeMembers extends Container<ScreenOptions> {
     this.head.lockAccount(true);
   }
 
-  /** The machines of a work order have one customer. */
+  /** All machines of a work order belong to one customer, so no other one can be chosen meanwhile. */
   protected lockAccount(): void {
     this.head.lockAccount(this.filters.shownAlone !== undefined || this.view.hidesKinds);
   }
@@ -95,7 +95,7 @@ export abstract class TreeMembers extends Container<ScreenOptions> {
     else if (nodeType !== "ACCOUNT") await this.changes.addPlace(nodeType, parent);
   }
 
-  /** Shows a copy that is stored already, next to its original. */
+  /** Shows a copy that has already been stored, next to its original. */
   addClonedToTree(copy: StoredRecord, original: IBNode, _nodeType: "IB", cascade: boolean): Promise<void> {
     return this.changes.showCopy(copy, original, cascade);
   }
@@ -108,13 +108,13 @@ export abstract class TreeMembers extends Container<ScreenOptions> {
     this.installedBase.rename(recordId, name);
   }
 
-  /** For a record to which the rules object. */
+  /** Marks a record that the rules object to. */
   updateRecordWithErrorStar(recordId: string, name: string): void {
     this.updateRecordName(recordId, name);
     this.setTreeNodeTransient(recordId);
   }
 
-  /** Marks a record that waits for a required value, and all above it; or takes the mark away. */
+  /** Marks a record that lacks a required value, and all nodes above it, or removes the mark. */
   setTreeNodeTransient(recordId: string, isTransient = true): void {
     this.installedBase.mark(recordId, isTransient);
   }

@@ -6,7 +6,7 @@ import { InstalledBase } from "./installed-base.ts";
 import { nodeOf } from "./node.ts";
 import { TreeReader } from "./tree-reader.ts";
 
-/** Two machines that are said to be part of each other, with a seal in one of them; and one that is part of itself. */
+/** Two machines that are part of each other by mistake, with a seal in one of them, and a machine that is part of itself. */
 const PARTS: Record<string, string[]> = { pump: ["valve", "seal"], valve: ["pump"], tank: ["tank"] };
 const ABOVE_SEAL = ["seal", "pump", "valve"];
 

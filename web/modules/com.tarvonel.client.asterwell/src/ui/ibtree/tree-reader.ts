@@ -9,13 +9,13 @@ import { ProductPictures } from "./product-pictures.ts";
 
 interface Surroundings {
   isOpen(node: IBNode): boolean;
-  /** What machines have to pass to be shown. */
+  /** Conditions that machines must meet to be shown. */
   filters(): FilterExpression[];
 }
 
 const NOTHING: TreeRecords = { ibs: [], accounts: [], locations: [], sublocations: [], templates: {}, transients: [] };
 
-/** Brings records into the tree: at first places and topmost machines, and what a machine is made of when it is opened. */
+/** Reads records for the tree: first places and topmost machines, and a machine's parts when it is opened. */
 export class TreeReader {
   #pictures?: ProductPictures;
   readonly #onTheirWay = new Map<IBNode, Promise<void>>();
@@ -25,7 +25,7 @@ export class TreeReader {
     private readonly surroundings: Surroundings,
   ) {}
 
-  /** A customer's tree, not yet shown. */
+  /** Reads a customer's tree without showing it. */
   async read(accountId?: string): Promise<{ top: IBNode[]; records: TreeRecords }> {
     const filters = this.surroundings.filters();
     const records = accountId ? await ask("ASTERWELL.GET_TOP_LEVEL_IBS", { accountId, filters }) : NOTHING;
@@ -36,7 +36,7 @@ export class TreeReader {
     return { top, records };
   }
 
-  /** Machines that are open stay so, and come with all their parts. */
+  /** Reads the parts of machines that are open, so that these stay open. */
   async #fillOpen(nodes: IBNode[], above: readonly string[] = []): Promise<void> {
     await Promise.all(
       nodes.map(async (node) => {
@@ -48,7 +48,7 @@ export class TreeReader {
     );
   }
 
-  /** No machine is part of itself, whatever its record says. */
+  /** Leaves out the machine itself and those above it, in case a record says that it is part of itself. */
   async #readParts({ id }: IBNode, above: readonly string[] = []): Promise<IBNode[]> {
     const path = [...above, id];
     const rows = await ask("ASTERWELL.GET_MORE_IBS", { parentIBId: id, filters: this.surroundings.filters() });
@@ -57,12 +57,12 @@ export class TreeReader {
     return parts;
   }
 
-  /** For a record that comes into the tree as it is now. */
+  /** Makes a node for a record that is added to the current tree. */
   nodeFor(record: StoredRecord, nodeType: NodeType): IBNode {
     return { ...nodeOf(record, nodeType), picture: this.#pictures?.find(record) };
   }
 
-  /** Puts the parts of a machine below it, once. */
+  /** Reads a machine's parts and adds them below it, unless that has been done already. */
   async fill(machine: IBNode): Promise<void> {
     if (!machine.hasUnreadParts) return;
     const filling = this.#onTheirWay.get(machine) ?? this.#fill(machine);
@@ -74,8 +74,8 @@ export class TreeReader {
     try {
       const parts = await this.#readParts(machine);
       machine.hasUnreadParts = false;
-      if (this.installedBase.find(machine.id) !== machine) return; // another tree has come meanwhile
-      const missing = parts.filter(({ id }) => !this.installedBase.find(id)); // new ones may be there already
+      if (this.installedBase.find(machine.id) !== machine) return; // the tree has been replaced meanwhile
+      const missing = parts.filter(({ id }) => !this.installedBase.find(id)); // new parts may be in the tree already
       this.installedBase.insert(missing, machine.id, 0);
       this.installedBase.fire("loaded", parts);
     } finally {
@@ -83,19 +83,19 @@ export class TreeReader {
     }
   }
 
-  /** Finds a record, also below machines that nobody has opened yet. */
+  /** Finds a record, even below machines that haven't been opened yet. */
   async find(recordId: string): Promise<IBNode | undefined> {
     const known = this.installedBase.find(recordId);
     if (known) return known;
     const chain = await ask("ASTERWELL.GET_ALL_PARENT_IBS", { record: { Id: recordId } });
     for (const { ids } of chain.slice(1).reverse()) {
       const machine = this.installedBase.find(ids);
-      if (machine) await this.fill(machine); // of machines that are part of each other, any may stand at the top
+      if (machine) await this.fill(machine); // if machines are part of each other, any of them may be the one at the top
     }
     return this.installedBase.find(recordId);
   }
 
-  /** Incomplete parts are found also in machines that nobody has opened, so that these are marked. */
+  /** Reads machines that haven't been opened yet if they have incomplete parts, so that the tree can mark them. */
   async findIncomplete(): Promise<void> {
     for (const id of this.installedBase.unseen) await this.find(id);
   }

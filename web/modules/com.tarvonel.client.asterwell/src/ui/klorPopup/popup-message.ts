@@ -5,7 +5,7 @@ interface PopupOptions extends MessageBoxOptions {
   text: string;
 }
 
-/** A message of another module's screen, as large as its text, with a button that ends it. */
+/** A message of another module's screen, sized to fit its text, with a button that closes it. */
 class PopupMessage extends MessageBox<PopupOptions> {
   #closed: { close(): void } = this;
 
@@ -16,7 +16,7 @@ class PopupMessage extends MessageBox<PopupOptions> {
     return { title, text, items, buttons };
   }
 
-  /** What the button closes, unless it is this message. */
+  /** Makes the button close this popup instead of the message. */
   filterButtonAction(popup: { close(): void }): void {
     this.#closed = popup;
   }

@@ -13,28 +13,34 @@ import type { RecordField, RecordFieldOptions } from "../record/record-field.ts"
 
 type Options = RecordFieldOptions & LookupOptions;
 
-/** What a machine takes over from its product, and the column in which a search brings it. */
+/** The fields that a machine takes over from its product, and the columns of a search that hold them. */
 const FROM_PRODUCT = {
   Category__c: "CategoryId__c__id",
   DeviceType2__c: "DeviceType2__c__id",
   Brand2__c: "Brand2__c__id",
 };
 
-/** Every farm has a "Stable 1": what else tells places and machines apart, and finds them. */
+/**
+ * Fields that tell places and machines with the same name apart, since every farm has a "Stable 1". They are shown and
+ * searched.
+ */
 const WHOSE: [kind: NodeType, fields: string[]][] = [
   ["LOCATION", ["Parent__c", "Account__c"]],
   ["SUBLOCATION", ["Location__c", "Account__c"]],
   ["IB", ["Serial_Lot_Number__c", "Site__c", "Company__c"]],
 ];
 
-/** Another record, by its name; the value is its id. It can only be chosen, so that no typed text is taken for a name. */
+/**
+ * A reference to another record. It shows the record's name, and its value is the id. The name can't be typed, only chosen, so
+ * that the field always refers to a real record.
+ */
 export class ReferenceField extends KLORLookupField implements RecordField {
   declare readonly settings: Options;
   #id = "";
   #recordId = "";
   #companions: Values = {};
   #isChoosing = false;
-  /** What was there before the field was cleared. */
+  /** The value before the field was cleared. */
   #cleared: Values = {};
 
   protected override initialize(): void {
@@ -55,17 +61,17 @@ export class ReferenceField extends KLORLookupField implements RecordField {
     return this.#id;
   }
 
-  /** What the chosen product brings along. */
+  /** The values that a chosen product adds to the record. */
   getCompanions(): Values {
     return this.#companions;
   }
 
   /**
-   * Looks for the name in the record itself, since the office may have renamed it. But the device knows more names than
-   * records, and Ferrodesk has the records that were chosen from there.
+   * Reads the name from the record itself, since the office may have renamed it. If the device doesn't have the record, it may
+   * still know the name, or Ferrodesk may have the record.
    */
   async #showName(id: string): Promise<void> {
-    await savesEnd(id); // it may just be getting another one
+    await savesEnd(id); // the technician may just have renamed that record
     const fields = ["Id", "Name"];
     const objects = this.settings.describe.referenceTo ?? [];
     const sources = [
@@ -81,21 +87,21 @@ export class ReferenceField extends KLORLookupField implements RecordField {
     }
   }
 
-  /** Fires no "change": only the technician changes a record. */
+  /** Fires no "change", since this isn't an edit by the technician. */
   #show(name: string): void {
     this.keepOption("value", name);
     this.showValue(name);
     this.updateReadOnlyValue();
   }
 
-  /** Opens one lookup, however often a finger taps. */
+  /** Opens only one lookup, even if the technician taps several times. */
   async #choose(): Promise<void> {
     if (this.getReadOnly() || this.#isChoosing) return;
     this.#isChoosing = true;
     const recordId = this.#recordId;
     try {
       const row = await lookUp(this.#lookup);
-      // the page may show another record by now, or the same one by the id that a sync has given it
+      // the page may show another record now, or the same one with a new id from a sync
       if (row && currentIdOf(recordId) === currentIdOf(this.#recordId)) this.#take(row);
     } finally {
       this.#isChoosing = false;
@@ -137,7 +143,7 @@ export class ReferenceField extends KLORLookupField implements RecordField {
   }
 }
 
-/** A record that was made on the device may have nothing but its id. */
+/** A record that was created on the device may have only an id. */
 function nameOf({ Id, Name }: Values): string {
   return String(Name || (isLocalId(String(Id)) ? Id : ""));
 }

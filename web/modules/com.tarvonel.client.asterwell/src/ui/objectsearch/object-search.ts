@@ -16,10 +16,10 @@ interface ObjectSearchSettings {
   objectName: string;
   /** The request that finds the records. */
   mvcEvent: "FIND_PRODUCTS";
-  /** The name alone, when the office has set up none. */
+  /** Only the name is shown if the office has configured no columns. */
   columns?: NamedField[];
   searchColumns?: NamedField[];
-  /** Offers to go on without a record. */
+  /** Adds a button for continuing without a record. */
   createHandler?(): void;
 }
 
@@ -27,7 +27,10 @@ interface ObjectSearchSettings {
 export class ObjectSearch {
   constructor(private readonly settings: ObjectSearchSettings) {}
 
-  /** With every field that was shown, in the order in which they were ticked; none when the technician leaves. */
+  /**
+   * Resolves with the ticked records and all fields that were shown, in the order in which they were ticked. Empty if the
+   * technician cancels.
+   */
   find(): Outcome<Values[]> {
     return Deferred.of(this.#choose()).promise();
   }

@@ -22,7 +22,7 @@ export interface ProgressFocus {
   syncType: SyncType;
 }
 
-/** How far a sync is. */
+/** Shows the progress of a sync. */
 export class Progress extends Panel<ScreenOptions> {
   static override readonly options = { cls: "explorer-progress", layout: "vbox" as const, title: "" };
 
@@ -48,7 +48,7 @@ export class Progress extends Panel<ScreenOptions> {
     this.setTitle(title);
   }
 
-  /** A step is told when it begins. */
+  /** The sync reports each step when it begins. */
   #followSync({ data }: Event<SyncStatus>): void {
     if (data?.type === "start" && TITLES[data.syncType!]) this.#show(0);
     else if (data?.type === "step") this.#show(this.#stepCount + 1, translateWords(data.msg ?? ""));

@@ -5,7 +5,7 @@ import type {
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describes/transaction-describe";
 
-/** What can be chosen in a field as the record is now. */
+/** The choices that a field offers with the record's current values. */
 export function choicesFor(field: TransactionField, record: Values, fields: readonly TransactionField[]): Choice[] {
   const controlling = fields.find(({ name }) => field.dependentPicklist && name === field.controllerName);
   if (!controlling) return field.picklistValues;
@@ -16,8 +16,9 @@ export function choicesFor(field: TransactionField, record: Values, fields: read
 }
 
 /**
- * What an edit takes away: another choice leaves open all that depends on it, however far. Where nothing was chosen before,
- * what goes with it stays, since a slip that is undone costs nothing else.
+ * The fields that an edit clears. If it replaces another choice, all fields that depend on it are cleared, directly or
+ * indirectly. If nothing was chosen before, values that are still offered stay, so that clearing a field by mistake and
+ * choosing again loses nothing else.
  */
 export function clearedBy(edit: Values, record: Values, fields: readonly TransactionField[]): Values {
   const cleared: Values = {};

@@ -10,25 +10,25 @@ import type {
 import { RunningSaves } from "../running-saves.ts";
 import { forgetHeldEdit, holdEdit } from "./held-edits.ts";
 
-/** What all records of an object have in common. */
+/** The information that all records of an object share. */
 export type RecordInfo = Pick<SaveQuestion, "objectName" | "meta" | "dataValidationRules" | "requiredFields">;
 
 export const saves = new RunningSaves<EditedRecord>("explorer.unfinished-edits");
 
 let begunSaves = 0;
 
-/** Ends when all that is typed into a record is stored. */
+/** Resolves when all changes to a record have been saved. */
 export async function savesEnd(recordId: string): Promise<void> {
   while (savesOf(recordId).length > 0) await Promise.all(savesOf(recordId));
 }
 
-/** A sync may have given the record another id. */
+/** Considers all ids of the record, since a sync may have given it another one. */
 function savesOf(recordId: string): Promise<unknown>[] {
   const ids = changeLog().allIdsOf(recordId);
   return saves.of(({ id }) => ids.includes(id));
 }
 
-/** Reads a record as it is after all that is typed into it meanwhile. */
+/** Reads a record after all saves have ended, and again if another one has begun meanwhile. */
 export async function readAfterSaves<Row>(recordId: string, read: () => Promise<Row>): Promise<Row> {
   for (;;) {
     await savesEnd(recordId);
@@ -39,21 +39,23 @@ export async function readAfterSaves<Row>(recordId: string, read: () => Promise<
 }
 
 /**
- * A record on its page, with what the technician has changed. It remains itself when the page shows another one. An edit
- * goes this way: it is typed into a field, taken into `values` when the field is left, and `stored` once the rules allow
- * it. What isn't stored yet is written down in the cache, since the power may go.
+ * A record on its page, with the technician's changes. It stays valid when the page shows another record. An edit is first
+ * typed into a field, goes into `values` when the technician leaves the field, and is `stored` once the rules allow it. Until
+ * then it is kept in the cache, since the power may fail.
  */
 export class EditedRecord {
   values: Values & { Id: string };
-  /** What the rules object to in it. */
+  /** The rules' objections to the record. */
   findings?: SaveOutcome;
   #stored: Values;
-  /** What stands in fields that nobody has left yet. */
+  /** Text in fields that the technician hasn't left yet. */
   #typed: Values = {};
-  /** Whether the cache has something of this record. */
+  /** Whether the cache holds changes to this record. */
   #isHeld: boolean;
 
-  /** Of a record that was edited before: what was `edited`, and what was `known` of these fields then. */
+  /**
+   * For a record with earlier changes, `edited` holds the changed values, and `known` the values that the fields had before.
+   */
   constructor(
     private readonly info: RecordInfo,
     readonly row: StoredRecord,
@@ -80,17 +82,17 @@ export class EditedRecord {
     this.values[name] = value;
   }
 
-  /** As it was read, or saved last. */
+  /** The values as they were last read or saved. */
   get stored(): Readonly<Values> {
     return this.#stored;
   }
 
-  /** Empty for a record without one. */
+  /** Empty for a record without a name. */
   get name(): string {
     return String(this.values["Name"] ?? "");
   }
 
-  /** The fields that differ from what was read, or saved last. */
+  /** The fields that have changed since the record was last read or saved. */
   get edited(): string[] {
     return Object.keys(this.values).filter((name) => (this.values[name] ?? "") !== (this.#stored[name] ?? ""));
   }
@@ -99,30 +101,30 @@ export class EditedRecord {
     return this.edited.length === 0;
   }
 
-  /** What the page calls the edited fields. */
+  /** The page's labels for the edited fields. */
   get editedLabels(): string[] {
     const { edited } = this;
     return this.info.meta.filter(({ name }) => edited.includes(name)).map(({ name, label }) => label ?? name);
   }
 
-  /** Saves also what the rules warn of: the technician has agreed. */
+  /** Saves despite the rules' warnings, since the technician has agreed. */
   confirm(): Promise<SaveOutcome> {
     return this.#inTurn(() => this.#save({ ...this.values }, { isConfirmed: true }));
   }
 
-  /** Where the rules object to something else in the record, the fields just edited are saved alone. */
+  /** Saves the whole record. If the rules object to other fields, only the fields just edited are saved. */
   save(names: readonly string[]): Promise<SaveOutcome> {
     return this.#inTurn(async () => {
       const outcome = await this.#save({ ...this.values });
       if (outcome.isSaved) return outcome;
       const edit = Object.fromEntries(names.map((name) => [name, this.values[name]]));
-      const allowsKnown = outcome.errors.length > 0; // a new machine may lack its number for a while
+      const allowsKnown = outcome.errors.length > 0; // a new machine may lack its serial number for a while
       await this.#save({ ...this.#stored, ...edit, Id: this.id }, { allowsKnown });
       return outcome;
     });
   }
 
-  /** A save begins when the one before has ended, and writes only what that has left. */
+  /** Waits for the previous save, and then only writes what that one has left. */
   #inTurn(save: () => Promise<SaveOutcome>): Promise<SaveOutcome> {
     begunSaves++;
     const end = Promise.all(savesOf(this.id)).then(async () => {
@@ -141,26 +143,29 @@ export class EditedRecord {
     return outcome;
   }
 
-  /** Follows what others have made of it. Where something is being typed, the technician hasn't seen that yet. */
+  /**
+   * Takes over other people's changes, except in fields where the technician is typing, since they haven't seen those changes
+   * yet.
+   */
   renew(row: Readonly<Values>): void {
     this.#stored = { ...row, ...this.#readWith(Object.keys(this.#typed)) };
     this.values = { ...this.#stored, Id: String(row["Id"]) };
   }
 
-  /** Takes back all that isn't stored, so that what the rules object to doesn't come back with the record. */
+  /** Discards all changes that aren't stored, in the cache as well, so that they don't come back with the record. */
   async giveUp(): Promise<void> {
     this.values = { ...this.#stored, Id: this.id };
     this.findings = undefined;
     await this.#forget();
   }
 
-  /** Writes down what is being typed: the power may go before its field is left. */
+  /** Stores what is being typed, since the power may fail before the technician leaves the field. */
   holdTyped(typed: Values): void {
     this.#typed = typed;
-    if (!saves.has(this)) void this.#hold(); // a save does so in the end
+    if (!saves.has(this)) void this.#hold(); // a running save does this when it ends
   }
 
-  /** Also what is typed while the database is still busy with the rest. */
+  /** Repeats until it includes what was typed while the database was busy. */
   async #holdAll(): Promise<void> {
     let typed: Values;
     do {
@@ -187,14 +192,16 @@ export class EditedRecord {
     await forgetHeldEdit(this.id);
   }
 
-  /** What these fields held when they were read, and when that was: others may have changed them since. */
+  /**
+   * The values that the fields had when they were read, and the record's date, since others may have changed them meanwhile.
+   */
   #readWith(names: readonly string[]): Values {
     const known = names.length > 0 ? [...names, "LastModifiedDate"] : [];
     return Object.fromEntries(known.map((name) => [name, this.#stored[name]]));
   }
 }
 
-/** What the last page has begun to save, and had no time for. */
+/** Changes that the last page began to save but had no time for. */
 export function takeFromLastPage(): EditedRecord[] {
   const left = saves.takeFromLastPage<ConstructorParameters<typeof EditedRecord>>();
   return left.map((record) => new EditedRecord(...record));

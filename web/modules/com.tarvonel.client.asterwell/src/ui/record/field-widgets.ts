@@ -1,4 +1,4 @@
-/** The widget for each kind of field. All are the toolkit's own. */
+/** Chooses the toolkit's widget for each kind of field. */
 import { NUMBER_TYPES } from "#lib/utils";
 import type { RecordTypeMapping } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { hasScanner } from "#modules/com.tarvonel.client.asterwell.ui.components/src/device";
@@ -24,11 +24,11 @@ import { ReferenceField } from "../lookup/reference-field.ts";
 import type { PageField } from "./page-fields.ts";
 import type { RecordField, RecordFieldOptions } from "./record-field.ts";
 
-/** What the fields of a page know of their surroundings. */
+/** Information that the fields of a page need about the object and the office's settings. */
 export interface PageContext {
   meta: Metamodel;
   recordTypes: readonly RecordTypeMapping[];
-  /** The ids of those that the office doesn't let the technician choose. */
+  /** The ids of record types that the technician may not choose. */
   closedRecordTypes: readonly string[];
   /** All fields of the object. */
   described: readonly TransactionField[];
@@ -62,7 +62,7 @@ export function createWidget({ describe, readOnly, required }: PageField, contex
   }
 }
 
-/** A record may have a type that the technician can't choose. */
+/** The record's type is shown even if the technician can't choose it. */
 function createRecordTypeField(options: FieldOptions, { recordTypes, closedRecordTypes }: PageContext): ChoiceField {
   const choices = recordTypes.map(({ name, recordTypeId }) => ({ label: name, value: recordTypeId }) as Choice);
   const field = ChoiceField.create({ ...options, choices });
@@ -74,7 +74,7 @@ function numberLimits({ precision = 0, scale = 0 }: TransactionField): object {
   return { enableBarcode: false, precision: scale, len: precision - scale, stepValue: scale > 0 ? "any" : undefined };
 }
 
-/** The scan button comes with the cursor. */
+/** The scan button only shows while the field has the focus. */
 function textLimits({ length }: TransactionField): object {
   return { maxLength: length || undefined, enableBarcode: hasScanner(), alwaysShowBarcode: false };
 }
@@ -83,7 +83,7 @@ interface ChoiceOptions extends PicklistOptions {
   choices: readonly Choice[];
 }
 
-/** One of some values, or none. A value that can't be chosen any more is still shown by its name. */
+/** Offers one of several values, or none. A value that is no longer offered is still shown with its label. */
 export class ChoiceField extends KLORPicklistField<ChoiceOptions> {
   static override readonly options: PicklistOptions & Record<string, unknown> = { autoSelect: false, clearIcon: true };
 
@@ -108,7 +108,7 @@ interface SeveralChoicesOptions extends MultiPicklistOptions {
   choices: readonly Choice[];
 }
 
-/** Any of some values, and otherwise the same. */
+/** Like `ChoiceField`, but for several values at once. */
 export class SeveralChoicesField extends KLORMultiPicklistField<SeveralChoicesOptions> {
   readonly choices: readonly Choice[] = [];
 
@@ -135,7 +135,7 @@ function optionsOf(choices: readonly Choice[]): Pick<Choice, "label" | "value">[
   return choices.map(({ label, value }) => ({ label, value }));
 }
 
-/** By these names other modules make them. */
+/** Other modules create the widgets under these names. */
 const NAMES: [name: string, typeName: string, widget: object][] = [
   ["StringField", "stringfield", KLORTextField],
   ["StringFieldBarIcon", "stringfieldBarIcon", KLORTextField],

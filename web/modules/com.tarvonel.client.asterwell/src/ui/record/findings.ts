@@ -2,7 +2,10 @@ import type { SaveOutcome } from "#modules/com.tarvonel.client.asterwell.offline
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Button, Container, type ContainerOptions, define, Label } from "#toolkit/toolkit";
 
-/** What a save found, above the fields until it is settled. Fires "confirm" and "cancel" below warnings. */
+/**
+ * The rules' objections after a save, shown above the fields until they are settled. Below warnings, there are buttons that
+ * fire "confirm" and "cancel".
+ */
 export class Findings extends Container {
   static override readonly options: ContainerOptions & Record<string, unknown> = {
     cls: "x-notice explorer-findings",
@@ -32,7 +35,7 @@ export class Findings extends Container {
     this.add([this.#cancel, this.#confirm]);
   }
 
-  /** Warnings wait until there are no errors any more. */
+  /** Warnings are only shown once there are no errors. */
   tell({ errors, warnings }: SaveOutcome): void {
     const isError = errors.length > 0;
     const messages = isError ? errors : warnings;
@@ -40,7 +43,8 @@ export class Findings extends Container {
     this.removeAll();
     this.add([
       Label.create({ text: headingOf(isError) }),
-      ...messages.map(({ message }) => Label.create({ html: bullet + message })), // markup that was made safe
+      // the message's markup has already been made safe
+      ...messages.map(({ message }) => Label.create({ html: bullet + message })),
     ]);
     this.toggleCls("x-notice-danger", isError);
     this.#sign.className = `x-sign icon-${isError ? "error" : "warning"}`;
@@ -53,7 +57,7 @@ export function headingOf(isError: boolean): string {
   return isError ? translate("GRLENS001_TAG083") : translate("GRLENS001_TAG084");
 }
 
-/** As plain text. */
+/** The messages as plain text. */
 export function messagesOf({ errors, warnings }: SaveOutcome): string[] {
   return [...(errors.length > 0 ? errors : warnings)].map(({ message }) => {
     const markup = document.createElement("template");

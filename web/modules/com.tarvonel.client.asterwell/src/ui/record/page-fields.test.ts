@@ -25,7 +25,7 @@ const described = [
   field("Date", { nillable: false, autoNumber: true }),
 ];
 
-/** "*" marks what must be filled, "-" what can't be changed. */
+/** "*" marks required fields, "-" fields that can't be changed. */
 function shown(...[listed, isReadOnly]: [Parameters<typeof pageFields>[1]?, boolean?]): string {
   const fields = pageFields(described, listed, isReadOnly);
   return fields

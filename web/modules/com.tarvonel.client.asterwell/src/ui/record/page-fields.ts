@@ -1,4 +1,4 @@
-/** Which fields the page of a record shows, and in which order. */
+/** Chooses the fields of a record's page, and their order. */
 import type { PriorityField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { ORGS_OWN_FIELDS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { TransactionField } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describes/transaction-describe";
@@ -9,7 +9,7 @@ export interface PageField {
   required: boolean;
 }
 
-/** The fields that the office has listed, in its order; without a list all, by their labels. */
+/** The fields that the office has listed, in its order. Without a list, all fields, sorted by label. */
 export function pageFields(
   described: readonly TransactionField[],
   listed: readonly PriorityField[] = [],
@@ -27,8 +27,8 @@ export function pageFields(
 }
 
 /**
- * By priority: 1 comes first, of several with the same one the last counts, and beyond the length of the list none is
- * shown.
+ * Sorts by priority, starting with 1. If several fields have the same priority, the last one counts. Priorities greater than
+ * the length of the list are ignored.
  */
 function inOrder(fields: TransactionField[], listed: readonly PriorityField[]): TransactionField[] {
   return listed.flatMap((_, index) => {

@@ -3,18 +3,18 @@ import type { FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Field, FieldOptions } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 
-/** What every field of a record's page is made with. */
+/** The options for every field of a record's page. */
 export interface RecordFieldOptions extends FieldOptions {
   describe: FieldDescribe;
   meta: Metamodel;
 }
 
 /**
- * A field of a record's page: `showStored` takes what the record holds, `getStored` answers what it shall hold. It fires
- * "change" when the technician has changed it, which saves the record.
+ * A field of a record's page: `showStored` shows the record's value, `getStored` returns the value to store. Fires "change"
+ * when the technician has changed it, which saves the record.
  */
 export interface RecordField extends Field {
   showStored(value: unknown, recordId?: unknown): void;
-  /** What else the record gets with the value: a product brings its category along. */
+  /** Other values that the record gets together with this one: a product determines the machine's category, for example. */
   getCompanions?(): Values;
 }

@@ -29,8 +29,8 @@ interface RecordViewOptions extends ContainerOptions {
 }
 
 /**
- * The fields of one kind of record, made once. Fires "all_fields_added" then, and "edit" (record, names) when the technician
- * has changed some.
+ * The fields for one kind of record, which are created once. Fires "all_fields_added" when that is done, and "edit" (record,
+ * names) when the technician has changed some.
  */
 export class RecordView extends Container<RecordViewOptions> {
   static override readonly options: ContainerOptions & Record<string, unknown> = { cls: "explorer-view", hidden: true };
@@ -46,15 +46,15 @@ export class RecordView extends Container<RecordViewOptions> {
   protected override initialize(): void {
     super.initialize();
     saveWhileTyping(this.element, () => this.#holdTyped(), this.lifetime);
-    // a text that was typed and taken back is no change to the browser
+    // "focusout" because browsers fire no "change" if a text has been typed and then restored
     this.element.addEventListener("focusout", () => this.takeEdits(), { signal: this.lifetime });
   }
 
-  /** Nothing when the device doesn't have the record, or doesn't know what it consists of. */
+  /** Undefined if the device has no such record, or no describe of its object. */
   async read(id: string): Promise<EditedRecord | undefined> {
     this.#info ??= this.#prepare();
     const info = await this.#info;
-    if (!info) this.#info = undefined; // a sync may bring it
+    if (!info) this.#info = undefined; // a sync may still download the describe
     return readAfterSaves(id, async () => {
       const row = await ask("ASTERWELL.GET_PAGEDATA", { objectName: objectOf(this.nodeType), id });
       return info && row && new EditedRecord(info, row, await readHeldEdit(row));
@@ -65,12 +65,12 @@ export class RecordView extends Container<RecordViewOptions> {
     return this.nodeType;
   }
 
-  /** Those that the office has listed; without any, the page shows all. */
+  /** The fields that the office has listed. If there are none, the page shows all fields. */
   getPriorityFields(): PriorityField[] {
     return listedFields(this.meta, objectOf(this.nodeType));
   }
 
-  /** Their places on the page, by name. */
+  /** The fields' positions on the page, by name. */
   getFields(): Record<string, number> {
     return Object.fromEntries(this.getPriorityFields().map(({ name, priority }) => [name, priority]));
   }
@@ -118,13 +118,13 @@ export class RecordView extends Container<RecordViewOptions> {
     this.fire("all_fields_added");
   }
 
-  /** The record has been read anew. */
+  /** Takes over the record's values after they have been read again. */
   renew(row: StoredRecord): void {
     this.#holdTyped();
     this.#record!.renew(row as Values);
   }
 
-  /** Where the record is shown already, what is being typed stays. */
+  /** If the page already shows this record, text that is being typed stays. */
   showRecord(record: EditedRecord): void {
     const isSame = record === this.#record;
     this.#record = record;
@@ -134,7 +134,10 @@ export class RecordView extends Container<RecordViewOptions> {
     this.#holdTyped();
   }
 
-  /** What fields are given isn't typed. Also one that keeps its value may have other choices now. */
+  /**
+   * Shows the record's values, which doesn't count as an edit. All fields get new choices, since these may have changed even if
+   * the value hasn't.
+   */
   #showFields(fields: ShownField[]): void {
     this.#isShowing = true;
     try {
@@ -145,7 +148,7 @@ export class RecordView extends Container<RecordViewOptions> {
     }
   }
 
-  /** Also what stands in a field that nobody has left yet. */
+  /** Takes all edits, including text in a field that the technician hasn't left yet. */
   takeEdits(): void {
     this.#take(this.#fields);
   }
@@ -163,7 +166,7 @@ export class RecordView extends Container<RecordViewOptions> {
   #take(fields: readonly ShownField[]): void {
     if (this.#isShowing || !this.#record) return;
     for (const field of fields) {
-      field.mark(); // what can't be stored looks like any other number
+      field.mark(); // marks the field if its text can't be stored, since it may look like any valid number
       if (field.content === "edited") this.#takeEdit(field, this.#record);
     }
     this.#holdTyped();

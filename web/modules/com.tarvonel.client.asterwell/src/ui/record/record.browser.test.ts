@@ -70,9 +70,9 @@ const PUMP = {
 const SEAL = { ...Object.fromEntries(Object.keys(PUMP).map((name) => [name, null])), Id: "seal", Name: "Seal" };
 
 let stored: Map<string, StoredRecord>;
-/** What each save has changed. */
+/** The fields that each save has changed. */
 let saved: Values[];
-/** What waits in the database for a correction. */
+/** The changes that are stored in the cache. */
 const held = new Map<string, unknown>();
 Object.assign(Cache, {
   writeObjectToDBCache: (key: string, edit: unknown) => void held.set(key, edit),
@@ -82,11 +82,11 @@ Object.assign(Cache, {
     await writing;
   },
 });
-/** Lets a save wait. */
+/** Delays the saves. */
 let rules: PromiseLike<unknown>;
-/** Lets the database answer later, as during a sync. */
+/** Delays the database's answers, as during a sync. */
 let writing: PromiseLike<unknown>;
-/** Lets a record arrive later than it was read. */
+/** Delays the records after they have been read. */
 let reading: PromiseLike<unknown>;
 let record: RecordPanel;
 
@@ -199,7 +199,7 @@ it("saves what was typed for the record that it was typed for", async () => {
   const wear = page.getByRole("spinbutton", { name: "Wear" });
   await userEvent.fill(wear, "3.5");
   stored.set("seal", { ...SEAL, Status: "Retired" } as StoredRecord);
-  await record.refreshData(); // as after a sync
+  await record.refreshData(); // as happens after a sync
   await expect.element(page.getByRole("combobox", { name: "Status" })).toHaveValue("Retired!");
   await expect.element(wear).toHaveValue("3.5");
   await userEvent.tab();
@@ -266,7 +266,7 @@ it("asks about a text that others have replaced while it was typed, also when th
 
 it("keeps a required name until another one has been typed", async () => {
   await userEvent.clear(field("Name"));
-  await new Promise((pass) => setTimeout(pass, 700)); // longer than typing pauses
+  await new Promise((pass) => setTimeout(pass, 700)); // longer than the pause after which typed text is saved
   expect(saved).toEqual([]);
   await userEvent.fill(field("Name"), "Press"); // at once: between letters, a busy machine may pause, too
   await userEvent.tab();
@@ -332,7 +332,7 @@ it("shows what the rules object to, and asks for a word where they only warn", a
   await userEvent.tab();
   await expect.poll(() => saved).toEqual([{ Notes: "Three" }]);
   await userEvent.fill(field("Name"), "New pump");
-  await new Promise((pass) => setTimeout(pass, 700)); // longer than typing pauses
+  await new Promise((pass) => setTimeout(pass, 700)); // longer than the pause after which typed text is saved
   await userEvent.tab();
   await userEvent.click(page.getByRole("button", { name: "Ok" }));
   await expect.poll(() => saved).toEqual([{ Notes: "Three" }, { Name: "New pump" }]);
@@ -363,7 +363,7 @@ it("takes back only what the rules warn of", async () => {
   const cancel = page.getByRole("button", { name: "Cancel" });
   await expect.element(cancel).toBeVisible();
   await userEvent.fill(field("Notes"), "Three");
-  await userEvent.click(cancel); // and so leaves the field
+  await userEvent.click(cancel); // which also leaves the field
   await expect.element(field("Name")).toHaveValue("Pump");
   await expect.element(field("Notes")).toHaveValue("Three");
   await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
@@ -391,7 +391,7 @@ it("writes down what is typed into a field while the database is still busy with
   await expect.poll(() => held.size).toBe(1);
   writing = answered;
   await userEvent.fill(field("Notes"), "Three");
-  await new Promise((pass) => setTimeout(pass, 700)); // longer than typing pauses
+  await new Promise((pass) => setTimeout(pass, 700)); // longer than the pause after which typed text is saved
   answered.resolve();
   await expect.poll(() => JSON.stringify([...held.values()])).toContain("Three");
 });
@@ -444,7 +444,7 @@ it("asks nothing about a record that has been deleted, and keeps nothing of it",
   record.tree.fire("node_deleted", "pump");
   await record.showNode(node("seal"));
   expect(held.size).toBe(0);
-  await record.finish(); // which would wait for an answer
+  await record.finish(); // would wait for an answer if there were a question
 });
 
 it("keeps an edit whose rules answer after another record has come", async () => {

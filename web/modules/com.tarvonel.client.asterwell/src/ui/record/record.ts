@@ -18,11 +18,11 @@ import { RecordView } from "./record-view.ts";
 
 export interface RecordOptions extends ScreenOptions {
   tree: IBTree;
-  /** Its title names the record. */
+  /** The panel around this page, whose title shows the record's name. */
   information: RecordInformation;
 }
 
-/** The record of what is chosen in the tree. Every edit is saved at once. */
+/** The page of the record that is chosen in the tree. Every edit is saved at once. */
 export class Record extends Container<RecordOptions> {
   readonly title = translate("GRLENS001_TAG141");
   readonly meta!: Metamodel;
@@ -33,7 +33,7 @@ export class Record extends Container<RecordOptions> {
   #node?: IBNode;
   #view?: RecordView;
   #record?: EditedRecord;
-  /** About records that have left the screen. */
+  /** Questions about records that the page no longer shows. */
   #questions: Promise<unknown> = Promise.resolve();
 
   protected override initialize(): void {
@@ -55,14 +55,15 @@ export class Record extends Container<RecordOptions> {
     application().showQuickMessage("error", message);
   }
 
-  /** False when the device doesn't have the record. */
+  /** Returns false if the device doesn't have the record. */
   async #show(node: IBNode): Promise<boolean> {
     this.#node = node;
     const view = this.#viewFor(node.nodeType);
     const found = await view.read(node.recordId);
-    if (this.#node !== node || view.isDestroyed) return true; // another one is on its way
+    if (this.#node !== node || view.isDestroyed) return true; // another record has been chosen meanwhile
     const isSame = this.#record !== undefined && currentIdOf(this.#record.id) === found?.id;
-    if (isSame && (this.#isDisputed || !this.#record!.isStored)) return true; // something here waits for the technician
+    // the technician still has to correct or confirm something here
+    if (isSame && (this.#isDisputed || !this.#record!.isStored)) return true;
     if (isSame) view.renew(found!.row);
     else this.#leave();
     const record = isSame ? this.#record : found;
@@ -75,16 +76,16 @@ export class Record extends Container<RecordOptions> {
     if (!record) return false;
     view.showRecord(record);
     this.tree.installedBase.rename(record.id, name);
-    if (!record.isStored) await this.#save(record, record.edited); // the technician sees again what was held
+    if (!record.isStored) await this.#save(record, record.edited); // shows the rules' objections to the restored changes again
     return true;
   }
 
-  /** Reads the record anew. */
+  /** Reads the record again. */
   async refreshData(): Promise<void> {
     if (this.#node) await this.showNode(this.#node);
   }
 
-  /** Ends when the technician has heard what became of the last edit: the page is about to go. */
+  /** Called before the page closes. Resolves when the technician has seen the outcome of the last edit. */
   async finish(): Promise<void> {
     this.#leave();
     await this.#questions;
@@ -107,7 +108,7 @@ export class Record extends Container<RecordOptions> {
   async #save(record: EditedRecord, names: string[]): Promise<void> {
     this.#tell(record, await record.save(names));
     if (!names.some((name) => isPlace(name) && !record.edited.includes(name))) return;
-    if (record === this.#record) await this.refreshData(); // other fields have followed, such as the topmost machine
+    if (record === this.#record) await this.refreshData(); // other fields may have changed with it, such as the topmost machine
     const shown = this.#record?.id === currentIdOf(record.id) ? this.#record : undefined;
     const moved = this.tree.installedBase.place(record.id, (shown ?? record).stored);
     if (moved === "elsewhere") await this.tree.readAnew(); // what is added to it goes to that place, too
@@ -118,7 +119,7 @@ export class Record extends Container<RecordOptions> {
     this.#tell(record, await record.confirm());
   }
 
-  /** A record that has left the screen asks by itself. */
+  /** Shows the outcome of a save. If the page already shows another record, questions about this one are asked separately. */
   #tell(record: EditedRecord, { isSaved }: SaveOutcome): void {
     this.#showName(record);
     if (!isSaved && !record.findings) application().showQuickMessage("error", unsaved(record.name));
@@ -127,15 +128,15 @@ export class Record extends Container<RecordOptions> {
     else if (isSaved && this.#isDisputed) this.#settle();
   }
 
-  /** The name may be stored although the rules object to something else. */
+  /** Shows the record's name, which may have been stored even if the rules object to another field. */
   #showName(record: EditedRecord): void {
     const name = String(record.stored["Name"] ?? "");
-    if (!name) return; // it keeps the one by which it is known
+    if (!name) return; // a record without a name keeps its label in the tree
     this.tree.installedBase.rename(record.id, name);
     if (record === this.#record) this.information.showName(name, this.#view!.nodeType);
   }
 
-  /** Whether the record on the page waits for a correction, or for the technician's word. */
+  /** Whether the technician has to correct or confirm something in the record on the page. */
   get #isDisputed(): boolean {
     return !this.#findings.isHidden();
   }
@@ -147,7 +148,7 @@ export class Record extends Container<RecordOptions> {
 
   #settle(): void {
     this.#endDispute();
-    void this.refreshData(); // what others have changed waited for this
+    void this.refreshData(); // other people's changes weren't shown until this was settled
   }
 
   #endDispute(): void {
@@ -155,7 +156,10 @@ export class Record extends Container<RecordOptions> {
     this.tree.installedBase.markDisputed();
   }
 
-  /** Takes back what the rules object to; other fields may have been left by this very tap. */
+  /**
+   * Discards the changes that the rules object to. The tap on the button may also have left another field, so that field's save
+   * is awaited first.
+   */
   async #cancel(): Promise<void> {
     const record = this.#record!;
     await savesEnd(record.id);
@@ -165,7 +169,7 @@ export class Record extends Container<RecordOptions> {
     this.#settle();
   }
 
-  /** Nothing is left to correct or to confirm in a deleted record. */
+  /** Called when a record has been deleted, so that there is nothing left to correct or confirm. */
   #drop(id: string): void {
     if (this.#record?.id !== id) return;
     void this.#record.giveUp();
@@ -173,7 +177,7 @@ export class Record extends Container<RecordOptions> {
     this.#record = undefined;
   }
 
-  /** Saves what stands in a field that nobody has left yet. No edit goes without a word. */
+  /** Takes the last edit, and makes sure that the technician is told if it can't be saved. */
   #leave(): void {
     const record = this.#record;
     if (!record) return;
@@ -187,13 +191,13 @@ export class Record extends Container<RecordOptions> {
   async #settleLeft(record: EditedRecord, unusable: string[]): Promise<void> {
     if (unusable.length > 0) await tellOfLoss(unusable, record.name);
     await savesEnd(record.id);
-    if (record.findings) await this.#askAbout(record); // they were seen for a moment at best
+    if (record.findings) await this.#askAbout(record); // the technician had hardly any time to see them on the page
   }
 
   async #askAbout(record: EditedRecord): Promise<void> {
     const outcome = record.findings!;
     const isError = outcome.errors.length > 0;
-    // a right edit is stored, whatever the record lacks besides
+    // valid edits have been stored, even if the rules object to other fields
     const isLost = isError && !record.isStored;
     const subject = isLost ? unsaved(record.name, record.editedLabels) : record.name;
     const question = { title: headingOf(isError), message: [subject, ...messagesOf(outcome)].join("\n") };
@@ -202,7 +206,8 @@ export class Record extends Container<RecordOptions> {
       return record.giveUp();
     }
     const [yes, no] = [translate("GRLENS001_TAG112"), translate("GRLENS001_TAG098")];
-    const answer = await decide({ ...question, yes, no }); // after the back key, the edit comes back with the record
+    // after Escape or the back key, the edit is kept, and comes back with the record
+    const answer = await decide({ ...question, yes, no });
     if (answer === "yes") await this.#confirm(record);
     if (answer === "no") await record.giveUp();
   }
@@ -215,22 +220,25 @@ export class Record extends Container<RecordOptions> {
     this.information.showName();
   }
 
-  /** The office may show other fields from now on. That takes no field away in which somebody types or chooses. */
+  /** Creates the fields again, since the office may have changed them. Waits until nobody is typing or choosing something. */
   async #rebuild(): Promise<void> {
     await this.tree.workEnds(() => this.element.querySelector(":focus:read-write") !== null);
     if (this.isDestroyed) return;
     const node = this.#node;
     this.#reset();
-    if (node) void this.#show(node); // the sync may have taken the record away, and then the tree leaves it, too
+    if (node) void this.#show(node); // the sync may also have removed the record, and then the tree clears the page
     await this.#saveHeld();
   }
 
-  /** Saves what was held when the power went, since nobody may ever open that record again, or what the rules allow by now. */
+  /**
+   * Saves changes that were kept in the cache: after a power failure, the technician may never open that record again, and the
+   * rules may have changed.
+   */
   async #saveHeld(): Promise<void> {
     for (const id of await heldRecords()) {
       for (const nodeType of ["LOCATION", "SUBLOCATION", "IB"] as const) {
         const record = await this.#viewFor(nodeType).read(id);
-        const isShown = record?.id === this.#record?.id; // and so saved already
+        const isShown = record?.id === this.#record?.id; // the record on the page has already been saved
         if (record && !record.isStored && !isShown) await this.#save(record, record.edited);
       }
     }

@@ -7,10 +7,10 @@ import { ChoiceField, createWidget, type PageContext, SeveralChoicesField } from
 import type { PageField } from "./page-fields.ts";
 import type { RecordField } from "./record-field.ts";
 
-/** A field on its page. It knows what it was given, so that nothing is saved that nobody has changed. */
+/** A field on the page. It remembers the value that it was given, so that only real changes are saved. */
 export class ShownField {
   readonly widget: RecordField;
-  /** What the widget made of the record's value. The office may allow less by now than the record has. */
+  /** The given value as the widget returns it. It may already be invalid, if the office has since restricted the field. */
   #given: { value?: string | number; isInvalid: boolean } = { isInvalid: false };
 
   constructor(
@@ -40,7 +40,7 @@ export class ShownField {
     return this.info.required;
   }
 
-  /** A locked record takes no changes. */
+  /** Fields of a locked record can't be edited. */
   lock(isLocked: boolean): void {
     this.widget.setDisabled(isLocked || this.readOnly);
   }
@@ -51,14 +51,14 @@ export class ShownField {
     this.#know();
   }
 
-  /** It may have been another record's, and so may be what no record can take. */
+  /** Removes invalid text and the undo button, which may belong to another record. */
   #forgetEarlier(widget: TextField): void {
     if (widget.getIsInvalid()) widget.input.value = "";
     widget.hideUndoIcon();
     widget.showClearIcon();
   }
 
-  /** Offers the choices that go with the rest of the record. */
+  /** Offers the choices that match the record's other values. */
   offerChoices(record: Values): void {
     const { describe } = this.info;
     if (!describe.dependentPicklist) return;
@@ -71,30 +71,30 @@ export class ShownField {
     this.mark();
   }
 
-  /** Shows whether the record lacks something here, or can't take it. */
+  /** Shows whether a required value is missing, or the text can't be stored. */
   mark(): void {
     this.widget.toggleCls("x-invalid", this.isMissing || this.content === "unusable");
   }
 
-  /** What the technician has made of what the field was given; "unusable" is what no record can take. */
+  /** Whether the technician has changed the given value; "unusable" if it can't be stored. */
   get content(): "as given" | "edited" | "unusable" {
     const isSame = this.#value === this.#given.value;
     if (this.widget.getIsInvalid() && !(isSame && this.#given.isInvalid)) return "unusable";
     return isSame || this.widget.getDisabled() ? "as given" : "edited";
   }
 
-  /** Whether the record needs a value here and has none. */
+  /** Whether a required value is missing. */
   get isMissing(): boolean {
     return this.required && !this.widget.getDisabled() && this.#value === "";
   }
 
-  /** What the technician has made of the record here. */
+  /** Returns the technician's edit, with the values that depend on it, and takes it as the given value from here on. */
   takeEdit(): Values {
     this.#know();
     return { ...this.widget.getCompanions?.(), ...this.typed };
   }
 
-  /** What stands here so far. */
+  /** The field's current value. */
   get typed(): Values {
     return { [this.name]: this.#value };
   }
@@ -103,7 +103,7 @@ export class ShownField {
     const value = this.widget.getStored() ?? "";
     if (Array.isArray(value)) return value.join(";");
     if (typeof value === "number") return value;
-    return String(value).trim() && String(value); // blanks alone are no value, least of all where one is required
+    return String(value).trim() && String(value); // blanks alone don't count as a value, least of all in a required field
   }
 }
 

@@ -5,7 +5,10 @@ import type { IBNode } from "../ibtree/node.ts";
 import { RunningSaves } from "../running-saves.ts";
 import { type Attribute, inTurn, readAttributes, type Section, type StoredAttributes } from "./stored-attributes.ts";
 
-/** What the technician has typed, and where. Several sections may measure a "Temperature", and one of them more than once. */
+/**
+ * A changed value and the attribute that it belongs to. Several sections may have a "Temperature", and one section may have
+ * more than one.
+ */
 interface Change {
   section?: string;
   label: string;
@@ -14,17 +17,17 @@ interface Change {
   value: Attribute["defaultValue"];
 }
 
-/** Of all machines. */
+/** The running saves of all machines. */
 export const attributeSaves = new RunningSaves<AttributeChanges>("explorer.unsaved-attributes");
 
-/** What the technician has changed in the attributes of a machine, until the device has it. */
+/** The technician's changes to a machine's attributes, until they are stored. */
 export class AttributeChanges {
   constructor(
     readonly machine: IBNode,
     private readonly changes: Change[] = [],
   ) {}
 
-  /** What an earlier page had no time to save. */
+  /** Changes that an earlier page had no time to save. */
   static fromLastPage(): AttributeChanges[] {
     const left = attributeSaves.takeFromLastPage<{ machine: IBNode; changes: Change[] }>();
     return left.map(({ machine, changes }) => new AttributeChanges(machine, changes));
@@ -38,7 +41,7 @@ export class AttributeChanges {
     return this.changes.length === 0;
   }
 
-  /** Gives one of the attributes on the screen another value. */
+  /** Changes the value of an attribute on the screen. */
   add(attribute: Attribute, value: Attribute["defaultValue"], sections: readonly Section[]): void {
     const { label } = attribute;
     const section = sections.find(({ technicalAttributes }) => technicalAttributes.includes(attribute))!.title;
@@ -55,8 +58,8 @@ export class AttributeChanges {
   }
 
   /**
-   * Puts the changes among the values that the device has now, since a sync may have brought others. A machine without
-   * attributes of its own gets those of the template, also where nothing has changed.
+   * Applies the changes to the values that are stored now, since a sync may have changed those. If the machine has no
+   * attributes of its own yet, it gets the template's, even without any change.
    */
   store(): Promise<void> {
     return inTurn(async () => {
@@ -77,7 +80,7 @@ export class AttributeChanges {
   }
 }
 
-/** False when the office has taken the attribute away. It may also stand elsewhere now. */
+/** Returns false if the office has removed the attribute. If it has only been moved, it is still found. */
 function apply(
   { section, label, position, isOnlyOne, value }: Change,
   { fields }: StoredAttributes["payload"],
@@ -88,7 +91,7 @@ function apply(
   return attribute !== undefined;
 }
 
-/** The attributes with a name, of one section or of all. */
+/** The attributes with this label, in one section or in all. */
 function namesakes(label: string, sections: readonly Section[], title?: string): Attribute[] {
   return sections
     .filter((section) => title === undefined || section.title === title)

@@ -2,10 +2,13 @@ import { isTrue } from "#lib/utils";
 import { CheckField, type Field, NumberField, type NumberFieldOptions, TextField } from "#toolkit/toolkit";
 import type { Attribute } from "./stored-attributes.ts";
 
-/** An attribute on the screen. */
+/** The field for an attribute on the screen. */
 export class AttributeField {
   readonly widget?: Field;
-  /** What the widget made of the stored value, which may be written in several ways. Only what differs from it was typed. */
+  /**
+   * The stored value as the widget returns it, since the same value can be written in several ways. Only a different value
+   * counts as an edit.
+   */
   #known: Attribute["defaultValue"];
 
   constructor(
@@ -16,7 +19,7 @@ export class AttributeField {
     this.#known = this.#value;
   }
 
-  /** What has been typed since the last call, if anything. */
+  /** The new value if it has changed since the last call. */
   takeEdit(): Attribute["defaultValue"] | undefined {
     const value = this.#value;
     if (value === this.#known) return undefined;
@@ -24,7 +27,7 @@ export class AttributeField {
     return value;
   }
 
-  /** Whether no attribute of this kind can hold what was typed. */
+  /** Whether the text can't be stored in an attribute of this kind. */
   get isUnusable(): boolean {
     return this.widget instanceof TextField && this.widget.getIsInvalid();
   }
@@ -35,14 +38,14 @@ export class AttributeField {
   }
 }
 
-/** Nothing for kinds of values that have no field. */
+/** Undefined for kinds of values that have no widget. */
 function createWidget({ label, unit, format, defaultValue: value }: Attribute, disabled: boolean): Field | undefined {
   const common = { label: `${label} (${unit ?? ""})`, labelAlign: "top" as const, disabled, clearIcon: false };
   switch (format?.toLowerCase()) {
     case "text":
       return TextField.create({ ...common, value: value ?? "" });
     case "number":
-      // offices also write "4,5" or "10 to 12"
+      // some offices write "4,5" or "10 to 12" into number attributes
       if (Number.isNaN(Number(value ?? ""))) return TextField.create({ ...common, value });
       return MeasuredField.create({ ...common, value: value ?? "" });
     case "boolean":
@@ -52,7 +55,7 @@ function createWidget({ label, unit, format, defaultValue: value }: Attribute, d
   }
 }
 
-/** A number with all the decimals that were measured. Nobody counts it up or down. */
+/** A number with all its measured decimals. The arrow keys don't change it. */
 class MeasuredField extends NumberField {
   static override readonly options: NumberFieldOptions & Record<string, unknown> = {
     stepValue: "any",

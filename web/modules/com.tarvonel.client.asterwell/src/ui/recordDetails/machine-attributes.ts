@@ -20,18 +20,21 @@ interface Past {
   sections: Section[];
 }
 
-/** What is measured at a machine, and how it was on an earlier day. It stays that machine's when the screen shows another. */
+/**
+ * A machine's attributes, with the values of an earlier day. The object keeps belonging to its machine when the screen shows
+ * another one.
+ */
 export class MachineAttributes {
   readonly sections: Section[];
   readonly previous?: Past;
-  /** Whether they are the machine's own already. */
+  /** Whether the machine has its own attributes, not just a template. */
   readonly isStored: boolean;
   readonly changes: AttributeChanges;
 
   private constructor(
     machine: IBNode,
     { payload, history }: StoredAttributes,
-    /** Whether only the office may write them down. */
+    /** Whether only the office may change them. */
     readonly isFixed: boolean,
   ) {
     this.changes = new AttributeChanges(machine);
@@ -41,7 +44,7 @@ export class MachineAttributes {
     this.previous = previous && pastOf(previous);
   }
 
-  /** Undefined for a machine at which nothing is measured. */
+  /** Undefined if the machine has no attributes, or they can't be read. */
   static async of(machine: IBNode): Promise<MachineAttributes | undefined> {
     try {
       const stored = await inTurn(() => readAttributes(machine));
@@ -52,7 +55,7 @@ export class MachineAttributes {
     }
   }
 
-  /** Whether somebody else has changed them meanwhile. */
+  /** Whether the stored values have been changed by somebody else. */
   async areOutdated(): Promise<boolean> {
     const now = await inTurn(() => readAttributes(this.changes.machine)).catch(() => undefined);
     if (!now || !this.changes.isEmpty) return false;
@@ -65,7 +68,7 @@ export class MachineAttributes {
   }
 }
 
-/** Undefined where the entry can't be read: what is measured today can be shown all the same. */
+/** Undefined if the entry can't be read, since the current values can still be shown. */
 function pastOf(entry: Values): Past | undefined {
   try {
     return { day: longDate(entry["LastModifiedDate"]), sections: payloadOf(entry).fields };
@@ -74,7 +77,7 @@ function pastOf(entry: Values): Past | undefined {
   }
 }
 
-/** The technician's day at a time of the org's, or today. */
+/** The technician's date at the given time of the org, or today's date. */
 export function longDate(time?: Values[string]): string {
   if (time === undefined) return DatetimeUtil.getCurrentDatetime("LL");
   return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(String(time)), "LL");

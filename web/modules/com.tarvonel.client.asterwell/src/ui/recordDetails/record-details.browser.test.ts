@@ -20,14 +20,14 @@ interface Responder {
 
 const [filler, pump] = ["Filler", "Pump"].map((text) => ({ id: text, recordId: text, text })) as [IBNode, IBNode];
 const showQuickMessage = vi.fn();
-/** Requests that wait for an answer. */
+/** Requests that haven't been answered yet. */
 const waiting: Responder[] = [];
-/** What the device has of a machine. */
+/** The stored attributes of a machine. */
 const find = vi.fn<(machine: string) => unknown>();
 const attached: string[] = [];
 const written: [machine: string, ...values: unknown[]][] = [];
 const payloads: string[] = [];
-/** What the technician may do with what is measured, and with its history. */
+/** The technician's rights for attributes and for their history. */
 const rights = [{}, {}];
 
 const payloadOf = (...values: unknown[]) => {
@@ -115,7 +115,7 @@ it("stores all changes in their order, also what stands in a field that nobody h
   await userEvent.fill(page.getByLabelText("NUMBER"), "4.25");
   await userEvent.keyboard("{ArrowUp}");
   const shown = details.showMachine(pump);
-  expect(written).toEqual([]); // the template isn't stored yet
+  expect(written).toEqual([]); // the template hasn't been stored yet
   find.mockReturnValue(stored(payloadOf("Old", "Filler", "true", "4.20")));
   await answerNext();
   await answerNext();
@@ -137,7 +137,7 @@ it("leaves what a sync has brought meanwhile, and stores with the next change wh
   await answerNext();
   expect(written.at(-1)).toEqual(["Filler", "New", "Grease", true, "2"]);
   find.mockReturnValue(stored(payloadOf("New", "Grease", true, "3")));
-  await details.showMachine(filler); // as after a sync
+  await details.showMachine(filler); // as happens after a sync
   await expect.element(page.getByLabelText("NUMBER")).toHaveValue("3");
 });
 
@@ -206,7 +206,7 @@ it("says what it can't store when another machine is shown, and until then leave
   await userEvent.type(number, "-5");
   await userEvent.tab();
   find.mockReturnValue(stored(payloadOf("", "Grease", false, "4")));
-  await details.showMachine(filler); // as after a sync
+  await details.showMachine(filler); // as happens after a sync
   await expect.element(page.getByLabelText("Text")).toHaveValue("Oil");
   await details.showMachine(pump);
   await expect.element(page.getByText("Filler: NUMBER could not be saved.")).toBeVisible();

@@ -9,11 +9,11 @@ import { longDate, MachineAttributes } from "./machine-attributes.ts";
 import { SectionPanel } from "./section-panel.ts";
 import type { Attribute } from "./stored-attributes.ts";
 
-/** The technical attributes of a machine, as they are and as they were on an earlier day. Every edit is stored at once. */
+/** A machine's technical attributes, with their current values and those of an earlier day. Every edit is stored at once. */
 export class RecordDetails extends Container {
   readonly title = translate("GRLENS001_TAG142");
   #machine?: IBNode;
-  /** "none" where nothing is measured at the machine, until it gets another product. */
+  /** "none" if the machine has no attributes. It may get some with another product. */
   #attributes?: MachineAttributes | "none";
   #current: SectionPanel[] = [];
 
@@ -30,7 +30,7 @@ export class RecordDetails extends Container {
   }
 
   async showMachine(machine: IBNode): Promise<void> {
-    // a sync may have given a new machine its id
+    // a sync may have given a new machine another id
     const isShown = this.#machine && currentIdOf(this.#machine.id) === currentIdOf(machine.id);
     if (isShown && !(await this.#isOutdated())) return;
     this.#clear();
@@ -46,7 +46,7 @@ export class RecordDetails extends Container {
     this.#show(attributes);
   }
 
-  /** A sync may have brought other values. They don't take the field away in which somebody types. */
+  /** Whether a sync has changed the values. False while the technician is typing, so that the field isn't replaced. */
   async #isOutdated(): Promise<boolean> {
     const attributes = this.#attributes;
     if (attributes === "none") return true;
@@ -55,7 +55,7 @@ export class RecordDetails extends Container {
     return isOutdated === true && attributes === this.#attributes && !isTyping && this.#unusable.length === 0;
   }
 
-  /** Ends when the technician has heard of what can't be stored: the page is about to go. */
+  /** Called before the page closes. Resolves when the technician has been told about text that can't be stored. */
   async finish(): Promise<void> {
     this.#takeEdits();
     const { text = "" } = this.#machine ?? {};
@@ -94,7 +94,7 @@ export class RecordDetails extends Container {
     this.add([this.#createSwitch(now, then, previous?.day), now, then]);
   }
 
-  /** Says of which day the values are, and leads to those of the other one. */
+  /** Shows the date of the values, and buttons that switch between today's and the earlier ones. */
   #createSwitch(now: Container, then: Container, earlierDay?: string): Container {
     const day = Label.create({ text: longDate() });
     const toCurrent = Button.create({ id: "taHistoryCurrentButton", text: translate("GRLENS001_TAG145") });

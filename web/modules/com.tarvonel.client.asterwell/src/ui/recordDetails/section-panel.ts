@@ -5,11 +5,11 @@ import type { Section } from "./stored-attributes.ts";
 
 interface SectionPanelOptions extends ContainerOptions {
   sectionDetails: Section;
-  /** Set for the values of an earlier day, and where only the office may change them. */
+  /** Set for an earlier day's values, and if only the office may change them. */
   shouldDisableAllFields?: boolean;
 }
 
-/** Attributes that belong together. Fires "edit" (attribute, value) when the technician has changed one. */
+/** A section of attributes. Fires "edit" (attribute, value) when the technician has changed one. */
 export class SectionPanel extends Container<SectionPanelOptions> {
   static override readonly options: ContainerOptions & Record<string, unknown> = {
     cls: "explorer-view explorer-attributes",
@@ -31,7 +31,7 @@ export class SectionPanel extends Container<SectionPanelOptions> {
     }
   }
 
-  /** Also what stands in a field that nobody has left yet. */
+  /** Takes all edits, including text in a field that the technician hasn't left yet. */
   takeEdits(): void {
     for (const field of this.#fields) this.#take(field);
   }

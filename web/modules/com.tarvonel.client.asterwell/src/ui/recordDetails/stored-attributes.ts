@@ -1,4 +1,4 @@
-/** The technical attributes of a machine as the device has them. */
+/** A machine's technical attributes as they are stored on the device. */
 import { createQueue, packageName } from "#lib/utils";
 import { payloadColumn } from "#modules/com.tarvonel.client.asterwell.offline.model/src/attribute-payload";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
@@ -8,15 +8,14 @@ import type { AttributeIds, Values } from "#modules/com.tarvonel.client.asterwel
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { IBNode } from "../ibtree/node.ts";
 
-/** What else an office keeps with an attribute stays there. */
+/** An attribute may have further members, which are kept. */
 export interface Attribute {
   label: string;
   unit?: string;
   /** "text", "number" or "boolean", in any letter case. */
   format: string;
-  /** "YES" for what nobody may change. */
+  /** "YES" if the value can't be changed. */
   readOnly?: string;
-  /** The value itself. */
   defaultValue?: string | number | boolean | null;
 }
 
@@ -25,18 +24,18 @@ export interface Section {
   technicalAttributes: Attribute[];
 }
 
-/** The attributes of a machine, or the template that they can begin with. */
+/** The attributes of a machine, or the template that they start from. */
 export interface StoredAttributes {
   row: Values & AttributeIds;
   payload: { fields: Section[] };
-  /** The entries of its history. Only what is the machine's own has one. */
+  /** The entries of the history. Undefined for a template. */
   history?: Values[];
 }
 
-/** Reads and saves come one after the other, since each change builds on what the one before has left. */
+/** Reads and saves run one after another, since each change builds on the result of the one before. */
 export const inTurn = createQueue();
 
-/** Undefined where nothing is measured at the machine. Fails for values that can't be read. */
+/** Undefined if the machine has no attributes and no template. Fails if the values can't be read. */
 export async function readAttributes(machine: IBNode): Promise<StoredAttributes | undefined> {
   const found = await ask("ASTERWELL.FIND_TA_TEMPLATE_FOR_SELECTD_IB", { selectedIB: machine });
   if (Array.isArray(found)) {
@@ -49,7 +48,7 @@ export async function readAttributes(machine: IBNode): Promise<StoredAttributes 
   return { row: { ...instance, ...ids } as StoredAttributes["row"], payload: payloadOf(instance!), history };
 }
 
-/** The device lists an entry that the org hasn't got yet last, although it is the latest. */
+/** An entry that the org hasn't received yet is listed last, although it is the latest. */
 export function latestFirst(history: Values[]): Values[] {
   const last = history.at(-1);
   return last && !last["LastModifiedDate"] ? [last, ...history.slice(0, -1)] : history;
@@ -58,13 +57,13 @@ export function latestFirst(history: Values[]): Values[] {
 export function payloadOf(row: Values): StoredAttributes["payload"] {
   const payload = JSON.parse(String(row[payloadColumn(row)])) as StoredAttributes["payload"];
   for (const section of payload.fields) {
-    section.technicalAttributes ??= []; // some offices write an empty list like this, or leave it out
-    section.technicalAttributes.values(); // fails for what is no list
+    section.technicalAttributes ??= []; // some offices write null for an empty list, or leave it out
+    section.technicalAttributes.values(); // throws if it isn't a list
   }
   return payload;
 }
 
-/** Whether only the office may write them: the org would refuse a change, or the entry of the history that goes with it. */
+/** Whether only the office may change them. Otherwise, the org would refuse the change or its entry in the history. */
 export async function areOffices({ row }: StoredAttributes): Promise<boolean> {
   const { IBAttributeInstanceId: id } = row;
   const isKnown = id && !isLocalId(currentIdOf(id));

@@ -2,10 +2,10 @@ import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.mo
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { define, Panel, TabPanel } from "#toolkit/toolkit";
 
-/** More letters than two lines of the large type hold. */
+/** The number of letters that fit into two lines of the large type. */
 const LONG_NAME = 36;
 
-/** What is shown of the chosen record: its name, and a tab for each side of it. */
+/** The panel for the chosen record: its name, and a tab for each of its pages. */
 export class RecordInformation extends Panel {
   static override readonly options = { cls: "explorer-record", layout: "fit" as const };
 
@@ -17,7 +17,7 @@ export class RecordInformation extends Panel {
     this.add(this.tabPanel);
   }
 
-  /** The record's, with the sign of its kind; or that none is chosen. */
+  /** Shows the record's name with the icon for its kind, or says that no record is chosen. */
   showName(name = translate("GRLENS001_TAG028"), kind?: NodeType): void {
     this.setTitle(name);
     this.toggleCls("explorer-long-name", name.length > LONG_NAME);

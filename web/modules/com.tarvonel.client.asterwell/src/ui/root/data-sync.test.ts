@@ -32,7 +32,7 @@ it("starts at once when all records that are referred to are the explorer's own"
 });
 
 it("lets Ferrodesk send its new records first, and goes on without them when it won't", async () => {
-  sync.goOn(); // nobody has asked
+  sync.goOn(); // has no effect, since no sync is waiting
   refer("a0W_local_1_2", "a0W_local_1_1", "a0W_local_1_2", MACHINE);
   await sync.start();
   expect(invokeFDSync.mock.calls).toEqual([[["a0W_local_1_2", "a0W_local_1_1", "a0W_local_1_2"]]]);
@@ -41,7 +41,7 @@ it("lets Ferrodesk send its new records first, and goes on without them when it 
   sync.goOn(false, awaited);
   sync.goOn();
   expect(startSync).toHaveBeenCalledExactlyOnceWith("incremental", { awaited });
-  invokeFDSync.mockResolvedValueOnce(false); // nobody hears it
+  invokeFDSync.mockResolvedValueOnce(false); // Ferrodesk can't be reached
   await sync.start();
   const reason = expect.stringContaining("open the other application");
   expect(startSync).toHaveBeenLastCalledWith("incremental", {

@@ -6,20 +6,20 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import type { Syncs } from "./syncs.ts";
 
-/** How long Ferrodesk has to send its new records. */
+/** Milliseconds that Ferrodesk has to send its new records. */
 const PATIENCE = 30_000;
 
-/** Starts a data sync, once Ferrodesk has sent those of its new records to which the explorer's changes refer. */
+/** Starts a data sync. If the explorer's changes refer to new records of Ferrodesk, Ferrodesk has to send these first. */
 export class DataSync {
   #waiting?: ReturnType<typeof setTimeout>;
 
   constructor(private readonly syncs: Pick<Syncs, "startSync" | "invokeFDSync">) {}
 
-  /** Runs again when Ferrodesk has sent some. */
+  /** Starts the sync, or first asks Ferrodesk to send its new records. */
   async start(): Promise<void> {
     clearTimeout(this.#waiting);
     this.#waiting = undefined;
-    const missing = await foreignIds().catch(() => []); // the sync says what is wrong
+    const missing = await foreignIds().catch(() => []); // if the query fails, the sync reports the problem
     if (missing.length === 0) return this.syncs.startSync("incremental");
     this.#waiting = setTimeout(() => this.goOn(), PATIENCE);
     if (await this.syncs.invokeFDSync(missing)) return;
@@ -27,8 +27,9 @@ export class DataSync {
   }
 
   /**
-   * Starts the sync that waits for Ferrodesk's new records, with or without them: it holds back what refers to missing ones. An
-   * answer may come when the sync has begun without it. Then another one is worth its time if the answer `brings` something.
+   * Starts the sync that is waiting for Ferrodesk's new records, whether they have been sent or not: changes that refer to
+   * missing ones are held back. If the answer comes too late, another sync is started, but only if the answer `brings` new
+   * records.
    */
   goOn(brings = false, awaited?: UnsentReasons): void {
     if (this.#waiting === undefined && !brings) return;
@@ -38,7 +39,7 @@ export class DataSync {
   }
 }
 
-/** The new records to which the explorer's refer, and which are not the explorer's own. */
+/** The ids of new records that the explorer's records refer to, but that only Ferrodesk has. */
 async function foreignIds(): Promise<string[]> {
   const tables = ["Product2", ...(["ACCOUNT", "LOCATION", "SUBLOCATION", "IB"] as const).map(objectOf)];
   const own = tables.map((table) => `SELECT Id FROM ${table}`).join(" UNION ALL ");

@@ -13,19 +13,19 @@ import { Progress, type ProgressFocus } from "../progress/progress.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 import { Syncs } from "./syncs.ts";
 
-/** Why the home screen is shown. */
+/** The reason for showing the home screen. */
 export interface HomeFocus {
   type: "initialize" | "sync_complete";
-  /** How the sync has ended. */
+  /** The last message of the sync. */
   params?: SyncStatus;
 }
 
-/** Which sync follows when the technician has chosen machines; "ib" fetches further ones. */
+/** The sync to start when the technician has chosen machines. "ib" fetches further machines. */
 export interface FindAndGetFocus {
   syncType: Extract<SyncType, "initial" | "reset" | "ib">;
 }
 
-/** One screen of the explorer at a time, and the way back. */
+/** Shows one screen of the explorer at a time, and remembers the way back. */
 export class Root extends Container<ScreenOptions> {
   static override readonly options = { layout: { type: "card", animation: "fade" } as const, cls: "explorer-root" };
 
@@ -33,7 +33,7 @@ export class Root extends Container<ScreenOptions> {
   readonly home = Home.create({ meta: this.settings.meta, root: this });
   readonly ibSearch = IBSearch.create({ meta: this.settings.meta });
 
-  /** Inside the application these three are missing: it syncs for both. */
+  /** These three are missing inside the application, which syncs for both. */
   readonly #isAlone = !application().isAppEmbedded();
   readonly findandget = this.#isAlone ? FindAndGet.create({ meta: this.settings.meta }) : undefined;
   readonly progress = this.#isAlone ? Progress.create({ meta: this.settings.meta }) : undefined;
@@ -41,7 +41,7 @@ export class Root extends Container<ScreenOptions> {
   readonly syncs = new Syncs(this);
 
   readonly navigationStack: Component[] = [];
-  /** What the device holds belongs to somebody else, until a first sync has replaced it. */
+  /** Whether the data on the device belongs to another technician. An initial sync replaces it. */
   #isOthers = false;
 
   protected override initialize(): void {
@@ -57,7 +57,7 @@ export class Root extends Container<ScreenOptions> {
   handleHome(focus?: HomeFocus): void {
     if (focus?.params?.type === "complete") this.#isOthers = false;
     if (this.#isOthers) {
-      this.setActiveItem(this.findandget!); // as it was: it must not begin again by itself
+      this.setActiveItem(this.findandget!); // shown as it was left, since `handleFocus` would start another search
       return;
     }
     this.setActiveItem(this.home);
@@ -74,7 +74,7 @@ export class Root extends Container<ScreenOptions> {
     this.findandget!.handleFocus(focus);
   }
 
-  /** The technician who has signed in must not come upon the records of the one before. */
+  /** Hides the previous technician's records from the one who has signed in. */
   handleChangeOfUser(): void {
     this.#isOthers = true;
     this.handleFindAndGet({ syncType: "initial" });
@@ -90,7 +90,7 @@ export class Root extends Container<ScreenOptions> {
     this.setActiveItem(card);
   }
 
-  /** The window around an explorer has a way back of its own, which is shown on the home screen only. */
+  /** The application's window around the explorer has its own back button, which is only shown on the home screen. */
   override setActiveItem(card: Component): void {
     const old = this.currentView;
     if (card !== old && !mayChange(card, old)) return;
@@ -103,7 +103,7 @@ export class Root extends Container<ScreenOptions> {
     card.fire("activate", card, old);
   }
 
-  /** A sync that shows its progress replaces what the other screens stand on: nobody may edit there meanwhile. */
+  /** A sync with a progress screen replaces the records that the other screens show, so nobody may edit them meanwhile. */
   get canNavigateBack(): boolean {
     return !this.#isOthers && this.currentView !== this.progress;
   }
@@ -140,7 +140,7 @@ export class Root extends Container<ScreenOptions> {
     void this.syncs.handleResetApplication();
   }
 
-  /** Starts Ferrodesk. Its window comes before this one, so that nobody does so unasked. */
+  /** Starts Ferrodesk. Its window opens in front of this one, so this is only done when the technician asks for it. */
   invokeFD(): void {
     this.invokeFDWithResponse({ action: "START" });
   }
@@ -160,7 +160,7 @@ delegate<Root, Application>(
   application,
 );
 
-/** Listeners of either screen may refuse. */
+/** Listeners on both screens can prevent the change. */
 function mayChange(card: Component, old: Component): boolean {
   return card.fire("beforeactivate", card, old) && old.fire("beforedeactivate", old, card);
 }

@@ -13,7 +13,7 @@ import { application } from "../screen.ts";
 import { DataSync } from "./data-sync.ts";
 import type { Root } from "./root.ts";
 
-/** Starts the syncs of an explorer with a database of its own, and passes messages to Ferrodesk beside it. */
+/** Starts the syncs of a stand-alone explorer, and sends messages to Ferrodesk. */
 export class Syncs {
   readonly #dataSync = new DataSync(this);
 
@@ -26,13 +26,13 @@ export class Syncs {
     explorerSync().start({ type, ...records });
   }
 
-  /** Ferrodesk first sends its new records to which records here refer. That may take a while. */
+  /** Starts a data sync. Ferrodesk first sends the new records that records here refer to, which may take a while. */
   handleIncrementalSync(): void {
     application().showDataLoading();
     void this.#dataSync.start();
   }
 
-  /** Ferrodesk has sent its new records, or won't. */
+  /** Called when Ferrodesk has sent its new records, or has refused to. */
   handleAnsweredInsert(hasSent: boolean, unsent?: UnsentReasons): void {
     this.#dataSync.goOn(hasSent, unsent);
   }
@@ -49,7 +49,7 @@ export class Syncs {
     if (isWanted) this.root.handleFindAndGet({ syncType: "reset" });
   }
 
-  /** Answers whether Ferrodesk hears of it. */
+  /** Resolves with whether Ferrodesk has received the request. */
   invokeFDSync(recordIds: string[]): PromiseLike<boolean> {
     const data = { recordIds };
     return this.invokeFDWithResponse({ action: "SYNC", operation: "INSERT_LOCAL_RECORDS", type: "REQUEST", data });
