@@ -71,7 +71,7 @@ function sendFromPage({ uri = "/", type = "GET", data = "", headers = [], timeou
     };
     request.onerror = () => reject(new NoAnswer("No answer"));
     request.ontimeout = () => reject(new NoAnswer("Request Timeout"));
-    request.send(method === "POST" && data ? data : undefined); // the web view calls even an empty text plain text
+    request.send(method === "POST" && data ? data : undefined); // if given an empty text, the web view would add a content type
   });
 }
 
@@ -157,7 +157,7 @@ async function sendRequestNative(request: CrmRequest): Promise<HttpAnswer> {
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);
     if (actionType) throw new NoAnswer(`Request Exception. ${reason}`); // the device may have had no room for the file
-    throw new NoAnswer(reason === "Request Timeout" ? reason : "No answer"); // screens know it by these words
+    throw new NoAnswer(reason === "Request Timeout" ? reason : "No answer"); // screens recognise these texts
   }
   const received = Object.entries(answer.responseHeaders).map(([Header, Value]) => ({ Header, Value }));
   const { status, responseText: body, isRedirected } = answer;

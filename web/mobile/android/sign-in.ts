@@ -233,7 +233,7 @@ async function request(
 ): Promise<HttpAnswer> {
   const headers = [
     { Header: "Authorization", Value: `OAuth ${accessToken}` },
-    { Header: "Content-Type", Value: "application/json" }, // an org may refuse to look at a request that names no type
+    { Header: "Content-Type", Value: "application/json" }, // an org may refuse a request without a content type
   ];
   const answer = await HTTP.sendRequest({ ...wanted, headers, timeout: PATIENCE }).catch(() => undefined);
   if (answer && answer.status < 500) return answer;

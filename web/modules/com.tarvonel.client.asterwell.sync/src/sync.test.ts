@@ -129,7 +129,7 @@ it.each([
     const office = await Office.open(org);
     await office.change(objectName, { Id: MACHINE, Name: "From the office" });
     await device.sync({ type: "incremental" });
-    expect(machines()).toContain("From the office"); // the rest of the record goes on
+    expect(machines()).toContain("From the office"); // the visible fields are still updated
     await type({ Name: "Typed later" });
     await device.sync({ type: "incremental" });
     hiding.mockRestore();
@@ -146,7 +146,7 @@ it("asks about a hidden field that others have changed before it is shown again"
   const hiding = hide([field]);
   await device.sync({ type: "config" });
   await (await Office.open(org)).change(objectName, { Id: MACHINE, [field]: "Ordered" });
-  await device.sync({ type: "incremental" }); // brings the rest of the record
+  await device.sync({ type: "incremental" }); // updates the record's visible fields
   hiding.mockRestore();
   for (const type of ["config", "incremental"] as const) await device.sync({ type });
   expect(device.read("SELECT Id, Type FROM ClientSyncConflict")).toEqual([{ Id: MACHINE, Type: "conflict" }]);
@@ -158,7 +158,7 @@ it("sends new machines, and one that was refused, without a field that the offic
   const write = (operation: "insert" | "update", Id: string, values: object) =>
     SyncData.writeRecords([{ objectName, operation, values: { Id, ...values } }]);
   await write("insert", "a0I_local_1_1", { Name: "New here" });
-  await write("update", "a0I_local_1_1", { [field]: "Ordered" }); // nothing else was typed into it
+  await write("update", "a0I_local_1_1", { [field]: "Ordered" }); // the only later change to it
   await write("update", MACHINE, { [field]: "Retired", Name: "Typed here" });
   const refusal = { Id: MACHINE, ObjectName: objectName, Type: "error", Action: "CLIENT_OVERRIDE" };
   device.run(
@@ -323,7 +323,7 @@ it.each([
     const hiding = hide(["ZAVAZ__Status__c", "ZAVAZ__Company__c"]);
     await device.sync({ type, IBs: [MACHINE] });
     hiding.mockRestore();
-    device.run("UPDATE ZAVAZ__Installed_Product__c SET ZAVAZ__Company__c = ''"); // as the org has sent machines since
+    device.run("UPDATE ZAVAZ__Installed_Product__c SET ZAVAZ__Company__c = ''"); // as if the org hadn't sent the field since
     rename(MACHINE, "Typed here");
     await device.sync({ type: "config" });
     expect(read()).toEqual([{ ...before[0], Name: "Typed here" }, ...before.slice(1)]);
@@ -355,7 +355,7 @@ it.each([
     { ...typed, Type: "error", Message: expect.stringMatching(/Status "Retired"$/) },
   ]);
   device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_OVERRIDE'");
-  const there = { Id: String(typed!["Id"]), ZAVAZ__Status__c: "Shipped" }; // nothing to ask the technician about
+  const there = { Id: String(typed!["Id"]), ZAVAZ__Status__c: "Shipped" }; // the technician needn't be asked about this
   await (await Office.open(org)).change("ZAVAZ__Installed_Product__c", there);
   await device.sync({ type: "incremental" });
   closing.mockRestore();

@@ -26,10 +26,11 @@ it("finds records that only the org has, by what stands in them and by whom they
     expect.objectContaining({ Name: "Anna Brandt", AccountId: "Northfield Dairy" }),
   );
   const orders = await find("ZAVAZ__Service_Order__c", ["Id", "ZAVAZ__Case__c"], "00001031");
-  expect(orders).toContainEqual(expect.objectContaining({ ZAVAZ__Case__c: "00001031" })); // cases have numbers, no names
-  expect(await find("Contact", ["Id", "Birthdate"], "Anna")).toHaveLength(1); // no day holds a name
+  // cases have a number instead of a name
+  expect(orders).toContainEqual(expect.objectContaining({ ZAVAZ__Case__c: "00001031" }));
+  expect(await find("Contact", ["Id", "Birthdate"], "Anna")).toHaveLength(1); // a date can't contain a name
   expect(await find("Contact", ["Id", "Name", "OwnerId"], "Anna Brandt")).toHaveLength(1);
-  expect(await find("Contact", ["Id"], "Anna")).toHaveLength(1); // the office hides all fields that are to be searched
+  expect(await find("Contact", ["Id"], "Anna")).toHaveLength(1); // none of the visible fields can be searched
   device.isConnected = false;
   expect(await find("Product2", ["Id", "Name"], "")).toEqual([]);
 });

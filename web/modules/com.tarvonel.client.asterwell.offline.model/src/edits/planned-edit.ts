@@ -85,7 +85,7 @@ async function plan(edit: Edit, stored: ReadonlyMap<string, StoredRow>): Promise
   const given = isInsert ? describe.fields : describe.fields.filter(({ name }) => name in values);
   const columns = columnValues(values, { ...describe, fields: given }, isInsert);
   const fillable = given.filter(({ type }) => type !== "boolean");
-  for (const { name } of fillable) columns[name] ??= ""; // null would mean that nobody knows
+  for (const { name } of fillable) columns[name] ??= ""; // null would mean that the value is unknown
   const ids = changeLog().allIdsOf(values.Id);
   const row = ids.map((id) => stored.get(id)).find(Boolean);
   const canComeBack = asRead && !isLocalId(ids[0]!); // without the values that the page read, it would have no name

@@ -149,13 +149,13 @@ it("knows a machine's parts and what it is part of, and makes it no part of its 
   expect(await ask(GetAllParentIBs, { record: { Id: SEAL } })).toMatchObject(
     [SEAL, PUMP, FILLER].map((ids, index) => ({ ids, level: index + 1 })),
   );
-  const [first, tenth] = ["a0I_local_1_1", "a0I_local_1_10"]; // one id begins the other
+  const [first, tenth] = ["a0I_local_1_1", "a0I_local_1_10"]; // one id is the beginning of the other
   for (const row of [{ Id: first }, { Id: tenth, [name("Parent")]: first }]) {
     device.device.run(insertInto<string>(MACHINE, row));
   }
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: SEAL, Parent: tenth } });
   expect(linksOf([SEAL])).toEqual([[tenth, first, "", ""]]);
-  addOpenRecordRemoteId(tenth, "a0I000000000099EAA"); // a sync has heard of its new id, and will write it down in a moment
+  addOpenRecordRemoteId(tenth, "a0I000000000099EAA"); // as when a sync knows the new id, but hasn't stored it yet
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: SEAL, Parent: tenth } });
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: PUMP, Parent: SEAL } });
   expect(linksOf([SEAL, PUMP])).toEqual([
@@ -302,7 +302,7 @@ it("deletes a place with all below it as long as the org knows nothing of it", a
   expect(logged()).toHaveLength(6);
   device.device.run(`UPDATE ${MACHINE} SET ${name("Parent")} = '${PUMP}' WHERE Id = '${SEAL}'`);
   expect(await ask(DeleteRecords, { node })).toBe(true);
-  device.device.run(`DELETE FROM ${MACHINE} WHERE Id = '${SEAL}'`); // a sync may do so, too
+  device.device.run(`DELETE FROM ${MACHINE} WHERE Id = '${SEAL}'`); // as a sync may do
   for (const Id of [part, SEAL]) {
     const late = { objectName: MACHINE, operation: "update", values: { Id, Name: "New" } } as const;
     await expect(SyncData.writeRecords([late])).rejects.toThrow("deleted");

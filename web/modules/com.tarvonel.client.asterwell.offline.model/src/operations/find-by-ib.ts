@@ -36,7 +36,7 @@ export class FindByIB extends Operation<Name> {
     const data: FoundOnline["data"] = pages.flatMap(({ records }) =>
       records.map((record) => shownValues(record, find)),
     );
-    if (syncType !== "reset") await markStored(data).catch(() => {}); // they can be chosen all the same
+    if (syncType !== "reset") await markStored(data).catch(() => {}); // without marks, the machines can still be chosen
     return { data, hasMoreRecords: pages.some(({ nextRecordsUrl }) => nextRecordsUrl) };
   }
 }

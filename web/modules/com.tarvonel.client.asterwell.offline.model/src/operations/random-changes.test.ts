@@ -44,7 +44,7 @@ beforeEach(async () => {
   org = await startOrg();
   [office, technician] = [await Office.open(org), await signIn(org)];
   device = await WorkingDevice.startAtNewOrg(org, "tablet", [MACHINE, PLACE, "ZAVAZ__Sub_Location__c"]);
-  device.set("IPAD018_SET016", "true"); // the org hears of changed fields only, and others may change the rest
+  device.set("IPAD018_SET016", "true"); // only changed fields are sent, so that others may change the rest
   device.set("PURGE_REC_OLDER_THAN", "30");
   vi.stubGlobal("parent", { KLOR });
   [serverIds, typed, made] = [{}, [], new Set()];
@@ -153,7 +153,7 @@ it.each(seeds)("both applications and the org have the same records after random
   org.switches.mishaps.length = 0;
   for (let round = 0; round < 3; round++) {
     expect(await device.sync()).toBe(true);
-    expect(device.read("SELECT * FROM ClientSyncConflict")).toEqual([]); // nobody has changed the same
+    expect(device.read("SELECT * FROM ClientSyncConflict")).toEqual([]); // nobody else has changed the same fields
   }
 
   Object.assign(serverIds, getOpenRecordRemoteIds());

@@ -62,7 +62,7 @@ it("checks a record before it is stored", async () => {
       { messages: ["Enter a serial number."], isSaved: false },
     ],
     [
-      { changes: { ZAVAZ__Parent__c: "a0I000000000003EAA" } }, // a part of a part of it
+      { changes: { ZAVAZ__Parent__c: "a0I000000000003EAA" } }, // a part of one of its own parts
       { messages: ["This can't belong to itself, or to a part of itself."], isSaved: false },
     ],
     [{ changes: { Name: "New pump" } }, { messages: ["The name still says New."], isSaved: false }],
@@ -104,7 +104,7 @@ it("speaks of references by name", async () => {
   expect(await save({ changes, rules: [rule(site!.Name)] })).toEqual(objection);
   const telling = { header: { ...rule("").header, errorMessage: "Not at {{Site}}" }, details: [] };
   expect(await save({ changes, rules: [telling] })).toMatchObject({ messages: [`Not at ${site!.Name}`] });
-  device.run(`DELETE FROM ZAVAZ__Site__c WHERE Name = '${site!.Name}'`); // its name is known all the same
+  device.run(`DELETE FROM ZAVAZ__Site__c WHERE Name = '${site!.Name}'`); // the device still knows its name
   expect(await save({ changes, rules: [rule(site!.Name)] })).toEqual(objection);
   const [machine, whole] = ["ZAVAZ__Parent__c", "ZAVAZ__Top_Level__c"];
   const twice = { [machine]: "a0I000000000004EAA", [whole]: "a0I000000000004EAA" };

@@ -95,7 +95,7 @@ describe("a change", () => {
   const history = async () => (await findStored(MEASURED)).IbAttributesHistory.map((entry) => entry[PAYLOAD]);
 
   it("belongs to the entry of its day; the first one of a day begins another", async () => {
-    DatetimeUtil.setTimezone("Pacific/Pago_Pago"); // where the day begins at 11:00 UTC
+    DatetimeUtil.setTimezone("Pacific/Pago_Pago"); // the day begins at 11:00 UTC there
     const [latest, earlier] = await history();
     const changedAt = (table: string, Id: string, time: string) =>
       device.run(update<string>(table, { LastModifiedDate: time }, { Id }));
@@ -105,7 +105,7 @@ describe("a change", () => {
     expect(await history()).toEqual(["{'today'}", earlier]);
     const today = storedStartOf(DatetimeUtil.getCurrentDatetime("YYYY-MM-DD"));
     changedAt(HISTORY, last!.Id, DatetimeUtil.manipulateDatetime(today, "minutes", -1));
-    changedAt(INSTANCE, "a6I000000000001EAA", new Date().toISOString()); // the office has been at it today
+    changedAt(INSTANCE, "a6I000000000001EAA", new Date().toISOString()); // the office has changed it today
     await type("next day");
     await type("next day, again");
     expect(await history()).toEqual(["{'today'}", earlier, "next day, again"]);

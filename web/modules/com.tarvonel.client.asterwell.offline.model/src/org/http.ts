@@ -277,7 +277,7 @@ function isOfOrg({ url }: Call, data: unknown): boolean {
 /** Reads the error's text only: errors from the application's window have classes of their own. */
 function failureOf(error: unknown): RequestFailed {
   const { message: text = String(error) } = error as Partial<Error>;
-  const answer = text.replace(/^InternalServerError /, ""); // some containers put it before what the org says
+  const answer = text.replace(/^InternalServerError /, ""); // some containers put this before the org's answer
   const { StatusCode, ResponseBody } = readObject(answer);
   const [reason] = [KLOR.toObject<{ errorCode?: string; message?: string }>(ResponseBody ?? answer)].flat();
   const { errorCode = "", message } = reason ?? {};

@@ -45,7 +45,8 @@ beforeAll(async () => {
     '"label":"Fitted"') WHERE object_name = '${MACHINES}'`);
   vi.stubGlobal("parent", { KLOR });
   device.run(insertInto<string>("ZAVAZ__Site__c", { Id: "hall", Name: "Halle Süd", ZAVAZ__Account__c: "mill" }));
-  device.run(insertInto<string>("SFRecordName", { Id: "leased", Name: "Leased Pump" })); // which isn't on the device
+  // the record itself isn't on the device
+  device.run(insertInto<string>("SFRecordName", { Id: "leased", Name: "Leased Pump" }));
   for (const machine of STORED) {
     device.run(insertInto<string>(MACHINES, { ...machine, ZAVAZ__Company__c: machine.ZAVAZ__Site__c ? "" : "mill" }));
   }
@@ -86,7 +87,7 @@ it.each([
   ["Prüfstand", "ew", ["press"]],
   ["PRÜFSTAND 1000", "eq", ["press 2"]],
   ["süd", "ew", ["press 2", "press"]],
-  ["10", "eq", ["press"]], // the wear
+  ["10", "eq", ["press"]], // found in the field for wear
   ["' OR 1=1 --", "contains", []],
 ] as const)("finds %j, %s", async (text, searchCondition, expected) => {
   expect(await find({ text, searchCondition })).toEqual(expected);
@@ -166,8 +167,8 @@ it("joins the criteria by their own numbers", async () => {
   const cases: [string | undefined, string[]][] = [
     ["10", ["pump"]],
     ["1 OR 10", ["pump", "press"]],
-    ["NOT 3", ["press 2"]], // where nobody has read anything yet
-    ["NOT (1 OR 10) AND 2", ["press 2"]], // the table of criterion 2 is not on the device
+    ["NOT 3", ["press 2"]], // the machine without a last reading
+    ["NOT (1 OR 10) AND 2", ["press 2"]], // the device doesn't have the table of criterion 2, so it is ignored
     [undefined, []],
     ["1) OR (1=1", []],
   ];

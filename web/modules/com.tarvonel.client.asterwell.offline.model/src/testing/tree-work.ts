@@ -39,7 +39,8 @@ export class TreeWork {
     move: async () => {
       const record = { Id: this.shown(MACHINE).Id, ...this.#anyPlace() };
       const move = () => ask(UpdateIBHierarchy, { objectName: MACHINE, record });
-      return this.witness.change(record.Id, PARENT, record.Parent ?? "", move); // nothing can be part of itself
+      // the move is refused if the machine would become part of itself
+      return this.witness.change(record.Id, PARENT, record.Parent ?? "", move);
     },
     delete: async () => ask(DeleteRecords, { node: { id: this.shown(MACHINE).Id, nodeType: "IB" } }),
     "text in a machine": async () => this.type(MACHINE, "Name"),

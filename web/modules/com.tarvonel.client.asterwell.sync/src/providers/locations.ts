@@ -17,7 +17,7 @@ export class LocationSyncProvider extends SyncProvider {
     ];
     await this.downloadAround(sublocations, parts);
     await this.refresh(locations);
-    await this.refresh(locations, { by: packageName("Parent__c") }); // what is new within a known place
+    await this.refresh(locations, { by: packageName("Parent__c") }); // new places within known ones
     const places = [
       ...(await this.referencesOf(machines, "Site__c")),
       ...(await this.referencesOf(sublocations, "Location__c")),

@@ -19,7 +19,7 @@ export class RecordNameSyncProvider extends SyncProvider {
   #names: NamedRecord[] = [];
 
   protected async perform(): Promise<void> {
-    if (this.sync.type === "purge") return; // it brings nothing new
+    if (this.sync.type === "purge") return; // a purge downloads nothing new
     const referenced = Object.entries(this.sync.state.referenced);
     this.#names = (await Promise.all(referenced.map(([objectName, ids]) => this.#namesOf(objectName, ids)))).flat();
   }

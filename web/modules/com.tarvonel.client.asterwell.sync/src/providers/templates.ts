@@ -24,7 +24,7 @@ export class IBTemplateSyncProvider extends SyncProvider {
   protected async perform(): Promise<void> {
     const stored = this.sync.isInitial ? [] : await readTemplates();
     this.sync.templates = stored;
-    if (this.sync.type === "purge") return; // it brings nothing new
+    if (this.sync.type === "purge") return; // a purge downloads nothing new
     const known = new Set(stored.map(({ sfdcId }) => sfdcId));
     const named = await this.referencesOf(packageName("Installed_Product__c"), "GearlensTemplate__c");
     const templateIds = named.map(wholeId).filter((id) => !known.has(id));

@@ -107,7 +107,8 @@ function undisputedUntil(
   const isNews = (name: string) => edits?.base[name] !== null || changed > known;
   const isDisputed = edits ? merge([...gone, familiar, edits], version).disputed.some(isNews) : changed > known;
   if (isDisputed && changed > decidedUntil) return undefined;
-  return [afterSecond(changed), `${begunAt(sync).replace(" ", "T")}.000Z`].sort()[1]; // the same for most of them, which go together
+  // mostly the run's beginning, so that most changes go in one request
+  return [afterSecond(changed), `${begunAt(sync).replace(" ", "T")}.000Z`].sort()[1];
 }
 
 /** When the run began, by the org's clock and in the format of records' dates. */

@@ -193,7 +193,7 @@ async function send(
     attributes: { type, ...(canBeRepeated && { localId }) },
     ...values,
   }));
-  const throws = canBeRepeated ? "broken off" : "unheard"; // what can't be repeated is sent once
+  const throws = canBeRepeated ? "broken off" : "unheard"; // a request that can't be repeated is only sent once
   const { answer, refusal } = await sync.offer<{ recordsStatus?: Status[] }>("insertRecords", { records }, throws);
   if (!answer) return { refusal };
   const statuses = new Map(answer.recordsStatus?.map((status, at) => [status.localId ?? sent[at]?.localId, status]));

@@ -144,7 +144,7 @@ it.each([
 ] as const)("takes two machines that look alike for two: %o", async ({ kind, forgetsLocalIds }) => {
   org.switches.forgetsLocalIds = forgetsLocalIds;
   org.ownCode.push(({ record }) => {
-    record["Name"] = String(record["Name"]).trim(); // as many orgs keep texts
+    record["Name"] = String(record["Name"]).trim(); // many orgs trim texts
   });
   for (const Id of ["a0I_local_2_1", "a0I_local_2_2"]) await make(MACHINE, Id, { Name: "Twin " });
   org.switches.mishaps.push({ kind, on: "insertRecords", times: 1 });
@@ -286,7 +286,7 @@ it("has a new machine once when a first sync brings it after its answer got lost
   org.switches.mishaps.push({ kind: "answer lost", on: "insertRecords" });
   await device.sync({ type: "incremental" });
   const [sent] = device.read<{ Value: string }>("SELECT Value FROM ClientCache WHERE Key = 'UnansweredInserts'");
-  expect(sent!.Value).not.toContain("ZAVAZ__IsSwapped__c"); // the org may tick it
+  expect(sent!.Value).not.toContain("ZAVAZ__IsSwapped__c"); // the org may tick it by default
   org.switches.mishaps.length = 0;
   await device.sync({ type: "initial", IBs: [FILLER] });
   expect(device.read(`SELECT Name FROM ${MACHINE} WHERE Name = 'Pump'`)).toHaveLength(1);
@@ -338,7 +338,8 @@ it("lets the technician give up what the org refuses, and what others have chang
   ]);
   await change(PLACE, "a0S_local_4_1", { Name: "" });
   const shown = await ask(GetSyncConflicts, undefined);
-  expect(shown.map(({ Operation }) => Operation)).toEqual(["insert", "update"]); // nobody can restore a new record
+  // a new record has no version in the org to go back to
+  expect(shown.map(({ Operation }) => Operation)).toEqual(["insert", "update"]);
   device.run("UPDATE ClientSyncConflict SET Action = IIF(Type = 'error', 'CLIENT_DELETE', 'SERVER_OVERRIDE')");
   await device.sync({ type: "incremental" });
   const places = device.read(`SELECT Id FROM ${PLACE} WHERE Id = 'a0S_local_4_1'`);
@@ -355,7 +356,7 @@ it("brings all that a record refers to when the technician prefers the org's ver
   await (await Office.open(org)).change(PLACE, { Id: hall, Name: "Typed there", ZAVAZ__Parent__c: yard.id });
   passSeconds(2);
   await device.sync({ type: "incremental" });
-  device.run(`DELETE FROM ${PLACE} WHERE Name = 'Yard'`); // as a purge does: nothing here refers to it
+  device.run(`DELETE FROM ${PLACE} WHERE Name = 'Yard'`); // as a purge does, since no record on the device refers to it
   device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
   await device.sync({ type: "incremental" });
   const above = `SELECT above.Name FROM ${PLACE} AS part JOIN ${PLACE} AS above ON above.Id = part.ZAVAZ__Parent__c`;
@@ -514,7 +515,7 @@ it("leaves the parts of a machine where the office has them when it only gets an
 });
 
 it("removes a record that the technician gives up, and the org has no more", async () => {
-  const gone = "a0I000000000999EAA"; // deleted so long ago that the org doesn't even tell
+  const gone = "a0I000000000999EAA"; // deleted so long ago that the org no longer lists it
   device.run(`UPDATE ${MACHINE} SET Id = '${gone}' WHERE Name = 'Seal Kit'`);
   await change(MACHINE, gone, { Name: "Typed here" });
   await device.sync({ type: "incremental" });
@@ -570,7 +571,7 @@ it.each(["as it was made", "as it came down"])(
   async (last) => {
     const local = "a0S_local_8_2";
     org.ownCode.push(({ object, record, before }) => {
-      if (object === PLACE) record["Name"] = "Hall 09"; // the device doesn't know it again by that
+      if (object === PLACE) record["Name"] = "Hall 09"; // so that the device doesn't recognise it
       if (object === PLACE && !before) record["ZAVAZ__Zip__c"] = "D-24103";
     });
     const made = { Name: "Hall 9", ZAVAZ__Zip__c: "24103", ZAVAZ__City__c: "Typed first" };
@@ -583,9 +584,9 @@ it.each(["as it was made", "as it came down"])(
     await device.sync({ type: "incremental" });
     expect(conflicts()).toMatchObject([{ Id: local }]);
     const [taken] = await atOrg(PLACE, "Name = 'Hall 09'", "Id");
-    const Id = String(taken!["Id"]); // it has come down, too
+    const Id = String(taken!["Id"]); // it has also been downloaded
     await change(PLACE, local, { ZAVAZ__City__c: "Typed first", ZAVAZ__Zip__c: "24104" });
-    await change(PLACE, local, { ZAVAZ__Zip__c: "24103" }); // taken back
+    await change(PLACE, local, { ZAVAZ__Zip__c: "24103" }); // changed back
     const copies = last.includes("made") ? [Id, local] : [local, Id];
     for (const copy of copies) await change(PLACE, copy, { ZAVAZ__Street__c: `Typed into ${copy}` });
     await device.sync({ type: "incremental" });
@@ -641,7 +642,7 @@ it("sends a change again of which the org has said nothing, and keeps what is de
 it("sees no conflict with a change that the org has taken without an answer", async () => {
   passSeconds(2);
   org.ownCode.push(({ record }) => {
-    record["Name"] = String(record["Name"]).trim(); // as many orgs keep texts
+    record["Name"] = String(record["Name"]).trim(); // many orgs trim texts
   });
   await change(MACHINE, FILLER, { Name: "Typed here " });
   org.switches.mishaps.push({ kind: "answer lost", on: "updateRecords", times: 1 });
@@ -808,7 +809,7 @@ it.each([FILLER, "a0I_local_1_1"])(
     const { state } = await device.sync({ type: "incremental" });
     const Id = state!.insertRecordsMap[0]?.remoteId ?? opened;
     await (await Office.open(org)).change(MACHINE, { Id, Name: "Typed there", ZAVAZ__Status__c: "Retired" });
-    await change(MACHINE, Id, { ZAVAZ__Wear__c: "12" }); // so the technician is the last who has changed it
+    await change(MACHINE, Id, { ZAVAZ__Wear__c: "12" }); // so that the technician made the last change
     await device.sync({ type: "incremental" });
     const edit = (values: Record<string, string>) =>
       SyncData.writeRecords([
@@ -937,7 +938,7 @@ it("empties fields at the org, and removes here what is deleted there", async ()
 it("says once what was typed into records that the office has deleted, also when the power goes first", async () => {
   const [place, part] = ["a0S000000000002EAA", "a0I000000000003EAA"];
   await change(MACHINE, part, { ZAVAZ__Serial_Lot_Number__c: "77", ZAVAZ__Site__c: "a0S000000000001EAA" });
-  await change(PLACE, place, { Name: "" }); // waits for a name
+  await change(PLACE, place, { Name: "" }); // now the record lacks its required name
   await change(PLACE, place, { ZAVAZ__City__c: "Typed here" });
   const dispatcher = await Office.open(org);
   for (const [object, id] of [
@@ -962,7 +963,7 @@ it("finds out after a holiday what was deleted longer ago than the org can tell"
   const [part] = await atOrg(MACHINE, "Name = 'Seal Kit'", "Id");
   await (await Office.open(org)).delete(MACHINE, part!["Id"] as string);
   device.run("UPDATE ClientCache SET Value = '2020-01-01T00:00:00.000Z' WHERE Key = 'LastDataSyncTime'");
-  org.switches.mishaps.push({ kind: "forbidden", on: "queryAll" }); // it tells of none
+  org.switches.mishaps.push({ kind: "forbidden", on: "queryAll" }); // the org doesn't list any deletions
   const machines = () => device.read(`SELECT Name FROM ${MACHINE} ORDER BY Name`).map(({ Name }) => Name);
   org.switches.mishaps.push({ kind: "forbidden", on: `SELECT Id FROM ${MACHINE}` });
   await device.sync({ type: "incremental" });
@@ -996,18 +997,18 @@ it("finds out which places were deleted while the office kept them from the tech
 it("leaves within reach what the technician has typed into parts of a machine that the office has deleted", async () => {
   const [part] = await atOrg(MACHINE, "Name = 'Seal Kit'", "Id");
   const below = { ZAVAZ__Parent__c: part!["Id"] as string, ZAVAZ__Top_Level__c: FILLER };
-  await make(MACHINE, "a0I_local_9_1", below); // waits for a name
+  await make(MACHINE, "a0I_local_9_1", below); // has no name yet, and so isn't sent
   await (await Office.open(org)).delete(MACHINE, FILLER);
   await device.sync({ type: "incremental" });
   const { ibs, transients } = await ask(GetTopLevelIBs, {});
   expect(transients).toEqual(["a0I_local_9_1"]);
-  expect(ibs.map(({ Name }) => Name)).toEqual(["Dosing Pump No. 2001"]); // the kit is a part of it
+  expect(ibs.map(({ Name }) => Name)).toEqual(["Dosing Pump No. 2001"]); // the seal kit is part of the pump
 });
 
 it("deletes no new record that has got to the org in this very moment", async () => {
   await make(MACHINE, "a0I_local_1_1", { Name: "Pump" });
   await device.sync({ type: "incremental" });
-  const Id = "a0I_local_1_1"; // read before the sync
+  const Id = "a0I_local_1_1"; // the page still has the id from before the sync
   const deletion = SyncData.writeRecords([{ objectName: MACHINE, operation: "delete", values: { Id } }]);
   await expect(deletion).rejects.toThrow("The org may know");
   expect(device.read(`SELECT Name FROM ${MACHINE} WHERE Name = 'Pump'`)).toHaveLength(1);

@@ -88,7 +88,7 @@ async function read(sync: SyncRun, operation: LoggedRecord["Operation"], conditi
       const hidden = Object.fromEntries(changed.filter(([name]) => !seen.has(name)));
       const shown = changed.filter(([name]) => seen.has(name));
       const isAllHidden = changed.length > 0 && shown.length === 0;
-      if (isAllHidden && operation === "update") return []; // a new record goes without them
+      if (isAllHidden && operation === "update") return []; // a new record is sent without these fields
       const edits = base && editsIn(Object.fromEntries(shown), record);
       const localReferences = references.map(({ name }) => String(record[name] ?? "")).filter(isLocalId);
       const decided = version ? JSON.parse(version) : undefined;

@@ -13,7 +13,8 @@ export async function meetTechnician(): Promise<UserInfo> {
   const application = host()?.KLOR;
   const user = application ? askApplication(application) : await askDevice();
   adoptNumberFormat(user);
-  KLOR.getClient().triggerEvent(new Event("GLOBAL.HANDLE_USER_INFO", undefined, user)); // widgets take their words from it
+  // the widgets' texts follow the technician's language
+  KLOR.getClient().triggerEvent(new Event("GLOBAL.HANDLE_USER_INFO", undefined, user));
   return user;
 }
 

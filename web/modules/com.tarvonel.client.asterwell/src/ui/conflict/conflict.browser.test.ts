@@ -75,7 +75,7 @@ it("keeps what the technician decides about each record", async () => {
   });
 
   void new Conflict().show();
-  await userEvent.click(page.getByText("FM-20 <No. 1003>")); // which is another customer's
+  await userEvent.click(page.getByText("FM-20 <No. 1003>")); // a machine of another customer
   await expect.poll(() => announce.mock.lastCall?.[0]).toMatchObject({ recordIds: ["a0I1"], accountId: "clinic" });
   expect(root.setActiveItem).toHaveBeenCalledWith(home);
 });

@@ -70,8 +70,9 @@ it("lets the technician type on while it searches, and shows what was asked for 
       { ...shown("Serial", "3"), displayType: undefined },
       shown("Unknown__c", "1"),
       shown("Name", "2"),
-      shown("OwnerId", "5", "User"), // whom an explorer of its own knows by name
-      { ...shown("Phone", "5"), lookupFieldAPIName: "Account__r", objectName2: "Account" }, // which it doesn't have
+      shown("OwnerId", "5", "User"), // a stand-alone explorer has users only by name
+      // the device has no table for this object
+      { ...shown("Phone", "5"), lookupFieldAPIName: "Account__r", objectName2: "Account" },
       OWN,
       { ...shown("Installed", "6"), displayType: "DATE" },
       { ...shown("Serviced", "7"), displayType: "DATETIME" },
@@ -85,7 +86,7 @@ it("lets the technician type on while it searches, and shows what was asked for 
   screen.show();
   await vi.waitFor(() => expect(asked).toHaveLength(1));
   const field = page.getByRole("searchbox");
-  await userEvent.keyboard("pump{Enter}"); // who has a keyboard types at once
+  await userEvent.keyboard("pump{Enter}"); // with a keyboard, the field has the focus from the start
   await vi.waitFor(() => expect(asked).toHaveLength(2));
   await userEvent.keyboard(" 2");
   expect(asked.map(({ question }) => question.text)).toEqual(["", "pump"]);
@@ -115,7 +116,7 @@ it("lets the technician type on while it searches, and shows what was asked for 
   expect(heads[0]!.getBoundingClientRect().width).toBeGreaterThan(150);
   await expect.element(field).toHaveValue("pump 2");
 
-  meta.accountId = "clinic"; // its tree has come meanwhile
+  meta.accountId = "clinic"; // another customer's tree has been loaded meanwhile
   await userEvent.keyboard("{ArrowDown}{Enter}");
   const message = { action: "VIEW", recordIds: ["Dosing Pump"], accountId: "dairy", focused: true };
   expect(announce).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(message));

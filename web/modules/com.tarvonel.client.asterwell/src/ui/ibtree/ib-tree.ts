@@ -250,7 +250,8 @@ export class IBTree extends TreeMembers {
       if (revision !== this.installedBase.revision) return await this.#read(isAfterSync);
       const wasOpen = this.view.isChoiceOpen;
       const shownAlone = this.filters.shownAlone?.recordIds.map(currentIdOf);
-      this.view.setEmptyText(translate("GRLENS001_TAG123")); // not before one knows
+      // set only now, since an empty tree means nothing before it has been read
+      this.view.setEmptyText(translate("GRLENS001_TAG123"));
       // the customer changes together with the tree, since new records are created for that customer
       this.view.keepChoiceInSight(() => {
         this.installedBase.replace(top, records.transients);

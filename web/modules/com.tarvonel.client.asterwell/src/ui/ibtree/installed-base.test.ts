@@ -31,7 +31,7 @@ it("moves a record to where it says that it belongs, if that is shown", () => {
   tree.replace([hall!], []);
   const moves = [
     ["cellar", { Parent: "elsewhere", Account: "dairy" }],
-    ["hall", { Parent: "cellar" }], // the tree may be older than the record
+    ["hall", { Parent: "cellar" }], // the tree may not show the record's latest place
     ["cellar", { Parent: "", Account: "dairy" }],
     ["hall", { Parent: "cellar" }],
   ] as const;

@@ -21,12 +21,12 @@ it.each([
   ["L1/M1/M2", "L1/S1", true],
   ["L1/M1/M2", "L1", true],
   ["L1/L2", "L3", true],
-  ["L1/M1", "L1", false], // is there already
+  ["L1/M1", "L1", false], // it is already there
   ["L1/M1", "L1/M1", false],
-  ["L1/M1", "L1/M1/M2/M3", false], // a part of itself
+  ["L1/M1", "L1/M1/M2/M3", false], // a part of the machine itself
   ["L1/L2", "L1/L2/L4", false],
-  ["L1", "L3", false], // belongs to the customer
-  ["L1/S1", "L3", false], // stays where it is
+  ["L1", "L3", false], // belongs directly to the customer
+  ["L1/S1", "L3", false], // sub-locations can't be moved
   ["L1/L2", "L1/M1", false],
   ["L1/L2", "L1/S1", false],
 ])("moves %s to %s: %s", (moved, target, isAllowed) => {

@@ -60,7 +60,8 @@ it("leaves what passes all filters, on each level", async () => {
   set(1, { Wear: "5", Last_Inspection: yesterday!, Last_Reading: `${yesterday} 18:00:00` });
   set(5, { Last_Inspection: tomorrow!, Last_Reading: `${tomorrow} 18:00:00` });
   set(4, { Last_Inspection: today!, Product: "leased" });
-  device.run("INSERT INTO SFRecordName (Id, Name) VALUES ('leased', 'Leased Filler')"); // the product itself isn't here
+  // the device only knows the product's name
+  device.run("INSERT INTO SFRecordName (Id, Name) VALUES ('leased', 'Leased Filler')");
   const first = asks("Name", "Contains", "1001");
   const second = asks("Name", "Contains", "1002");
   const cases: [FilterExpression[], machines: string][] = [
@@ -137,7 +138,7 @@ Main Building
   device.run("INSERT INTO ZAVAZ__Sub_Location__c (Id, Name) VALUES ('ra', 'Rack')");
   set(6, { Site: "st" });
   set(7, { Site: "", Sub_Location: "ra" });
-  set(3, { Parent: "" }); // taken out, and still said to be the topmost machine's
+  set(3, { Parent: "" }); // taken out, but its field for the topmost machine is still filled
   const tree = `\n${await treeOf(DAIRY)}`;
   expect(tree).toContain("\nStore\n  FM-20 No. 1003");
   expect(tree).toContain("\nRack\n  Spare Pump No. 2002");

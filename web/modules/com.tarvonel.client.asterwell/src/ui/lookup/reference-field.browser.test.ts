@@ -44,7 +44,7 @@ beforeAll(() => {
       return responder.result(farms.filter(({ Id }) => !id || id === Id));
     }
     if (id === "press") return responder.result([{ Id: id, Name: objectName === "Product2" ? "Press" : "Old Press" }]);
-    const isAsked = objectName === "Product2" && doQueryQDL; // only Ferrodesk has them
+    const isAsked = objectName === "Product2" && doQueryQDL; // only Ferrodesk has the products
     responder.result(PRODUCTS.filter(({ Id }) => isAsked && (id ?? Id) === Id));
   });
 });

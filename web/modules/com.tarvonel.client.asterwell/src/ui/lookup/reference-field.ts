@@ -53,7 +53,7 @@ export class ReferenceField extends KLORLookupField implements RecordField {
     this.#recordId = String(recordId);
     this.#id = String(id ?? "");
     this.#companions = {};
-    if (this.#id !== shown) this.#show(""); // what stays doesn't blink
+    if (this.#id !== shown) this.#show(""); // a value that stays the same doesn't flicker
     if (this.#id) void this.#showName(this.#id);
   }
 

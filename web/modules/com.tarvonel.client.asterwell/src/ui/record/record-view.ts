@@ -154,7 +154,8 @@ export class RecordView extends Container<RecordViewOptions> {
   }
 
   #holdTyped(): void {
-    const typed = this.#fields.filter((field) => field.content === "edited" && !field.isMissing); // another value is on its way
+    // a required field that is empty is about to get another value
+    const typed = this.#fields.filter((field) => field.content === "edited" && !field.isMissing);
     this.#record?.holdTyped(Object.assign({}, ...typed.map((field) => field.typed)));
   }
 

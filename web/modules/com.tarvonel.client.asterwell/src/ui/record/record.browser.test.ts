@@ -56,7 +56,7 @@ const PUMP = {
   Id: "pump",
   Name: "Pump",
   Status: "Installed",
-  Condition: "Worn", // can't be chosen any more
+  Condition: "Worn", // no longer one of the choices
   Options: "Heating;Cooling",
   Installed: "2021-03-15",
   Reading: "2026-06-15T14:30:45.000+0000",
@@ -140,7 +140,7 @@ answer("ASTERWELL.SAVE_RECORD", save);
 beforeEach(async () => {
   prepareToolkit();
   clearScreen();
-  await savesEnd("pump"); // of the test before
+  await savesEnd("pump"); // saves of the previous test
   takeCaptionsAsText();
   nameWidgets();
   AbstractApplication.currentApp = new AbstractApplication();
@@ -185,7 +185,7 @@ it("saves nothing while records are only looked at", async () => {
   }
   await expect.element(field("Site")).toHaveValue("The hall");
   await expect.element(page.getByRole("combobox", { name: "Condition" })).toHaveValue("Worn");
-  stored.set("pump", { ...PUMP, Status: "Retired" } as StoredRecord); // with which no options go
+  stored.set("pump", { ...PUMP, Status: "Retired" } as StoredRecord); // no options are offered with this status
   await record.refreshData();
   await userEvent.tab();
   await expect.element(page.getByRole("combobox", { name: "Options" })).toHaveValue("Heating!;Cooling!");
@@ -268,7 +268,7 @@ it("keeps a required name until another one has been typed", async () => {
   await userEvent.clear(field("Name"));
   await new Promise((pass) => setTimeout(pass, 700)); // longer than the pause after which typed text is saved
   expect(saved).toEqual([]);
-  await userEvent.fill(field("Name"), "Press"); // at once: between letters, a busy machine may pause, too
+  await userEvent.fill(field("Name"), "Press"); // filled at once, since a slow machine might pause between letters
   await userEvent.tab();
   await expect.poll(() => saved).toEqual([{ Name: "Press" }]);
 });
@@ -318,7 +318,7 @@ it("opens what depends on another choice, and offers what goes with that", async
   stored.set("pump", { ...PUMP, Status: null, Condition: "Good" } as StoredRecord);
   await record.refreshData();
   await choose("Status", "Installed!");
-  await choose("Condition", "Good!"); // which has stayed
+  await choose("Condition", "Good!"); // the value that has stayed
   await expect.poll(() => stored.get("pump")).toMatchObject({ Condition: "Good", Options: PUMP.Options });
 });
 
@@ -340,7 +340,7 @@ it("shows what the rules object to, and asks for a word where they only warn", a
   await userEvent.fill(field("Notes"), "Bad");
   await userEvent.fill(field("Name"), "Press");
   await userEvent.tab();
-  await expect.element(page.getByText("Press", { exact: true })).toBeVisible(); // its own name is right
+  await expect.element(page.getByText("Press", { exact: true })).toBeVisible(); // the name is valid, so it has been stored
   await record.showNode(node("seal"));
   await expect.element(page.getByText("Press: Notes")).toBeVisible();
   await userEvent.click(page.getByRole("button", { name: "Ok" }));
@@ -371,7 +371,7 @@ it("takes back only what the rules warn of", async () => {
 });
 
 it.each([
-  ["textbox", "Name", "Ne", "w pump"], // of which the rules warn
+  ["textbox", "Name", "Ne", "w pump"], // the rules warn about this name
   ["spinbutton", "Parts", "1", ".5"],
   ["combobox", "Installed", "2009-6-3", "1"],
 ] as const)("saves no beginning of a text that can't stay: %s %s", async (role, name, begun, rest) => {

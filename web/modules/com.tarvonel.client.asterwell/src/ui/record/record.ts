@@ -111,8 +111,8 @@ export class Record extends Container<RecordOptions> {
     if (record === this.#record) await this.refreshData(); // other fields may have changed with it, such as the topmost machine
     const shown = this.#record?.id === currentIdOf(record.id) ? this.#record : undefined;
     const moved = this.tree.installedBase.place(record.id, (shown ?? record).stored);
-    if (moved === "elsewhere") await this.tree.readAnew(); // what is added to it goes to that place, too
-    if (moved === "moved" && shown) await this.tree.selectTreeNode(record.id); // it stays in sight
+    if (moved === "elsewhere") await this.tree.readAnew(); // new records below it get the same place
+    if (moved === "moved" && shown) await this.tree.selectTreeNode(record.id); // keeps it in sight
   }
 
   async #confirm(record: EditedRecord): Promise<void> {
