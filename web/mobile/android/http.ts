@@ -47,8 +47,8 @@ function setTimeout(minutes: unknown): void {
 }
 
 /**
- * Reads the page's own files directly, and sends all other requests through the container: a web view sends requests only to servers
- * that allow the page's origin, and the application has another origin at each start.
+ * Reads the page's own files directly, and sends all other requests through the container: a web view sends requests only to
+ * servers that allow the page's origin, and the application has a different origin at each start.
  */
 function sendRequest(request: HttpRequest): Promise<HttpAnswer> {
   return /^https?:/i.test(request.uri ?? "") ? sendRequestNative(request) : sendFromPage(request);

@@ -43,8 +43,8 @@ interface ServerError {
 }
 
 /**
- * For a start that still has an older access token, since the first refused request renews it anyway. Also for signing out: the
- * technician could otherwise go on working meanwhile, and lose that work.
+ * Milliseconds to wait at a start that still has an older access token, since the first refused request renews it anyway. Also
+ * used for signing out, where the technician could otherwise go on working meanwhile, and lose that work.
  */
 const SHORT_PATIENCE = 3000;
 const NO_GROUP_PROFILE =

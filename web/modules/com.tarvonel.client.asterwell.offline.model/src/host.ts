@@ -1,4 +1,4 @@
-/** The application in whose window the explorer runs. They share its database, its change log and its device. */
+/** The application in whose window the explorer runs. The explorer uses its database, its change log and its device. */
 import type { Klor } from "#lib/utils";
 
 interface Host {

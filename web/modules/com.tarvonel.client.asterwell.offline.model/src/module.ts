@@ -1,5 +1,5 @@
 /**
- * The explorer's records. Each request of a screen (`requests.ts`) has an operation in `operations/`. They share the code in
+ * The explorer's records. Each request of a screen (`requests.ts`) has an operation in `operations/`. They share the code in:
  *
  * - `tree/`: which machines and places there are, and how they belong together;
  * - `search/`: statements that find records by the office's settings and the technician's text;

@@ -1,4 +1,4 @@
-/** The records that the explorer shows, and their kinds of nodes in the tree. */
+/** The records that the explorer shows, and their node types. */
 import { packageName } from "#lib/utils";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 

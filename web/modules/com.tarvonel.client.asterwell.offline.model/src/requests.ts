@@ -89,7 +89,7 @@ export interface SaveQuestion {
   requiredFields: Record<string, boolean>;
   /** The technician has seen the warnings and wants to save anyway. Errors still prevent that. */
   isConfirmed?: boolean;
-  /** Saves despite objections of the rules that they already had before the edit. */
+  /** Saves despite errors that the record already had before the edit. */
   allowsKnown?: boolean;
 }
 

@@ -24,7 +24,7 @@ class ExplorerSQLRequest extends SQLRequest {
     return super.execute<Row>(statement);
   }
 
-  /** On this page, query parameters are values, for which an office's own code has already written the quotes. */
+  /** An office's own code writes quotes around each parameter in its statements, so the values have to fit inside these. */
   override _commandFor(statement: Statement): Command {
     const { queryParams } = statement;
     return super._commandFor({ ...statement, queryParams: queryParams && withinQuotes(queryParams) });

@@ -66,7 +66,7 @@ export class NeverFilled extends Error {
 }
 
 export interface SyncService extends EventDispatcher {
-  /** How many steps of the running sync report their progress. */
+  /** The number of steps in the running sync's progress bar. */
   totalStepCount: number;
   start(order?: SyncOrder): void;
   notify(status: SyncStatus): void;

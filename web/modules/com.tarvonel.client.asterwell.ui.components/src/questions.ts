@@ -1,4 +1,4 @@
-/** The explorer's questions and messages in small boxes. All texts are plain; a line break in them shows as one. */
+/** The explorer's questions and messages in small boxes. All texts are plain; their line breaks are shown. */
 import { KLOR } from "#lib/utils";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { type BoxButton, CheckField, MessageBox, viewport } from "#toolkit/toolkit";

@@ -21,7 +21,7 @@ export interface SearchBarOptions extends ContainerOptions {
   buttons?: ButtonOptions[];
 }
 
-/** The search text above a list of results. The Enter key and the button "Go" start the search. */
+/** A search field above a list of results. The Enter key and the button "Go" start the search. */
 export class SearchBar extends Container<SearchBarOptions> {
   static override readonly options: SearchBarOptions & Record<string, unknown> = {
     cls: "dpx-search-bar",

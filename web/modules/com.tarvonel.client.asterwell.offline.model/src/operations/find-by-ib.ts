@@ -19,7 +19,8 @@ export class FindByIB extends Operation<Name> {
       return await this.#find(find, "Top_Level__c", "refused");
     } catch (error) {
       if (!(error instanceof RequestFailed)) throw error;
-      return this.#find(await withFieldsOfNow(find), "Parent__c"); // not every technician may see the other field
+      // not every technician may see the field for the topmost machine
+      return this.#find(await withFieldsOfNow(find), "Parent__c");
     }
   }
 

@@ -89,7 +89,7 @@ export class SaveTechnicalAttributeTemplateInstanceForIB extends Operation<Save>
   }
 }
 
-/** Stores changed attributes. What they were on earlier days stays in their history. */
+/** Stores changed attributes. The values of earlier days stay in the history. */
 export class UpdateTechnicalAttributeTemplateForIB extends Operation<Update> {
   protected override async perform({ data, histroryData, selectedIBNode }: Ask<Update>): Promise<AttributeIds> {
     const { IBAttributeInstanceId: instanceId, IBAttributeHistroryId: historyId } = data;

@@ -149,7 +149,7 @@ export class Http extends BaseObject {
     return (await this.#send<Body>({ url, method: "POST", data }, options)).data;
   }
 
-  /** The first page of a query's results, in the CRM's query language. "queryAll" also finds deleted records. */
+  /** The first page of results for a query in the CRM's query language. "queryAll" also finds deleted records. */
   query<Row>(query: string, options?: CallOptions & { resource?: "query" | "queryAll" }): Promise<QueryReply<Row>> {
     return this.get(addressOf(query, options?.resource), options);
   }

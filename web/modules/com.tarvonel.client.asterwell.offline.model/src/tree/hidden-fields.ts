@@ -67,7 +67,7 @@ function emptyTable(object: string): Sql {
   return `${sqlName(object)} AS (SELECT ${columns} WHERE 0)`;
 }
 
-/** The columns of machines and places, as "object.field". Missing are those that the technician may not see. */
+/** The columns of machines and places, as "object.field". Those that the technician may not see are missing. */
 export async function storedFields(): Promise<ReadonlySet<string>> {
   const query = `SELECT objects.name || '.' || fields.name AS field
     FROM sqlite_master AS objects, pragma_table_info(objects.name) AS fields

@@ -54,7 +54,7 @@ function isFirstOfCircle(): Sql {
     AND M.Id = (${allAbove()} SELECT MIN(Id COLLATE NOCASE) FROM above)`;
 }
 
-/** The ids of all machines of which a machine is a part. */
+/** The ids of all machines above a machine. */
 function allAbove(): Sql {
   const parent = packageName("Parent__c");
   return `WITH RECURSIVE above(Id) AS (

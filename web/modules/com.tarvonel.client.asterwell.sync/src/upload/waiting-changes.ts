@@ -59,7 +59,7 @@ export function readWaiting(sync: SyncRun, operation: LoggedRecord["Operation"])
   return read(sync, operation, operation === "update" ? `log.Id NOT IN (${UNDECIDED})` : "TRUE");
 }
 
-/** Changes that may be lost in part, without the technician having been told. */
+/** Changes that may still need a message to the technician about lost text. */
 export function readUntold(sync: SyncRun): Promise<WaitingChange[]> {
   return read(sync, "update", `log.Id NOT IN (${SETTLED})`);
 }

@@ -40,9 +40,9 @@ export class TransientFilter {
 const LOW = "(max-height: 480px), (max-height: 700px) and (orientation: portrait)";
 
 /**
- * Everything that narrows the tree: the office's filters, of which machines must pass all that are ticked, and a filter for
- * each work order from which the explorer was opened, of which only one can be ticked. Fires "change" when the technician ticks
- * a filter, or when the office has changed one that is on.
+ * Everything that narrows the tree: the office's filters, which can be combined, and one for each work order from which the
+ * explorer was opened. Only one of these can be ticked at a time. Fires "change" when the technician ticks a filter, or when
+ * the office has changed one that is on.
  */
 export class TreeFilters extends Container {
   static override readonly options: ContainerOptions & Record<string, unknown> = {

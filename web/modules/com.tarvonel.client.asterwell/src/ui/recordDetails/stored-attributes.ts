@@ -63,7 +63,7 @@ export function payloadOf(row: Values): StoredAttributes["payload"] {
   return payload;
 }
 
-/** Whether only the office may change them. Otherwise, the org would refuse the change or its entry in the history. */
+/** Whether only the office may change them. The org would then refuse the technician's change, or its entry in the history. */
 export async function areOffices({ row }: StoredAttributes): Promise<boolean> {
   const { IBAttributeInstanceId: id } = row;
   const isKnown = id && !isLocalId(currentIdOf(id));
