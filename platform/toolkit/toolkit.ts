@@ -10,13 +10,13 @@ declare module "#lib/utils" {
   }
 }
 
-/** What other windows and language packs find of the toolkit on a page. */
+/** The part of the toolkit that language packs and other windows can use on a page. */
 const toolkit = {
   byId,
   byItemId,
   byType,
   viewport,
-  /** Takes the words of another language. */
+  /** Replaces the toolkit's own texts by those of a language pack. */
   speak(pack: { texts: Partial<typeof texts> }): void {
     Object.assign(texts, pack.texts);
   },

@@ -15,13 +15,13 @@ declare module "#lib/utils" {
 export interface CalendarCarouselOptions extends ContainerOptions {
   /** "month", "week", "day" or "map". */
   viewMode?: string;
-  /** Whether a finger moves to another period. */
+  /** Whether a swipe shows another period. */
   enableSwipeNavigate?: boolean;
-  /** Marks the days that have events with dots. */
+  /** Shows dots on the days that have events, instead of the events themselves. */
   enableSimpleEvents?: boolean | MonthEventDotsOptions;
-  /** Shows the events themselves, unless there are dots. */
+  /** Shows the events; ignored if `enableSimpleEvents` is set. */
   enableEventBars?: boolean | EventsPluginOptions;
-  /** What every view gets. */
+  /** Settings for every view. */
   viewConfig?: GridViewOptions;
   /** 7, or 5 for Monday to Friday. */
   maxWeekDays?: number;
@@ -30,7 +30,7 @@ export interface CalendarCarouselOptions extends ContainerOptions {
 
 export type Direction = "forward" | "backward" | "skip";
 
-/** What happens on a view is told to those who listen to its carousel. */
+/** Events of a view that the carousel fires, too. */
 const PASSED_ON = [
   "periodchange",
   "eventtap",
@@ -61,9 +61,9 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     maxWeekDays: 7,
   };
 
-  /** The one that is shown. */
+  /** The view on the screen. */
   view!: CalendarGridView;
-  /** While an event is being dragged, a finger doesn't move the calendar. */
+  /** Set while an event is being dragged: the finger then doesn't move the calendar. */
   eventDragEnabled = false;
   /** How far down the days are scrolled. */
   #height = 0;
@@ -92,7 +92,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     this.#keepKeysFromNeighbours(true);
   }
 
-  /** Keys reach only the view that is shown. Fingers also reach a neighbour that is coming in. */
+  /** Keys reach only the view on the screen. Fingers also reach a neighbour that is sliding in. */
   #keepKeysFromNeighbours(isKept: boolean): void {
     for (const view of this.views) view.element.inert = isKept && view !== this.view;
   }
@@ -110,7 +110,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     event.preventDefault();
     if (event.key === "ArrowLeft") this.previous();
     else this.next();
-    this.view.innerElement.focus({ preventScroll: true }); // what had the focus goes out of sight
+    this.view.innerElement.focus({ preventScroll: true }); // the focused element goes out of sight
   }
 
   #createView(currentDate: Date): CalendarGridView {
@@ -137,9 +137,9 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     return CalendarGridView.create(settings);
   }
 
-  /** All days stand at the same hour, so that a technician who looks for a free afternoon finds it on each. */
+  /** Scrolls all views to the same hour, so that a technician who looks for a free afternoon sees the afternoon of each day. */
   #bringToHeightOf(view: CalendarGridView): void {
-    if (!view.rendered || !view.element.checkVisibility()) return; // it has no height to tell
+    if (!view.rendered || !view.element.checkVisibility()) return; // a hidden view has no scroll position
     this.#height = view.getScrollable()?.getPosition().y ?? 0;
     for (const other of this.views) if (other !== view) other.getScrollable()?.scrollTo(null, this.#height);
   }
@@ -155,7 +155,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     return this.getInnerItems() as unknown as CalendarGridView[];
   }
 
-  /** Another period is shown now. Makes the one beyond it ready. */
+  /** Called when another period has come into view. Prepares the one beyond it. */
   #follow(_carousel: this, next: CalendarGridView, old: CalendarGridView): void {
     const direction = this.#directionTo(next, old);
     const step = PERIODS[this.getViewMode() as ViewMode].getDeltaDate;
@@ -222,7 +222,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     this.view.setValue(date);
   }
 
-  /** Looks at the events anew. A map shows one day, so its neighbours have nothing to prepare. */
+  /** Reads the events again. A map always shows the same day in all its views, so only the visible one is refreshed. */
   refreshEvents(callback?: () => void): void {
     const views = this.getViewMode() === "MAP" ? [this.view] : this.views;
     for (const view of this.view ? views : []) view.refreshEvents();

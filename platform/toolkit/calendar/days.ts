@@ -1,6 +1,6 @@
 /**
- * Days as the calendar counts them. Its dates carry the user's clock: what they show on the device is what the user's watch
- * shows, wherever the device is.
+ * Dates of the calendar are in the user's time zone: `getHours()` returns what the user's watch shows, whatever time zone the
+ * device is set to.
  */
 import { DatetimeUtil } from "#lib/datetimeutils";
 
@@ -13,14 +13,14 @@ export function startOfDay(date: Date): Date {
   return new Date(date.getFullYear(), date.getMonth(), date.getDate());
 }
 
-/** The same time of day, some days on. */
+/** The same time of day, some days later. */
 export function addDays(date: Date, days: number): Date {
   const moved = new Date(date);
   moved.setDate(date.getDate() + days);
   return moved;
 }
 
-/** The same day of another month, or its last one where the month is shorter. */
+/** The same day of another month, or the last day if that month is shorter. */
 export function addMonths(date: Date, months: number): Date {
   const moved = new Date(date);
   moved.setMonth(date.getMonth() + months, 1);
@@ -29,7 +29,7 @@ export function addMonths(date: Date, months: number): Date {
   return moved;
 }
 
-/** The first day of the week that a date lies in; 0 begins weeks on Sunday. */
+/** The first day of a date's week. `weekStart` 0 is Sunday. */
 export function startOfWeek(date: Date, weekStart: number): Date {
   return startOfDay(addDays(date, -((date.getDay() - weekStart + 7) % 7)));
 }

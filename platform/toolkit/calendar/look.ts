@@ -2,7 +2,7 @@ import { addStyles } from "../theme/styles.ts";
 import bars from "./bars.css?inline";
 import times from "./times.css?inline";
 
-/** The hours of a day, and the appointments on them. */
+/** Adds the styles of the hours and the appointments. */
 export function addCalendarStyles(): void {
   for (const css of [times, bars]) addStyles(css);
 }

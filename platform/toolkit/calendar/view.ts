@@ -12,12 +12,12 @@ import { drawTimes, hourLabel } from "./view/time-grid.ts";
 export type { GridViewOptions, GridViewPlugin };
 
 /**
- * What the page still lacks of a view: all of it while the view is being made, what has changed since it was drawn, or nothing.
- * One that is "waiting" is drawn when whoever holds it says so.
+ * How far a view is drawn: "new" while it is being created, "waiting" until its carousel calls `catchUp`, "outdated" when
+ * something has changed since it was drawn.
  */
 type Drawing = "new" | "waiting" | "outdated" | "drawn";
 
-/** One month, week or day, or the frame of a map. */
+/** Shows one month, week or day, or the frame of a map. */
 export interface CalendarGridView extends Accessors<typeof CLASSES> {}
 export class CalendarGridView extends Container<GridViewOptions> {
   static override readonly options: GridViewOptions & Record<string, unknown> = CLASSES;
@@ -46,7 +46,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
   cells: Cell[] = [];
 
   readonly #store = Store.create({ model: CalendarCellRecord });
-  /** Whether the cells show what the view was last told. */
+  /** Whether the cells match the view's latest settings. */
   #areCellsCurrent = false;
   #drawing: Drawing = "new";
 
@@ -83,7 +83,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
     if (mode === this.getViewMode()) return;
     this.#takeMode(mode);
     if (this.#drawing === "new") return;
-    this.refreshEvents(); // a layout that comes back still has those of an earlier date
+    this.refreshEvents(); // a layout that was used before still has the events of an earlier date
     this.#tellPeriod("none");
   }
 
@@ -109,7 +109,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
     return this.innerElement.childElementCount > 0;
   }
 
-  /** Makes the cells anew after a `reset`, and draws the grid and its events in any case. */
+  /** Draws the grid and its events. After a `reset`, it creates the cells first. */
   refresh(callback?: (this: CalendarGridView) => void): void {
     const isChanged = !this.#areCellsCurrent;
     if (isChanged) this.populateStore();
@@ -125,12 +125,12 @@ export class CalendarGridView extends Container<GridViewOptions> {
     if (this.#drawing === "outdated") this.catchUp();
   }
 
-  /** Leaves the drawing to whoever holds the view: they call `catchUp`. */
+  /** Postpones the drawing until `catchUp` is called. */
   wait(): void {
     this.#drawing = "waiting";
   }
 
-  /** Draws what the page lacks, unless the view is out of sight: then it is drawn when it appears. Fires "drawn" (view). */
+  /** Draws the view if it isn't up to date. A hidden view is drawn when it appears. Fires "drawn" (view). */
   catchUp(): void {
     if (this.#drawing === "drawn" || this.isDestroyed || !this.element.checkVisibility()) return;
     this.#drawing = "drawn";
@@ -139,7 +139,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
     this.fire("drawn", this);
   }
 
-  /** Looks at the events anew. */
+  /** Reads the events again. */
   refreshEvents(): void {
     for (const companion of this.#companions) companion.beforeEventsRefresh?.();
     this.reset();
@@ -209,7 +209,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
     return classes.filter(Boolean).join(" ");
   }
 
-  /** Events stand beside the cells on the page, so that a tap on them is none on a day. */
+  /** Ignores taps on events, which are in elements of their own beside the cells. */
   #onTap({ target }: Event): void {
     const touched = target as HTMLElement;
     const cell = touched.closest<HTMLElement>("[data-cell]");
@@ -225,7 +225,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
     if (isChoice && !cell.classList.contains(this.getUnselectableCls())) this.choose(cell);
   }
 
-  /** What a tap on a cell does. */
+  /** Selects the date of a cell, as a tap on it does. */
   choose(cell: HTMLElement): void {
     const date = this.getCellDate(cell);
     const old = this.value ?? this.currentDate;
@@ -321,7 +321,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
     return middle?.currentDate && startOfDay(middle.currentDate);
   }
 
-  /** The cell that shows a date; on days and weeks, the half hour that it lies in. */
+  /** The cell that shows a date; on days and weeks, the cell of its half hour. */
   getDateCell(date: Date): HTMLElement | null {
     const isMonth = this.getViewMode() === "MONTH";
     const first = this.cells.findIndex((cell) => isSameDay(cell.date, date));
@@ -333,7 +333,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
     return this.cells[Number(cell.dataset["cell"])]!.date;
   }
 
-  /** Takes the mark off chosen events. */
+  /** Unmarks the chosen events. */
   deselectEventBars(): void {
     for (const companion of this.#companions) companion.afterDeselect?.();
   }

@@ -9,7 +9,7 @@ import { LAYOUTS } from "./events/layouts.ts";
 import { CalendarCellRecord } from "./view/cell.ts";
 import { CalendarGridView } from "./view.ts";
 
-/** Names the parts of the calendar after the module that a page loads. */
+/** Registers the calendar's classes under the name of the module that the page loads. */
 export function defineShared(module: string): void {
   define(`${module}.carousel.CalendarCarousel`, "calendar", CalendarCarousel);
   define(`${module}.view.CalendarGridView`, undefined, CalendarGridView);

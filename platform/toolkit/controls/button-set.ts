@@ -4,7 +4,7 @@ import { Container, type ContainerOptions } from "../core/container.ts";
 import { Button } from "./button.ts";
 
 export interface ButtonSetOptions extends ContainerOptions {
-  /** Lets each button be pressed by itself; else pressing one releases the others. */
+  /** Lets several buttons stay pressed; otherwise, pressing one releases the others. */
   allowMultiple?: boolean;
   /** Positions of the buttons that are pressed. */
   pressedIndices?: number[];

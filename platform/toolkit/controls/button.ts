@@ -5,7 +5,7 @@ import { swallowClick } from "../core/gestures.ts";
 import { changeClasses } from "../core/style-classes.ts";
 
 export interface ButtonOptions extends ComponentOptions {
-  /** Markup: whoever gives it has escaped what comes from records. */
+  /** Markup. The caller escapes values from records. */
   text?: string;
   /** Style classes of the text. */
   labelCls?: string;
@@ -27,7 +27,9 @@ export interface ButtonOptions extends ComponentOptions {
   tapOverflowRight?: number;
 }
 
-/** Milliseconds from a touch to its tap. In this time, a second touch of an unsteady finger can begin, which takes its place. */
+/**
+ * Milliseconds from lifting the finger to the tap. If an unsteady finger touches again in this time, only that touch counts.
+ */
 const LIFT = 10;
 /** Pixels that a finger may slide on a button. If it slides further, it is a swipe. */
 const SLIDE = 60;
@@ -71,7 +73,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     for (const part of ["mask", "badge", "icon", "text"] satisfies Part[]) {
       const element = document.createElement("span");
       element.className = `x-button-${part}`;
-      // the button's name is its text alone, and the count is its description
+      // for screen readers, the button's name is its text alone, and the count is its description
       if (part === "badge") element.ariaHidden = "true";
       element.hidden = part === "badge" || part === "text";
       button.append(element);
@@ -98,7 +100,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     this.element.addEventListener("click", (event) => event.detail === 0 && this.tap(event), { signal });
   }
 
-  /** Called with the element's "click", which goes on to the elements around the button. "tap" is fired independently of it. */
+  /** Called with the element's "click", which bubbles to the elements around the button. "tap" is fired independently of it. */
   onTap(_event: unknown): unknown {
     return false;
   }
@@ -185,7 +187,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     const touch = new AbortController();
     const signal = AbortSignal.any([touch.signal, this.lifetime]);
     const end = (lift: PointerEvent) => {
-      if (lift.pointerId !== event.pointerId) return; // another touch, such as of the hand that holds the device
+      if (lift.pointerId !== event.pointerId) return; // another touch, such as that of the hand holding the device
       touch.abort();
       this.onRelease(lift);
     };
@@ -210,7 +212,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
       if (this.isDestroyed) return;
       this.#showPressed(false);
       if (event.type !== "pointerup" || !this.#isNear(event)) return;
-      swallowClick(this.element); // a busy device sends the click late, when it would close the menu that the tap has opened
+      swallowClick(this.element); // on a busy device, a late click would close the menu that the tap has opened
       this.tap(event);
     }, LIFT);
   }

@@ -94,7 +94,7 @@ export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends
     return isHeld;
   }
 
-  /** Whether the card is the one on the screen. Without it, the technician would look at nothing. */
+  /** Whether the card is the one on the screen. Removing it would leave the technician with an empty screen. */
   #isNeeded(item: Component): boolean {
     return item === this.getActiveItem() && !this.#isEnding && this.getInnerItems().length > 1;
   }

@@ -4,15 +4,12 @@ import type { Accessors } from "../core/configurable.ts";
 import { Container, type ContainerOptions } from "../core/container.ts";
 
 export interface TitleBarOptions extends ContainerOptions {
-  /** Markup: whoever gives it has escaped what comes from records. */
+  /** Markup. The caller escapes values from records. */
   title?: string;
   titleAlign?: "left" | "center" | "right";
 }
 
-/**
- * A heading with buttons. Those that are docked to the left or right stand there, with the heading between them; others follow
- * the heading.
- */
+/** A heading with buttons. Buttons that are docked to the left or right are on that side of the heading; others follow it. */
 export interface TitleBar<Options extends TitleBarOptions = TitleBarOptions>
   extends Accessors<Omit<TitleBarOptions, keyof ContainerOptions>> {
   readonly settings: Options;
@@ -47,7 +44,7 @@ export class TitleBar<Options extends TitleBarOptions = TitleBarOptions> extends
     else this.#sides.right.prepend(item.element);
   }
 
-  /** Gives both sides the same room, so that the heading stands in the middle. */
+  /** Makes both sides equally wide, so that the heading is centred. */
   #createSides(): Record<"left" | "right", HTMLElement> {
     const [left, right] = ["left", "right"].map((side) => {
       const element = Object.assign(document.createElement("div"), { className: "x-bar-side" });
@@ -76,7 +73,7 @@ export class TitleBar<Options extends TitleBarOptions = TitleBarOptions> extends
   }
 }
 
-/** A row of buttons, mostly at an edge of what they work on. */
+/** A row of buttons, usually at an edge of what they act on. */
 export class Toolbar<Options extends TitleBarOptions = TitleBarOptions> extends TitleBar<Options> {
   static override readonly options: TitleBarOptions & Record<string, unknown> = {};
 

@@ -24,14 +24,14 @@ export type PluginSettings = Plugin | { type: string; id?: string; [setting: str
 
 export interface ComponentOptions extends FloatingOptions {
   id?: string;
-  /** Found by it within the screen; several components may share one. */
+  /** The id by which a screen finds the component. Several may share one. */
   itemId?: string;
   cls?: string | string[];
   baseCls?: string;
   /** The name of a look: the element gets the class `ui-` with this name. */
   ui?: string;
   style?: string | Partial<CSSStyleDeclaration>;
-  /** Markup: whoever gives it has escaped what comes from records. */
+  /** Markup. The caller escapes values from records. */
   html?: string;
   hidden?: boolean;
   disabled?: boolean;
@@ -50,7 +50,7 @@ export interface ComponentOptions extends FloatingOptions {
   /** The name that a screen reader says, if no text on the screen names the component. */
   ariaLabel?: string;
   listeners?: Listeners;
-  /** Plug-ins start before the options are set that a derived class adds. */
+  /** Plug-ins start before the options of derived classes are set. */
   plugins?: PluginSettings[];
   /** Options for wide and for narrow screens. They are set again when the screen turns. */
   responsiveConfig?: Partial<Record<ScreenClass, object>>;
@@ -62,7 +62,7 @@ export interface ComponentOptions extends FloatingOptions {
 
 type Mask = false | (MaskOptions & { xtype?: string });
 
-/** Everything that stands on a screen. */
+/** The base class of everything on a screen. */
 export interface Component<Options extends ComponentOptions = ComponentOptions>
   extends Accessors<Omit<ComponentOptions, "plugins" | "masked">> {
   readonly settings: Options;

@@ -16,10 +16,10 @@ type Hook = (value: unknown, old: unknown) => unknown;
  * An object with options. A class lists its options with their defaults in the static `options`, and gets `getTitle` and
  * `setTitle` for each. It may take part in a change with two methods:
  *
- * - `applyTitle(title, old)` comes first; what it answers is kept.
- * - `updateTitle(title, old)` comes after a change, and shows it.
+ * - `applyTitle(title, old)` is called first, and its result becomes the value.
+ * - `updateTitle(title, old)` is called after a change, to show it.
  *
- * Objects are made by `create`, never by `new` alone: a class's own fields have to be there before its options are set.
+ * Objects are created with `create`, never with `new` alone: a class's own fields have to exist before its options are set.
  */
 export class Configurable<Options extends object = object> extends Observable {
   static readonly options: object = {};
@@ -50,7 +50,7 @@ export class Configurable<Options extends object = object> extends Observable {
     this.construct();
   }
 
-  /** The settings that the object is created with. A class may change what the screen gives. */
+  /** The settings that the object is created with. A class may change those that the screen has given. */
   protected prepare(settings: Options): Options {
     return settings;
   }
@@ -135,7 +135,7 @@ export class Configurable<Options extends object = object> extends Observable {
 
 const known = new WeakMap<object, Record<string, unknown>>();
 
-/** The options of a class and all that it is built on; those of the base come first. */
+/** The options of a class and its base classes; those of the base come first. */
 function optionsOf(declaring: typeof Configurable): Record<string, unknown> {
   let options = known.get(declaring);
   if (!options) {

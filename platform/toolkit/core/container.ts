@@ -92,7 +92,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     return this.insert<T>(this.getInnerItems().length, items);
   }
 
-  /** A position past the end means the end. */
+  /** A position past the end adds the items at the end. */
   insert<T extends AnyComponent = AnyComponent>(index: number, items: Item | Item[]): T {
     let added: AnyComponent | undefined;
     let position = index;

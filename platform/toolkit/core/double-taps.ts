@@ -76,7 +76,7 @@ function signOf({ thing }: Place): string | undefined {
   return thing.querySelector("[class*='icon-']")?.className || thing.ariaLabel || thing.textContent.trim();
 }
 
-/** Keeps a slider from moving to where it is touched, which it does before there is a click. */
+/** Keeps a slider from jumping to the finger, which it does as soon as it is touched. */
 function holdSlider(start: TouchEvent): void {
   if ((start.target as Element).matches("input[type=range]")) start.preventDefault();
 }

@@ -2,12 +2,12 @@ import type { Component, Edge, Length } from "./component.ts";
 import { swallowClick } from "./gestures.ts";
 
 export interface FloatingOptions {
-  /** With either of them, the component floats at that place, above everything else. */
+  /** If one of them is set, the component floats there, above everything else. */
   left?: Length;
   top?: Length;
   /** Floats in the middle of the screen. */
   centered?: boolean;
-  /** Nothing else can be used while the component is there. */
+  /** Blocks everything else while the component is shown. */
   modal?: boolean;
   /** A tap beside the component hides it. */
   hideOnMaskTap?: boolean;
@@ -25,7 +25,7 @@ export interface TransientState {
 
 let tellScreen: (state: TransientState) => void = () => {};
 
-/** Has the screen hear of all popups, also of those that stand in no screen. */
+/** Sets the function that tells the screen of each popup that opens, even if the popup belongs to no screen. */
 export function followPopups(tell: typeof tellScreen): void {
   tellScreen = tell;
 }
@@ -44,7 +44,7 @@ const SHARE: Record<string, number> = { t: 0, l: 0, c: 0.5, b: 1, r: 1 };
  * the Escape key close it.
  */
 export class Floating {
-  /** The edge of the screen that the component lies along, in place of a position. */
+  /** The edge of the screen along which the component is shown. Replaces a position. */
   side?: Edge;
   #layer?: HTMLElement;
   #anchor?: Anchor;
@@ -220,7 +220,7 @@ function goRound(event: KeyboardEvent, dialog: HTMLElement): void {
   if (beginning instanceof HTMLInputElement) beginning.select(); // as the tab key does elsewhere
 }
 
-/** Where popovers have to stand: nothing outside of a modal dialog can be touched. */
+/** The parent for popovers: the modal dialog, if one is open, since nothing outside of it can be touched. */
 function popoverParent(): HTMLElement {
   return [...document.querySelectorAll<HTMLElement>("dialog:modal")].at(-1) ?? document.body;
 }

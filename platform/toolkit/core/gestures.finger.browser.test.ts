@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { drag, mouse, pause, preventLongPresses, touch } from "../testing/pointers.ts";
 import { listenToGestures } from "./gestures.ts";
 
-/** A list of 300 by 300 pixels that scrolls, and what is heard of a finger on it. */
+/** A list of 300 by 300 pixels that scrolls, and the gestures that it reports. */
 let list: HTMLElement;
 let heard: string[];
 let lifetime: AbortController;
@@ -25,7 +25,7 @@ afterEach(() => {
 });
 
 it.each<{ finger: string; hold?: number; by: [x: number, y: number]; tells: string[]; scrolls: boolean }>([
-  // the first one: where others have worked before, the browser may give the scrolls to nobody
+  // has to come first: after other gestures, the browser may report this scroll to no element
   { finger: "scrolls", by: [0, -150], tells: ["dragend"], scrolls: true },
   { finger: "taps", by: [0, 0], tells: ["tap"], scrolls: false },
   { finger: "swipes", by: [-150, 5], tells: ["dragend", "swipe left"], scrolls: false },

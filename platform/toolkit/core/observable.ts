@@ -1,7 +1,7 @@
 import { BaseObject, reportFailure } from "#lib/api";
 
 /**
- * Called with the arguments of the event, of which the first is mostly the component that fires it. Return false to refuse an
+ * Called with the arguments of the event, the first of which is usually the component that fires it. Return false to refuse an
  * action.
  */
 export type Listener = (...args: never[]) => unknown;
@@ -9,7 +9,7 @@ export type Listener = (...args: never[]) => unknown;
 export interface ListenerOptions {
   /** Is removed after its first event. */
   single?: boolean;
-  /** Reports only the last event of a burst, so many milliseconds after it. */
+  /** Reports only the last event of a burst, this many milliseconds after it. */
   buffer?: number;
   /** Arguments that come before those of the event. */
   args?: unknown[];
@@ -30,7 +30,7 @@ interface Binding extends ListenerOptions {
 
 export type Listeners = Record<string, Listener>;
 
-/** Something whose events have free names and arguments. */
+/** An object that fires events, with any names and arguments. */
 export class Observable extends BaseObject {
   readonly #bindings = new Map<string, Binding[]>();
   readonly #bubbling = new Set<string>();

@@ -1,4 +1,4 @@
-/** Wide screens have room for two columns, as tablets lying down and laptops do. */
+/** Wide screens have room for two columns: those of laptops, and of tablets held sideways. */
 export type ScreenClass = "wideScreen" | "narrowScreen";
 
 const WIDE = 600;

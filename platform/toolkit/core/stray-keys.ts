@@ -4,7 +4,7 @@ const PAUSE = 1000;
 /**
  * Ignores keys that were meant for a text. When a question comes up in the middle of a word, the next space must not press the
  * button that has the focus by then. Neither must a key that is still held, which may have opened the question. Arrow keys
- * press nothing, and may move on through a list that they have opened.
+ * still work: they press nothing, and may move through a list that they have just opened.
  */
 export function ignoreStrayKeys(signal: AbortSignal): void {
   let last: { layer: Element | null; time: number; isTyped: boolean } | undefined;

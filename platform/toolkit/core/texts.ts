@@ -5,12 +5,12 @@ interface Translations {
   getDictionary(name: string): { T(tag: string, text?: string): string | undefined };
 }
 
-/** All texts share it that have no tag of their own: the org translates them under what they say in English. */
+/** The tag of all texts that have none of their own. The org finds their translations by the English text. */
 export const WITHOUT_TAG = "TODO";
 
 /**
- * The text of a tag in the technician's language; the English one where nobody has translated it. For the frame around
- * all screens, the calendar, the tools and the syncs: pages of records and the search have dictionaries of their own.
+ * The text of a tag in the technician's language; in English if it hasn't been translated. For the frame around all screens,
+ * the calendar, the tools and the syncs: pages of records and the search have dictionaries of their own.
  */
 export function translate(tag: string, english = ""): string {
   return translateFrom("IPAD", tag, english);
@@ -49,7 +49,7 @@ function translateFrom(dictionary: string, tag: string, english = ""): string {
   return service?.getDictionary(dictionary).T(tag, english) ?? english;
 }
 
-/** Answers every text as it is, for pages whose application brings no translations. */
+/** Returns every text in English, for pages whose application has no translations. */
 export class TranslationService extends BaseObject implements Translations {
   getDictionary(_name: string): { T(tag: string, text?: string): string | undefined } {
     return { T: (_tag, text) => text };

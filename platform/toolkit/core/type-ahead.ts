@@ -1,14 +1,16 @@
 /** Letters with less time between them, in milliseconds, belong to one word. */
 const PAUSE = 800;
 
-/** Finds a choice by its first letters while somebody types them. One letter again and again leads from choice to choice. */
+/**
+ * Finds a choice by its first letters while somebody types them. Pressing one letter repeatedly leads from choice to choice.
+ */
 export class TypeAhead {
   #typed = "";
   #last = 0;
 
   /**
    * Returns the position of the next match in `choices` after `current`. A blank counts as a letter only if a choice has one at
-   * that place; otherwise it is left to press something.
+   * that place; otherwise it may press something, as usual.
    */
   find({ key, timeStamp }: KeyboardEvent, choices: string[], current: number): number | undefined {
     const begun = timeStamp - this.#last < PAUSE ? this.#typed : "";

@@ -84,7 +84,7 @@ define("com.tarvonel.client.toolkit.Viewport", undefined, Viewport);
 
 let current: Viewport | undefined;
 
-/** The page's one viewport, which stands in the page from the moment it is first asked for. */
+/** The page's only viewport. The first call adds it to the page. */
 export function viewport(): Viewport {
   if (!current || current.isDestroyed) {
     current = Viewport.create();

@@ -11,7 +11,7 @@ type Compare = (a: Model, b: Model) => number;
 
 /** Puts the records of a list into groups. */
 export interface Grouper {
-  /** What the group is called. */
+  /** The name of the record's group. */
   groupFn(record: Model): string;
   /** The field by which groups are sorted. */
   sortProperty: string;

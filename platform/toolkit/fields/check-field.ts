@@ -126,7 +126,7 @@ export class RadioField<Options extends CheckFieldOptions = CheckFieldOptions> e
     for (const each of [this as RadioField, ...this.#others()]) each.setChecked(each.getValue() === value);
   }
 
-  /** Screen readers hear these states of the whole group. */
+  /** Does nothing, since the whole group tells screen readers of these states. */
   protected override tell(): void {}
 
   protected override updateChecked(isChecked: boolean, old?: boolean): void {

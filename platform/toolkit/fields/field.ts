@@ -18,7 +18,7 @@ export interface FieldOptions extends ComponentOptions {
   emptyReadonlyTag?: string;
 }
 
-/** What is wrong with a field's value. Whoever asks may add to it. */
+/** What is wrong with a field's value. The caller may add to it. */
 export interface Validity {
   /** The field's own check failed. */
   isInvalid: boolean;
@@ -85,7 +85,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
   };
 
   emptyReadonlyTag = "";
-  /** An empty tag kept back for later; see `setValueHandler` of the fields that use it. */
+  /** Becomes the `emptyReadonlyTag` when the field gets its first value; see `setValueHandler` of the fields that use it. */
   __emptyReadonlyTag = "";
   /** Whether the read-only text is markup. */
   __allowHtmlValue = false;
@@ -206,7 +206,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
     this.setValue(this.originalValue);
   }
 
-  /** From now on this is what `reset` brings back. */
+  /** Makes the current value the one that `reset` restores. */
   resetOriginalValue(): void {
     this.originalValue = this.getValue();
   }
@@ -276,8 +276,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
   }
 
   /**
-   * Leaves an unchanged text alone: when a sync brings the same value again, somebody may be selecting words or pressing a
-   * link.
+   * Leaves an unchanged text alone: when a sync sets the same value again, somebody may be selecting words or pressing a link.
    */
   protected fillReadOnlyLabel(markup: string): void {
     if (markup !== this.#readOnlyMarkup) this.__readOnlyLabel!.setHtml(markup);

@@ -2,12 +2,12 @@ import type { Accessors } from "../core/configurable.ts";
 import { Field, type FieldOptions } from "./field.ts";
 
 export interface FileFieldOptions extends FieldOptions {
-  /** What may be chosen, as the browser writes it: "image/*". */
+  /** The types of files that can be chosen, as in the `accept` attribute: "image/*". */
   accept?: string;
   multiple?: boolean;
 }
 
-/** Files of the device. Fires "change" (field, files). */
+/** Lets people choose files of the device. Fires "change" (field, files). */
 export interface FileField extends Accessors<Omit<FileFieldOptions, keyof FieldOptions>> {
   readonly settings: FileFieldOptions;
 }
@@ -39,7 +39,7 @@ export class FileField extends Field<FileFieldOptions> {
     this.#chooser.multiple = isMultiple;
   }
 
-  /** Only a person can choose files; code can only take them back. */
+  /** Only a person can choose files; code can only clear the choice. */
   protected showValue(value: unknown): void {
     if (!value) this.#chooser.value = "";
   }
@@ -49,7 +49,7 @@ export class FileField extends Field<FileFieldOptions> {
   }
 }
 
-/** A value that travels with a form and isn't shown. */
+/** A value that belongs to a form but isn't shown. */
 export class HiddenField extends Field {
   static override readonly options: FieldOptions & Record<string, unknown> = { hidden: true };
 

@@ -1,4 +1,4 @@
-/** Icons by the endings of names. The first line that fits counts. */
+/** Icons by file name extension. The first matching line counts. */
 const ICONS: [endings: string[], icon: string][] = [
   [["pdf"], "icon-file-pdf"],
   [["txt"], "icon-file-text"],

@@ -9,7 +9,7 @@ export interface NumberFieldOptions extends TextFieldOptions {
   maxValue?: number;
   /** "any" also takes decimals. */
   stepValue?: number | "any";
-  /** What an emptied field holds. */
+  /** The value of an emptied field. */
   emptyValue?: unknown;
   /** The greatest number of digits before the point; 0 for no limit. */
   len?: number;
@@ -23,8 +23,8 @@ export interface NumberField<Options extends NumberFieldOptions = NumberFieldOpt
 }
 
 /**
- * A number. The technician writes it as they like, `readNumber` says which one it is, and the field keeps that one as text: a page
- * can tell 1.50 from 1.5.
+ * A number, typed in any notation that `readNumber` understands. The field keeps it as text, so that a page can tell 1.50 from
+ * 1.5.
  */
 export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions> extends TextField<Options> {
   static override readonly options: NumberFieldOptions & Record<string, unknown> = {
@@ -38,7 +38,10 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
 
   /** Whether something has been typed since the field was entered. */
   #isTyped = false;
-  /** The last digits that had no room. The next sign may show that they belong to a thousand, as in 1.234,56. */
+  /**
+   * The latest digits that were refused as too many decimals. The next character may show that they belong to a thousand, as in
+   * 1.234,56.
+   */
   #refused = "";
 
   protected override createInputElement(): HTMLInputElement | HTMLTextAreaElement {
@@ -54,7 +57,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     this.element.addEventListener("keydown", (event) => this.#countByKey(event), { signal });
   }
 
-  /** Typing begins with an empty field, not behind a 0; who types nothing finds it again. */
+  /** Empties a field that shows 0, so that nobody types behind the 0. It comes back if nothing is typed. */
   protected override handleFocus(): void {
     super.handleFocus();
     this.#isTyped = false;
@@ -62,7 +65,10 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     if (this.getValue() === 0 && !this.getReadOnly()) this.input.value = "";
   }
 
-  /** Keeps out what belongs to no number or has no room. If it were cut once the field is left, nobody would see it. */
+  /**
+   * Refuses characters that belong to no number, and digits beyond the field's limits. If they were cut off only when the field
+   * is left, nobody would notice.
+   */
   #limit(event: InputEvent): void {
     const { value, selectionStart: start, selectionEnd: end } = this.input;
     const isAtEnd = start === value.length;
@@ -73,7 +79,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
 
     const written = this.#fitting(event.data);
     const fits = (piece: string) => this.#hasRoom(this.#read(value.slice(0, start!) + piece + value.slice(end!)));
-    const isAnother = isFirst && isAtEnd && !fits(written); // who clicks behind 1.00 and types a 4 wants 4 pieces
+    const isAnother = isFirst && isAtEnd && !fits(written); // a 4 typed behind 1.00 means 4 pieces
     const taken = isAnother ? written : ([refused + written, written].find(fits) ?? "");
     if (taken === event.data && !isAnother) return;
     event.preventDefault();
@@ -82,7 +88,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     else if (isAtEnd) this.#refused = refused + written;
   }
 
-  /** What is spoken grows in the field, and can be limited only once it is whole. */
+  /** Dictated text appears bit by bit, and can be limited only once it is complete. */
   #limitSpoken(): void {
     const { value } = this.input;
     const taken = this.#fitting(value);
@@ -91,7 +97,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     document.execCommand("insertText", false, taken);
   }
 
-  /** As much of a text as is a number and has room. */
+  /** The part of a text that is a number and within the field's limits. */
   #fitting(text: string): string {
     const number = this.#read(text);
     if (!this.#hasRoom(number)) return inOwnSigns(this.#cut(number));
@@ -102,7 +108,10 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     return readNumber(text, this.getPrecision());
   }
 
-  /** There is room for what the field can't take: it may become a number that it can, and is invalid until then. */
+  /**
+   * Whether the number fits without being cut. One that is out of range fits, too: it is invalid for now, but more digits may
+   * make it valid.
+   */
   #hasRoom(number: string): boolean {
     return !this.#isAllowed(number) || Number(this.#cut(number)) === Number(number);
   }
@@ -134,13 +143,13 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     this.input.dispatchEvent(new Event("input", { bubbles: true })); // as after typing, so that pages store it
   }
 
-  /** Adds so many steps, within the limits. */
+  /** Adds a number of steps, within the limits. */
   protected count(steps: number): void {
     const sum = Number(this.getValue() ?? 0) + steps * (Number(this.getStepValue()) || 1);
     this.setValue(Math.min(Math.max(sum, this.getMinValue() ?? -Infinity), this.getMaxValue() ?? Infinity));
   }
 
-  /** Shows all decimals, unless somebody is typing. What can't be changed reads like any other number on the screen. */
+  /** Shows all decimals, unless somebody is typing. A disabled field shows its number like a read-only one. */
   protected override showValue(value: unknown): void {
     const number = this.getValue();
     const isEdited = document.activeElement === this.input;
@@ -165,19 +174,22 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     return Number.isNaN(number) ? undefined : number;
   }
 
-  /** Nothing changes while the input holds something that is no number. */
+  /** Does nothing while the input holds an invalid number, which the technician may still be correcting. */
   override setValue(value: unknown): void {
     if (this.getIsInvalid() || textOf(this.getRawValue()) === textOf(value) || this.#isBeingTyped(value)) return;
     super.setValue(value);
   }
 
-  /** A page that writes its values back must not make 0 of the 0.0 that somebody types on. */
+  /** Whether somebody is typing this very number: a page that writes its values back must not turn a half-typed 0.0 into 0. */
   #isBeingTyped(value: unknown): boolean {
     const isNumber = value !== "" && value !== null && value !== undefined;
     return isNumber && document.activeElement === this.input && Number(value) === this.getValue();
   }
 
-  /** A text that was scanned by mistake changes nothing; a formula without a result leaves nothing. */
+  /**
+   * A text that isn't a number, perhaps scanned by mistake, changes nothing. NaN, as from a formula without a result, empties
+   * the field.
+   */
   protected applyValue(value: unknown, old: unknown): unknown {
     if (Number.isNaN(value)) return this.getEmptyValue();
     if (!value) return value;
@@ -187,11 +199,11 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   override __fixValue(value: unknown): unknown {
     if (this.getIsInvalid()) return value;
     if (value === "" || value === null || value === undefined) return this.getEmptyValue();
-    if (this.getReadOnly() || this.getDisabled()) return value; // nobody types it: it is rounded where it is shown
+    if (this.getReadOnly() || this.getDisabled()) return value; // nobody is typing, and the number is rounded when it is shown
     return this.#cut(value);
   }
 
-  /** As many digits before and behind the point as the field holds. */
+  /** Cuts a number to as many digits before and after the point as the field allows. */
   #cut(value: unknown): string {
     const [whole = "", decimals] = plainNotation(value).split(".");
     const [, sign = "", digits = ""] = /^([-+]?)(.*)$/.exec(whole)!;
@@ -210,7 +222,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     super.onChange(field, this.getRawValue(), start);
   }
 
-  /** Also what is no number goes. */
+  /** Also clears a text that isn't a number. */
   protected override doClearIconTap(): void {
     this.input.value = "";
     super.doClearIconTap();
@@ -225,7 +237,10 @@ function textOf(value: unknown): string {
   return String(value ?? "");
 }
 
-/** Without an exponent or noise: 5.5e-17 is next to nothing and must not read as 5.5, nor 28.999999999999996 as 28.99. */
+/**
+ * Writes a number without an exponent or rounding errors: cutting digits must not turn 5.5e-17 into 5.5, or 28.999999999999996
+ * into 28.99.
+ */
 function plainNotation(value: unknown): string {
   const text = String(typeof value === "number" ? withoutRoundingErrors(value) : value);
   if (!/e/i.test(text)) return text;

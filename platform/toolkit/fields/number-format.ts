@@ -11,7 +11,7 @@ export function adoptNumberFormat({
   numberFormat.group = String(group ?? "").replace(/\s/, "\u00a0");
 }
 
-/** Writes a number for people. Returns an empty text for what is no number. */
+/** Writes a number for people. Returns an empty text if the value isn't a number. */
 export function formatNumber(value: unknown, decimals: number): string {
   if (value === "" || value === null || value === undefined || Number.isNaN(Number(value))) return "";
   const rounded = Number(value).toFixed(decimals);
@@ -20,7 +20,7 @@ export function formatNumber(value: unknown, decimals: number): string {
   return rest ? `${grouped}${numberFormat.decimal}${rest}` : grouped;
 }
 
-/** Arabic, Persian and Japanese keyboards have digits and signs of their own, and texts a true minus. */
+/** Arabic, Persian and Japanese keyboards have digits and signs of their own, and some texts have a true minus sign. */
 export function inLatinDigits(written: string): string {
   return written
     .replace(/[٠-٩۰-۹０-９]/g, (digit) => String(digit.charCodeAt(0) & 15))
@@ -31,7 +31,7 @@ export function inLatinDigits(written: string): string {
     .replace(/[−－]/g, "-");
 }
 
-/** Whether a text has only signs that stand in numbers. */
+/** Whether a text has only characters that occur in numbers. */
 export function isNumeric(written: string): boolean {
   return /^[-+\d.,e]*$/i.test(inLatinDigits(written));
 }
@@ -65,7 +65,7 @@ export function readNumber(written: string, precision?: number | null): string {
   return mayGroup && isGroup && canBeGrouped(first) ? whole + decimals : `${whole}.${decimals}`;
 }
 
-/** Neither 0,500 nor 1234,567 is a thousand and more. */
+/** Whether a group of thousands can follow these digits: in 0,500 and 1234,567 the comma must be a decimal one. */
 function canBeGrouped(start = ""): boolean {
   return /^[-+]?[1-9]\d{0,2}$/.test(start);
 }

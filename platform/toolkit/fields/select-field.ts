@@ -34,7 +34,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     store: undefined,
   };
 
-  /** While false, a value that the store lacks is shown all the same. */
+  /** If false, a value that isn't in the store is shown nevertheless. */
   forceSelection = true;
   #overlay?: Panel;
   #list?: List;
@@ -87,7 +87,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     return position >= 0 ? this.getStore()?.getAt(position) : undefined;
   }
 
-  /** Takes a record or its value. A value that the store lacks leaves the choice as it is. */
+  /** Takes a record or its value. A value that isn't in the store leaves the choice unchanged. */
   protected applyValue(value: unknown, old: unknown): unknown {
     if (value instanceof Model) return value.get(this.getValueField()!);
     const isChoice = value === undefined || value === null || value === "" || this.findRecord(value) !== undefined;
@@ -131,7 +131,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
       flex: 1,
     });
     list.on("itemtap", (_list, _index, _element, record) => this.onListTap(record as Model), undefined, { own: true });
-    const listening = { signal: this.lifetime, capture: true }; // comes first: a blank that is typed would choose the row
+    const listening = { signal: this.lifetime, capture: true }; // comes first: otherwise, a typed blank chooses the row
     list.element.addEventListener("keydown", (event) => this.#chooseByKey(event), listening);
     return list;
   }
@@ -142,7 +142,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     if (this.#overlay && !this.#overlay.isHidden()) this.#findByLetter(event);
   }
 
-  /** The tab key takes the choice along to the next field. */
+  /** Finds choices by their first letters. The tab key chooses the focused row, and then leads to the next field. */
   #chooseByKey(event: KeyboardEvent): void {
     const row = event.target as HTMLElement;
     if (isWriting(event) && this.#findByLetter(event)) {

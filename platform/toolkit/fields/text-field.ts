@@ -23,7 +23,7 @@ export interface TextFieldOptions extends FieldOptions {
   isBarCodeAppendEnabled?: boolean;
 }
 
-/** A text of so many letters has room in every field. */
+/** A text of up to this many letters fits into every field. */
 const SHORT = 15;
 
 type Icon = "x-clear-icon" | "klor-barcode-icon";
@@ -107,8 +107,8 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   }
 
   /**
-   * Reports a change that the browser misses: it fires no "change" when somebody types back what stood there before the page
-   * has changed it.
+   * Reports a change that the browser misses: it fires no "change" when somebody restores by typing what the page has just
+   * replaced.
    */
   #handleBlur(event: FocusEvent): void {
     if (this.getValue() !== this.#told) this.reportTyped();
@@ -289,7 +289,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   hideBarcode?(): void;
   scanBarcode?(): void;
 
-  /** Fields that can be scanned into get a button for it, and the three methods above. */
+  /** Gives fields that accept scans a scan button and the three methods above. */
   protected initBarcode(): void {
     const icon = this.icon("klor-barcode-icon");
     icon.hidden = true;

@@ -21,7 +21,7 @@ export interface Question {
   input?: { multiLine: boolean; value?: string };
   /** Further components below the message. */
   items?: Item[];
-  /** Gets the item id of the pressed button, else its text, and what was typed. The box is hidden by then. */
+  /** Gets the item id of the pressed button (or its text, if it has none), and what was typed. The box is hidden by then. */
   answer?: (buttonId: string, text?: string) => void;
 }
 

@@ -6,8 +6,8 @@ import { create, isKnown } from "../core/registry.ts";
 const LANGUAGES = ["zh_CN", "zh_TW", "de", "nl_NL", "pt_BR", "fr", "ja", "es", "it", "ko"];
 
 /**
- * Loads the toolkit's texts in the language of the person who signs in. They lie in the module's resources. The browser also
- * learns the language, in which it reads the page aloud and hyphenates it.
+ * Loads the toolkit's texts in the language of the person who signs in. They are in the module's resources. Also tells the
+ * browser the language, for reading the page aloud and for hyphenation.
  */
 export function followLanguage(module: ModuleActivator): void {
   KLOR.getClient().bind("GLOBAL.HANDLE_USER_INFO", ({ data }: Event<{ Language?: string } | undefined>) => {

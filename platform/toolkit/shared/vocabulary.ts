@@ -7,7 +7,7 @@ import { NotificationManager } from "./notifications.ts";
 
 const shared: [name: string, typeName: string, widget: object][] = [];
 
-/** Notes a widget that tablets and phones share, until `defineShared` registers it. */
+/** Remembers a widget that tablets and phones share, until `defineShared` registers it. */
 export function shareWidget(name: string, typeName: string, widget: object): void {
   shared.push([name, typeName, widget]);
 }

@@ -23,7 +23,7 @@ function showParts(width: number, data: Row[] = [PART]) {
   return { grid, store };
 }
 
-/** In how many lines the first part shows each of its texts, with all of their letters. */
+/** The number of lines of each text in the first row, after checking that no text is cut off. */
 function linesOf({ element }: Grid): number[] {
   return [...element.querySelectorAll(".x-row:first-child .x-lines")].map((text) => {
     expect(text.scrollHeight).toBe(text.clientHeight);
@@ -57,5 +57,5 @@ it("follows letters that grow", async () => {
   const device = document.documentElement.style;
   device.setProperty("--type-text", "400 24px / 36px 'Public Sans'"); // as people set it on their tablet
   onTestFinished(() => void device.removeProperty("--type-text"));
-  await vi.waitFor(() => expect(linesOf(grid)[0]).toBe(3)); // two that are half as high again
+  await vi.waitFor(() => expect(linesOf(grid)[0]).toBe(3)); // two lines, each half as high again
 });

@@ -13,16 +13,19 @@ interface Room {
 
 /** Pixels. Narrower texts, such as dates, amounts and single words, stay on one line. */
 const SHORT = 120;
-/** A tablet has four columns and scrolls to no others: a longer text loses its end there. */
+/**
+ * The greatest width that a column insists on, so that the usual four fit on a tablet without scrolling. Longer texts are cut
+ * off.
+ */
 const LONG = "18vw";
-/** Pixels. This has room for the eighty letters of a name, on two lines. Only descriptions are longer. */
+/** Pixels. A name of eighty letters fits into this width on two lines. Only descriptions are longer. */
 const LONGEST = 400;
-/** Only so many of the longest texts are measured, since measuring hundreds would keep the technician waiting. */
+/** The number of texts to measure, longest first: measuring hundreds would keep the technician waiting. */
 const CANDIDATES = 8;
 /** Makes headings wrap before any value does. */
 const HEADINGS_FIRST = 10_000;
 
-/** Sets the width that the texts of each column need, as `--column-0`, and the least that they can do with, as `--least-0`. */
+/** Sets the width that the texts of each column need, as `--column-0`, and the least that they need, as `--least-0`. */
 export function fitColumns(grid: HTMLElement, columns: ColumnTexts[]): void {
   const ruler = Object.assign(document.createElement("div"), { className: "x-ruler" });
   const rulers = columns.map(({ heading, values }) => [rulerOf([heading], "x-cell-heading"), rulerOf(values)] as const);
@@ -40,8 +43,7 @@ export function fitColumns(grid: HTMLElement, columns: ColumnTexts[]): void {
 }
 
 /**
- * Makes two elements to measure the longest texts: one with each text on a line, and one with lines broken wherever they can
- * be.
+ * Makes two elements to measure the longest texts: one with each text on a line, and one with a line break wherever possible.
  */
 function rulerOf(texts: string[], cls = ""): HTMLElement[] {
   const longest = [...new Set(texts)].sort((one, other) => other.length - one.length).slice(0, CANDIDATES);

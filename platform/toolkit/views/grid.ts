@@ -25,7 +25,7 @@ export interface Column {
   hidden?: boolean;
   sortable?: boolean;
   align?: "left" | "center" | "right";
-  /** Keeps the column in sight, so far from the edge, while the others scroll sideways. */
+  /** Keeps the column in sight, at this distance from the edge, while the others scroll sideways. */
   heldAt?: Length;
   cls?: string;
   /** What a cell shows: a text, a template or an element. Texts never become markup. */
@@ -45,7 +45,7 @@ export interface GridOptions extends RecordViewOptions {
   fitsTexts?: boolean;
   /** Whether a tap on a heading sorts. */
   sortable?: boolean;
-  /** The order in which the records have come, if the store doesn't sort them itself. */
+  /** The order of the records as they were loaded, if the store doesn't sort them itself. */
   order?: Sorter;
   /** Begins each row with a check mark that shows whether it is chosen. */
   checkColumn?: boolean;
@@ -107,7 +107,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     super.drawRows();
     this.#widgets.keepWithin(this.bodyElement);
     this.#showWhetherAll();
-    // fits the columns after all others have measured, since it puts texts onto the page; a grid that is out of sight waits for
+    // fitting adds texts to the page, so it waits until everybody else has measured; a grid that is out of sight waits for
     // "painted"
     if (this.getFitsTexts() && this.isPainted) measureSoon(this, () => () => this.#fitColumns());
   }

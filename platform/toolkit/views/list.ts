@@ -13,7 +13,7 @@ export interface ListOptions extends RecordViewOptions {
   itemTpl?: Template;
   /** Shows an arrow at the end of each row; a tap on it fires "disclose" (list, record, row element). */
   onItemDisclosure?: boolean;
-  /** The field in which a record says, with false, that its row has no arrow. */
+  /** The field whose value false means that a record's row has no arrow. */
   disclosureProperty?: string;
   /** Makes each row a component of the type `defaultType`, which follows its record. */
   useComponents?: boolean;
@@ -21,14 +21,14 @@ export interface ListOptions extends RecordViewOptions {
   itemConfig?: ItemSettings | null;
   /** Puts a heading above each group of the store. */
   grouped?: boolean;
-  /** Puts the alphabet at the edge of a list that is in its order: a letter leads to its rows. */
+  /** Shows the alphabet at the edge of a sorted list. A letter leads to its rows. */
   indexBar?: boolean;
 }
 
 /** A component that shows a record. */
 export type RecordRow = Component & { setRecord?(record: Model): void };
 
-/** Records below each other, drawn from a template or as components. */
+/** Records one below the other, drawn from a template or as components. */
 export interface List<Options extends ListOptions = ListOptions>
   extends Accessors<Omit<ListOptions, keyof RecordViewOptions>> {
   readonly settings: Options;

@@ -67,7 +67,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     store: undefined,
   };
 
-  /** The element that scrolls. In it lies `bodyElement`, which is as high as all rows together. */
+  /** The element that scrolls. It contains `bodyElement`, which is as high as all rows together. */
   readonly viewElement = Object.assign(document.createElement("div"), { className: "x-rows-view" });
   protected readonly bodyElement = Object.assign(document.createElement("div"), { className: "x-rows" });
   #window?: RowWindow;
@@ -165,7 +165,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   protected abstract drawRow(record: Model, index: number): TemplateResult;
 
-  /** Draws what stands above a row. */
+  /** Draws the heading above a row. */
   protected drawHeading(_record: Model, _index: number): TemplateResult | undefined {
     return undefined;
   }
@@ -209,7 +209,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     else this.draw();
   }
 
-  /** The position of a record, also if it has been read again meanwhile. */
+  /** The position of a record, even if it has been read again meanwhile. */
   #placeOf(record: Model): number {
     const store = this.getStore();
     const place = store?.indexOf(record) ?? -1;
@@ -264,7 +264,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
       : Array.from({ length: count }, (_, index) => ({ index }));
     const height = this.getItemHeight();
     this.bodyElement.style.setProperty("--lines", String(this.#lines));
-    // without rows, the height is that of the text that says so
+    // without rows, the height is that of `emptyText`
     this.bodyElement.style.height = this.#window && count > 0 ? `${this.#window.height}px` : "";
     this.bodyElement.dataset["drawn"] = this.#window ? "window" : "all";
     const emptyText = count === 0 && (store.isLoaded || !this.getDeferEmptyText()) ? this.getEmptyText() : "";
@@ -309,7 +309,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     return this.getItemHeight() ? html`<div class="x-lines">${text}</div>` : text;
   }
 
-  /** The row at which the tab key stops: the one that had the focus last, else the selected one, else the first in view. */
+  /** The row at which the tab key stops: the one that had the focus last, or the selected one, or the first in view. */
   #tabStopIn(rows: DrawnRow[]): number | undefined {
     const isLast = ({ index }: DrawnRow) => index === this.#focusedRow;
     const last = rows.find(isLast) ?? rows.find(({ index }) => this.#isSelectedAt(index));

@@ -10,7 +10,7 @@ export interface RowWindowOptions {
   rowHeight: number;
   /** How many rows are drawn above and below those in view. */
   rowsAround: number;
-  /** What covers the first row. */
+  /** The height of what covers the first row. */
   headroom: number;
 }
 

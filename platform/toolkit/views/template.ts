@@ -3,12 +3,11 @@ import { unsafeHTML } from "lit-html/directives/unsafe-html.js";
 import { escapeMarkup } from "#lib/utils";
 import type { Row } from "../data/model.ts";
 
-/** How a record looks: markup with `{name}` where its values go, or a function of its data. */
+/** Draws a record: markup with `{name}` in the places of its values, or a function of its data. */
 export type Template = string | string[] | ((data: Row) => TemplateResult | string);
 
 /**
- * Fills a template. Values are text and never become markup, except where the template says `{name:markup}`: there the
- * screen has prepared it.
+ * Fills a template. Values are text and never become markup, except for `{name:markup}`, which the screen has to escape itself.
  */
 export function fill(template: Template, data: Row): TemplateResult {
   if (typeof template === "function") return html`${template(data)}`;

@@ -20,14 +20,14 @@ export class NodeRecord extends Model {
   }
 }
 
-/** Identifies a node when the screen replaces it by a new one: its id, else the node itself. */
+/** Identifies a node when the screen replaces it by a new one: its id, or the node itself if it has none. */
 export function keyOf(node: TreeNode): unknown {
   return node.id ?? node;
 }
 
 /**
- * The nodes of a tree that aren't hidden in a closed one, from top to bottom. They become records only when they are drawn,
- * since there may be thousands.
+ * The nodes of a tree that aren't hidden within a closed node, from top to bottom. They become records only when they are
+ * drawn, since there may be thousands.
  */
 export class RowsInSight extends Store {
   nodes: TreeNode[] = [];

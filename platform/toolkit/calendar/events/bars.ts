@@ -1,16 +1,16 @@
 import { changeClasses } from "../../core/style-classes.ts";
 
 /**
- * The bars of a view on the page. A bar keeps its element for as long as its event is there: a finger, a mark or the keyboard that
- * is on it stays there, whatever a sync brings.
+ * The bars of a view on the page. A bar keeps its element while its event exists, so that a sync doesn't interrupt a touch, or
+ * take away the focus or the mark.
  */
 export class Bars {
   #bars = new Map<string, HTMLElement>();
-  /** Those of the drawing before. */
+  /** The bars of the previous drawing. */
   #last = new Map<string, HTMLElement>();
   readonly #classes = new WeakMap<HTMLElement, string>();
 
-  /** Has a layout fill the wrapper. What stood there before, and isn't taken again, goes. */
+  /** Lets a layout fill the wrapper, and removes the old bars that it hasn't taken again. */
   draw(wrapper: HTMLElement, fill: () => void): void {
     this.#last = this.#bars;
     this.#bars = new Map();
@@ -25,7 +25,7 @@ export class Bars {
     }
   }
 
-  /** The element of a bar: the one that has stood for the same key, or a new one. Only the classes of the last drawing go. */
+  /** Returns the element that the key had in the previous drawing, or a new one. Classes that others have added to it stay. */
   take(key: string, classes: string): HTMLElement {
     let free = key;
     while (this.#bars.has(free)) free += "+"; // a long event has a bar in each week

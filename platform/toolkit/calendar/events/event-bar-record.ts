@@ -2,17 +2,20 @@ import { KLORModel } from "#toolkit/shared/data";
 import type { ModelField } from "#toolkit/toolkit";
 import type { CalendarEventRecord } from "./event-record.ts";
 
-/** Where an event stands on a calendar. */
+/** The place of an event on a calendar. */
 export interface EventBar {
   /** The internal id of the event's record. */
   EventID: string;
-  /** On days and weeks the time at which the event first takes part in a slot. */
+  /** On days and weeks, the time of the first slot that the event touches. */
   Date: Date;
-  /** How many dates or slots in a row it covers. */
+  /** The number of consecutive dates or slots that it covers. */
   BarLength: number;
-  /** Its place among the bars of its date, from 0. On days and weeks, the part of the day's width on its left. */
+  /**
+   * Its position among the bars of its date, from 0. On days and weeks, its distance from the left edge, as a share of the
+   * day's width.
+   */
   BarPosition: number;
-  /** On days and weeks, which part of the day's width it takes. */
+  /** On days and weeks, its share of the day's width. */
   BarWidth: number;
   Colour?: string;
   Record: CalendarEventRecord;

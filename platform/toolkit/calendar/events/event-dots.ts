@@ -7,13 +7,13 @@ import type { CalendarEventRecord } from "./event-record.ts";
 export interface MonthEventDotsOptions {
   startEventField?: string;
   endEventField?: string;
-  /** One dot for each event, not one for each day that has any. */
+  /** One dot for each event, instead of one for each day with events. */
   multiEventDots?: boolean;
   wrapperCls?: string;
   eventDotCls?: string;
   /** Pixels. */
   dotWidth?: number;
-  /** What stands in a day that has events; gets the class of a dot, and those `events` for which there is room. */
+  /** The content of a day with events. It gets the class of a dot, and as many `events` as there is room for. */
   eventTpl?: Template;
 }
 
@@ -62,7 +62,7 @@ export class MonthEventDots extends Configurable<MonthEventDotsOptions> implemen
     this.#needsRefresh = true;
   }
 
-  /** Draws nothing while the plug-in is hidden, or the view has no cells for days. Then the dots are drawn later. */
+  /** Draws nothing while the plug-in is hidden or the view has no cells for days; the dots are then drawn later. */
   refreshEvents(): void {
     const mode = this.calendar.getViewMode();
     if (!this.#needsRefresh || this.disabled || mode === "DAY" || mode === "WEEK") return;
@@ -89,7 +89,7 @@ export class MonthEventDots extends Configurable<MonthEventDotsOptions> implemen
     cell.append(holder);
   }
 
-  /** Whether an event touches a day. A search in a store gives the record's id before the day. */
+  /** Whether an event touches a day. A store's search passes the record's id before the day. */
   filterFn(event: CalendarEventRecord, idOrDate: string | Date, date = idOrDate as Date): boolean {
     const [start, end] = [this.getStartEventField(), this.getEndEventField()].map((field) => event.get(field) as Date);
     return start! < startOfDay(addDays(date, 1)) && end! >= date;

@@ -13,7 +13,7 @@ export interface EventLayoutOptions {
   eventSortDirection?: "ASC" | "DESC";
 }
 
-/** Turns the events of one view into bars. Each way of looking at a calendar has a layout of its own. */
+/** Turns the events of one view into bars. Each view mode has its own layout. */
 export interface EventLayoutBase extends Accessors<Required<EventLayoutOptions>> {}
 export class EventLayoutBase extends Configurable<EventLayoutOptions> {
   static override readonly options: EventLayoutOptions = {
@@ -22,7 +22,7 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
     eventSortDirection: "DESC",
   };
 
-  /** The bars, until the events are looked at anew; none where the period has no events. */
+  /** The bars, until `reset` is called. Undefined if the period has no events. */
   eventBarStore?: Store;
   /** The events of the period that the view shows. */
   protected filteredEventStore?: Store;
@@ -36,7 +36,7 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
     this.endEventField = this.getPlugin().getEndEventField();
   }
 
-  /** Forgets the bars, so that the next drawing looks at the events anew. */
+  /** Forgets the bars, so that the next drawing reads the events again. */
   reset(): void {
     const store = this.getCalendar().eventStore;
     if (store && !store.isSorted()) store.sort(this.startEventField, this.getEventSortDirection());
@@ -97,14 +97,14 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
     return event.get(this.endEventField) as Date;
   }
 
-  /** The lowest place that nobody has taken. */
+  /** The lowest free position. */
   getNextFreePosition(taken: number[]): number {
     let position = 0;
     while (taken.includes(position)) position++;
     return position;
   }
 
-  /** Whether the event goes on after the dates that its bar covers. */
+  /** Whether the event continues after the dates that its bar covers. */
   eventBarDoesWrap({ Date: first, BarLength, Record }: EventBar): boolean {
     const last = new Date(first);
     last.setDate(first.getDate() + BarLength - 1);
@@ -116,7 +116,7 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
     return !isSameDay(first, this.startOf(Record));
   }
 
-  /** The bar of an event in the wrapper, which still has to be put in its place. */
+  /** Adds the bar of an event to the wrapper. The caller positions it. */
   createEventBar(bar: EventBar, event: CalendarEventRecord): HTMLElement {
     const plugin = this.getPlugin();
     const classes = [`e-${bar.EventID}`, String(event.get(plugin.getCssClassField()) ?? "")];

@@ -3,14 +3,14 @@ import { readStatedTime } from "#lib/datetimeutils/formats";
 import { KLORModel } from "#toolkit/shared/data";
 import type { ModelField } from "#toolkit/toolkit";
 
-/** An appointment, as the screens hand it to a calendar. Its times carry the user's clock. */
+/** An appointment, as screens pass it to a calendar. Its times are in the user's time zone. */
 export interface CalendarEvent {
   id?: string;
   event_id?: string;
   event?: string;
   title?: string;
   location?: string;
-  /** Where the event itself says that it is. */
+  /** The location in the event itself. */
   place?: string;
   /** Best as text, such as "2016-01-10 09:30:00": a date can't hold a time that the device's own clock skips. */
   start: string | Date;
@@ -18,23 +18,23 @@ export interface CalendarEvent {
   css?: string;
   priority?: string;
   address?: EventAddress;
-  /** Empty when the event has no work order. */
+  /** Empty if the event has no work order. */
   woName?: string;
   account?: string;
   subject?: string;
-  /** The subject, made of the fields that the settings name. */
+  /** The subject, composed of the fields that the office has configured. */
   techSubject?: string;
   /** Minutes. */
   duration?: number;
-  /** Whether this is one day of a longer event, and which, from 1. */
+  /** Whether this is one day of a longer event, and which day, from 1. */
   multiDayEvent?: boolean;
   multiDayEventIndex?: number;
-  /** The kind of record at the CRM. */
+  /** The org's object name of the record. */
   eventObject?: string;
   /** In server time. */
   orignalStartDate?: string;
   orignalEndDate?: string;
-  /** How many events of the day a month has no room for. */
+  /** The number of events that a day's cell in a month has no room for. */
   moreCount?: number;
   what_id?: string;
   who_id?: string;
@@ -57,7 +57,9 @@ const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 
 export class CalendarEventRecord extends KLORModel {
-  /** The id under which the page first knew an event. A module whose events get new ids from the server sets this. */
+  /**
+   * Returns the id that an event had when the page first loaded it. Set by modules whose events get new ids from the server.
+   */
   static firstIdOf = (eventId: string): string => eventId;
 
   static override readonly fields: readonly ModelField[] = [
@@ -66,13 +68,13 @@ export class CalendarEventRecord extends KLORModel {
     ...["css", "priority"].map((name) => ({ name, type: "string" })),
   ];
 
-  /** Identifies an event, or one day of a longer event, also after a sync has read it anew or given it another id. */
+  /** Identifies an event, or one day of a longer event, even after a sync has reloaded it or given it another id. */
   get lastingKey(): string {
     const { event_id, multiDayEventIndex = 0 } = this.raw as unknown as CalendarEvent;
     return event_id ? `${CalendarEventRecord.firstIdOf(event_id)} ${multiDayEventIndex}` : this.internalId;
   }
 
-  /** What the user's clock shows at the beginning or the end, in minutes since midnight. */
+  /** The start or end by the user's clock, in minutes since midnight. */
   minutesOf(field: string): number {
     const value = field in this.modified ? this.get(field) : this.raw[field];
     const text =

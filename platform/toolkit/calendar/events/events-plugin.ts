@@ -15,14 +15,14 @@ export interface SharedMap {
 
 export interface EventsPluginOptions {
   viewModeProcessor?: EventLayoutBase;
-  /** How the data of an event fill its bar. */
+  /** The content of a bar, filled with the event's data. */
   eventBarTpl?: Template;
   eventBarCls?: string;
-  /** The field of an event whose value is a class of its bar. */
+  /** The event field that holds a style class for the bar. */
   cssClassField?: string;
-  /** The field of an event with the colour of its strip in a month. */
+  /** The event field that holds the colour of its strip in a month. */
   colourField?: string;
-  /** Pixels, or "duration": as high as the event is long. */
+  /** In pixels, or "duration" for a height that follows the length of the event. */
   eventHeight?: number | "duration";
   startEventField?: string;
   endEventField?: string;
@@ -32,14 +32,14 @@ export interface EventsPluginOptions {
   eventBarSpacing?: number;
   eventWrapperEl?: HTMLElement;
   longPressedFlag?: boolean;
-  /** Whether events can be dragged to another time, where a page has days that offer it. */
+  /** Whether events can be dragged to another time, if the page's day view supports it. */
   allowEventDragAndDrop?: boolean;
   getMap?: () => SharedMap | undefined;
 }
 
 type Kept = Omit<EventsPluginOptions, "getMap" | "eventWrapperEl" | "viewModeProcessor">;
 
-/** Puts the events on one view of a calendar, and tells which of them is tapped or held. */
+/** Shows the events on one view of a calendar, and fires "eventtap" and "eventlongpress" on that view. */
 export interface CalendarEventsPlugin
   extends Accessors<Required<Kept>>,
     Accessors<Pick<EventsPluginOptions, "eventWrapperEl" | "viewModeProcessor">> {}
@@ -97,7 +97,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
 
   onViewModeUpdate(viewMode: string): void {
     const layout = this.createViewModeProcessorIfNeeded(viewMode);
-    if (layout !== this.getViewModeProcessor()) this.removeEvents(); // each has bars of its own
+    if (layout !== this.getViewModeProcessor()) this.removeEvents(); // each layout has its own bars
     this.setViewModeProcessor(layout);
   }
 
@@ -125,14 +125,14 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     else this.createEventWrapper();
   }
 
-  /** Bars that stand where something was measured stand wrong on a screen of another size. */
+  /** Draws the bars again, since some layouts place them by sizes that they have measured. */
   onComponentResize(): void {
     this.refreshEvents();
   }
 
   /**
-   * For modules that run a step of their own before one of the view's. Answers a function that runs both, and answers as the
-   * view's step does.
+   * For modules that run a step of their own before one of the view's. Returns a function that runs both, and returns the
+   * result of the view's step.
    */
   createPreSequence<Arguments extends unknown[], Answer>(
     step: (...values: Arguments) => Answer,
@@ -161,7 +161,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     wrapper.className = this.getEventWrapperCls();
     this.setEventWrapperEl(wrapper);
     this.#drawBars();
-    container.append(wrapper); // all bars at once
+    container.append(wrapper); // after the bars are in it, so that the page changes only once
   }
 
   #drawBars(): void {
@@ -170,7 +170,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     this.#bars.draw(this.getEventWrapperEl()!, () => bars && layout!.renderEventBars(bars));
   }
 
-  /** The element of a bar, which stays the same for the same key. Taps on it are told with the event of that id. */
+  /** The element of a bar, which stays the same for the same key. A tap on it is reported for the event with the given id. */
   takeBar(key: string, eventID: string, classes: string[]): HTMLElement {
     const bar = this.#bars.take(key, [this.getEventBarCls(), ...classes].join(" "));
     bar.setAttribute("eventID", eventID);
@@ -180,7 +180,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
 
   getEventsWrapperContainer(): HTMLElement | null {
     const { element } = this.calendar;
-    // not in a header that answers taps itself
+    // not in a header that reacts to taps itself
     const header = element.querySelector<HTMLElement>("thead th:not([role], [aria-live])");
     return header ?? element.querySelector<HTMLElement>("tr td");
   }
@@ -189,7 +189,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     return this.calendar.element.querySelector<HTMLElement>('div[viewType="map"]');
   }
 
-  /** On the view, which stays while its bars come and go. */
+  /** Listens on the view, which stays while bars come and go. */
   #listen(): void {
     const { element, lifetime } = this.calendar;
     const isOnBar = (event: Event) =>
@@ -199,12 +199,13 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
       longpress: (event: PointerEvent) => isOnBar(event) && this.onEventWrapperLongPress(event),
     };
     listenToGestures(element, gestures, lifetime);
-    // a long press that became a drag or a scroll ends without a tap, and the next one counts
+    // a long press that became a drag or a scroll ends without a tap, so the flag must not swallow the next one
     const begin = (touch: PointerEvent) => {
       if (!touch.isPrimary) return;
       this.setLongPressedFlag(false);
       const bar = this.barOf(touch);
-      // when a sync replaces the words under a finger, browsers tell nobody else that it is lifted
+      // if a sync replaces the text under a finger, only an element that has captured the pointer hears that the finger is
+      // lifted
       bar?.setPointerCapture(touch.pointerId);
       this.#pressed = { touch, bar };
     };
@@ -212,13 +213,13 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     element.addEventListener("keydown", (event) => isOnBar(event) && this.#onKey(event), { signal: lifetime });
   }
 
-  /** The bar on which an event of the browser happened, also where a sync has replaced the words under the finger since. */
+  /** The bar on which a browser event happened, even if a sync has since replaced the text under the finger. */
   barOf(event: Event): HTMLElement | undefined {
     if (event === this.#pressed?.touch) return this.#pressed.bar;
     return (event.target as HTMLElement).closest<HTMLElement>(`div.${this.getEventBarCls()}`) ?? undefined;
   }
 
-  /** Enter opens, the menu key stands for a long press. */
+  /** Enter and space work like a tap, the menu key like a long press. */
   #onKey(event: KeyboardEvent): void {
     const isMenu = event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey);
     if (!isMenu && event.key !== "Enter" && event.key !== " ") return;
@@ -239,7 +240,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     this.#choose("eventlongpress", event);
   }
 
-  /** Nothing happens where the event has gone in the meantime. */
+  /** Does nothing if the event has been deleted in the meantime. */
   #choose(name: "eventtap" | "eventlongpress", event: Event): void {
     const bar = this.barOf(event);
     const record = this.getEventRecord(bar?.getAttribute("eventID"));

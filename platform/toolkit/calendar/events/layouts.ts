@@ -3,7 +3,7 @@ import type { EventLayoutBase } from "./event-layout.ts";
 import { MonthEventLayout } from "./month-layout.ts";
 import { WeekEventLayout } from "./week-layout.ts";
 
-/** How each way of looking at a calendar shows events. A page may have others. */
+/** The layout of events for each view mode. Pages may replace or add some. */
 export const LAYOUTS: Partial<Record<ViewMode, typeof EventLayoutBase>> = {
   DAY: WeekEventLayout,
   WEEK: WeekEventLayout,

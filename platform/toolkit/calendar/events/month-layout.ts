@@ -5,10 +5,10 @@ import type { EventBar } from "./event-bar-record.ts";
 import { EventLayoutBase } from "./event-layout.ts";
 import type { CalendarEventRecord } from "./event-record.ts";
 
-/** A cell of a month has room for so many lines. */
+/** The number of lines that fit into a cell of a month. */
 const MOST = 4;
 
-/** Lists the events of each day, earliest first. The whole list stands for its day. */
+/** Lists the events of each day, earliest first. All events of a day share one bar, and a tap on it leads to the day. */
 export class MonthEventLayout extends EventLayoutBase {
   override eventFilterFn(event: CalendarEventRecord, _unused: null, time: number): boolean {
     return startOfDay(this.startOf(event)).getTime() <= time && startOfDay(this.endOf(event)).getTime() >= time;

@@ -1,18 +1,18 @@
-/** From where to where a bar reaches, in pixels from the beginning of its day. */
+/** The top and bottom of a bar, in pixels from the beginning of its day. */
 export interface Extent {
   top: number;
   bottom: number;
 }
 
-/** Which part of its day's width a bar takes, from 0 to 1. */
+/** The part of the day's width that a bar takes, from 0 to 1. */
 export interface Share {
   left: number;
   width: number;
 }
 
 /**
- * Shares the width of a day among its bars, which come in the order of their times. Events that overlap or touch stand beside
- * each other, the earliest on the left. A crowded hour makes only its own bars narrow.
+ * Divides the width of a day among its bars, which have to be in order of time. Events that overlap or touch are placed side by
+ * side, the earliest on the left. A crowded hour makes only its own bars narrow.
  */
 export function shareWidth(bars: Extent[]): Share[] {
   const columns: number[] = [];
@@ -24,7 +24,7 @@ export function shareWidth(bars: Extent[]): Share[] {
     [...bars.keys()].filter((other) => isWanted(columns[other]!) && doMeet(bars[other]!, bars[index]!));
   const fromLeft = [...bars.keys()].toSorted((one, other) => columns[one]! - columns[other]!);
 
-  /** How many bars have to share the room from each one to the right edge. */
+  /** For each bar, how many bars share the space between its left edge and the end of the day's column. */
   const sharers: number[] = [];
   for (const index of fromLeft.toReversed()) {
     const onTheRight = beside(index, (column) => column > columns[index]!);

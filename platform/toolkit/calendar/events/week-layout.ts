@@ -7,31 +7,34 @@ import type { CalendarEventRecord } from "./event-record.ts";
 import { type Extent, shareWidth } from "./overlapping-events.ts";
 
 const MINUTES_PER_DAY = 24 * 60;
-/** Pixels between a short bar and the next one, into which it would reach. */
+/** Pixels between a bar that has been shortened and the next one. */
 const GAP = 2;
 /**
- * The words of so many bars, the longest ones, stay in sight while these scroll by. With more, the browser takes seconds to
- * draw.
+ * The text of a long bar stays in sight while the bar scrolls by, but only for this many of the longest bars: with more, the
+ * browser takes seconds to draw.
  */
 const MOST_STEADY = 100;
-/** Pixels beside the days: the hours before them, and a strip after them by which one can scroll. */
+/**
+ * Pixels beside the days: the column of hours on the left, and that column together with the strip on the right that is left
+ * free for scrolling.
+ */
 const HOURS = 50;
 const BESIDE_DAYS = 60;
 
 export interface WeekLayoutOptions extends EventLayoutOptions {
-  /** Pixels: as many as a finger needs. */
+  /** In pixels; enough for a finger. */
   minEventHeight?: number;
 }
 
-/** Events on days that stand beside each other, each where the user's clock shows its time. */
+/** Places events on days side by side, at their time by the user's clock. */
 export interface WeekEventLayout extends Accessors<Required<WeekLayoutOptions>> {}
 export class WeekEventLayout extends EventLayoutBase {
   static override readonly options: WeekLayoutOptions = { eventSortDirection: "ASC", minEventHeight: 50 };
 
-  /** By the ids of the events. */
+  /** By event id. */
   readonly #extents = new Map<string, Extent>();
 
-  /** Whether an event goes on in the slot that begins then. */
+  /** Whether an event touches the slot that begins at this time. */
   override eventFilterFn(event: CalendarEventRecord, _unused: null, time: number): boolean {
     const start = this.startOf(event).getTime();
     return start - (start % this.slotLength) <= time && this.endOf(event).getTime() >= time;
@@ -71,7 +74,7 @@ export class WeekEventLayout extends EventLayoutBase {
     }));
   }
 
-  /** Where an event stands by the clock: the grid has 24 hours also on a day on which clocks are changed. */
+  /** The place of an event by the clock: the grid has 24 hours even on days when the clocks change. */
   #extentOf(event: CalendarEventRecord): Extent {
     const start = event.minutesOf(this.startEventField);
     const wanted = this.getPlugin().getEventHeight();
@@ -86,8 +89,8 @@ export class WeekEventLayout extends EventLayoutBase {
   }
 
   /**
-   * The bar of a short visit reaches beyond its end. Where the next visit begins at least half an hour after this one, the bar
-   * ends there: otherwise both would share the width.
+   * The bar of a short visit is higher than the visit is long. If the next visit begins at least half an hour after this one,
+   * the bar ends there; otherwise the two would have to share the width.
    */
   #giveWay(extent: Extent, next = Number.POSITIVE_INFINITY): void {
     if (next - extent.top >= this.getCalendar().slotHeight) extent.bottom = Math.min(extent.bottom, next - GAP);
@@ -111,7 +114,7 @@ export class WeekEventLayout extends EventLayoutBase {
       classList.toggle("event-bar-long", index < MOST_STEADY);
   }
 
-  /** In shares of the width, so that the bars follow the screen when it turns. */
+  /** Uses shares of the width, so that the bars adapt when the screen turns. */
   protected place(element: HTMLElement, bar: EventBar, day: number, days: number): void {
     const { top, bottom } = this.#extents.get(bar.EventID)!;
     const shareOfDays = (share: number) => `(100% - ${BESIDE_DAYS}px) * ${share / days}`;

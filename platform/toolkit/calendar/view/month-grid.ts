@@ -2,7 +2,7 @@ import { html, type TemplateResult } from "lit-html";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import type { Cell } from "./cell.ts";
 
-/** The days of a month, a row for each week. The Tab key reaches one of them, arrows the others. */
+/** The days of a month, with a row for each week. The Tab key reaches one day, the arrow keys lead to the others. */
 export function drawMonth(cells: Cell[], reachable: number, classesOf: (cell: Cell) => string): TemplateResult {
   const weeks = Array.from({ length: cells.length / 7 }, (_, week) => week * 7);
   const drawDay = (cell: Cell, index: number) => html`<td
@@ -24,7 +24,7 @@ export function drawMonth(cells: Cell[], reachable: number, classesOf: (cell: Ce
 
 const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 };
 
-/** Moves on to another day. Answers false at the end of the month, where the key means another one. */
+/** Moves the focus to another day. Returns false at the end of the month, where the key leads to another month. */
 export function moveToDay(day: HTMLElement, key: string): boolean {
   const table = day.closest("table")!;
   const next = table.querySelector<HTMLElement>(`[data-cell="${Number(day.dataset["cell"]) + (STEPS[key] ?? NaN)}"]`);

@@ -15,7 +15,7 @@ export interface GridViewPlugin extends Plugin {
 
 export interface GridViewOptions extends ContainerOptions {
   viewMode?: string;
-  /** The date whose period is shown; today when nobody says. */
+  /** A date in the period to show; today by default. */
   currentDate?: Date;
   /** The chosen date. */
   value?: Date;
@@ -27,21 +27,21 @@ export interface GridViewOptions extends ContainerOptions {
   /** Days before and after these can't be chosen. */
   minDate?: Date;
   maxDate?: Date;
-  /** What stands before the rows of a day or week, by mode; gets the number of the row as `slot`. */
+  /** The label before each row of a day or week, by view mode. It gets the number of the row as `slot`. */
   timeSlotDateTpls?: Partial<Record<ViewMode, Template>>;
   /** Pixels for half an hour of a day or week. */
   slotHeight?: number;
-  /** Hear the scroller of a day or week. */
+  /** Listeners for the scroller of a day or week. */
   scrollerEvents?: Listeners;
   onTableHeaderTap?(event: Event, header: HTMLElement): void;
-  /** What cells are marked with. Days of the neighbouring months have a mark of their own only where one is chosen from a month. */
+  /** Style classes of cells. Only the phones' month picker uses those for the neighbouring months. */
   todayCls?: string;
   weekendCls?: string;
   selectedItemCls?: string;
   unselectableCls?: string;
   prevMonthCls?: string;
   nextMonthCls?: string;
-  /** By these a tap on a header leads to a neighbour. */
+  /** Style classes of headers that lead to the previous or next period when tapped. */
   prevPeriodCls?: string;
   nextPeriodCls?: string;
 }

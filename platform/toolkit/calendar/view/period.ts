@@ -6,18 +6,18 @@ export type ViewMode = "MONTH" | "WEEK" | "DAY" | "MAP";
 export const SLOT_MINUTES = 30;
 export const SLOTS_PER_DAY = (24 * 60) / SLOT_MINUTES;
 
-/** What tells a month, a week and a day apart on a calendar. */
+/** How a calendar divides time in one of its view modes: month, week or day. */
 export interface Period {
-  /** Where the period around a date begins: its first cell. */
+  /** The date of the first cell of the period around a date. */
   getStartDate(date: Date, weekStart: number): Date;
   getTotalDays(date: Date, weekStart: number): number;
-  /** The cell some places after the first one. */
+  /** The date of the cell at a position. */
   getCellDate(start: Date, index: number): Date;
-  /** A date, moved by some periods. */
+  /** A date moved by a number of periods. */
   getDeltaDate(date: Date, periods: number): Date;
   /** The first and the last day. */
   getMinMax(date: Date, weekStart: number): { min: Date; max: Date };
-  /** How a cell carries its date. */
+  /** The format of the date in a cell's attribute. */
   readonly dateAttributeFormat: string;
 }
 
@@ -57,14 +57,14 @@ const map: Period = { ...day, getTotalDays: () => 1, getCellDate: addDays, dateA
 
 export const PERIODS: Record<ViewMode, Period> = { MONTH: month, WEEK: week, DAY: day, MAP: map };
 
-/** Counted on the clock, so that a day has 48 of them also when clocks are changed. */
+/** Half hours by the clock, so that a day has 48 of them even when the clocks change. */
 function slotOf(start: Date, index: number): Date {
   const date = addDays(start, Math.floor(index / SLOTS_PER_DAY));
   date.setHours(0, (index % SLOTS_PER_DAY) * SLOT_MINUTES);
   return date;
 }
 
-/** A day's own: where clocks go forward at midnight, it begins an hour later than the others. */
+/** Found for each day by itself: where clocks go forward at midnight, that day begins at one o'clock. */
 function midnightOf(start: Date, index: number): Date {
   return startOfDay(addDays(start, index));
 }

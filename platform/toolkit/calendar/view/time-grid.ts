@@ -4,7 +4,7 @@ import { fill, type Template } from "#toolkit/toolkit";
 import type { Cell } from "./cell.ts";
 import { SLOTS_PER_DAY } from "./period.ts";
 
-/** Days beside each other, in rows of half an hour. */
+/** Days side by side, in rows of half an hour. */
 export function drawTimes(
   cells: Cell[],
   isShown: (date: Date) => boolean,
@@ -21,7 +21,7 @@ export function drawTimes(
   </div>`;
 }
 
-/** The full hours, as the user writes them. */
+/** The label of a full hour, in the user's time format; half hours have none. */
 export function hourLabel({ slot }: { slot?: unknown }): string {
   const hour = Number(slot) / 2;
   if (!Number.isInteger(hour)) return "";

@@ -17,7 +17,7 @@ export interface AccordionOptions extends ContainerOptions {
   innerXtype?: string;
 }
 
-/** A heading that opens and closes the panel below it. Added items come into that panel. */
+/** A heading that opens and closes the panel below it. Added items go into that panel. */
 export class KLORAccordionPanel extends KLORContainer<AccordionOptions> {
   static override readonly options: AccordionOptions & Record<string, unknown> = {
     baseCls: "klor-accordion",

@@ -30,14 +30,14 @@ export class KLORTabButton extends KLORButton<TabButtonOptions> {
 
 export interface IconButtonOptions extends ButtonOptions {
   iconName?: string;
-  /** Shows the sign alone, without a frame. */
+  /** Shows only the icon, without a frame. */
   transparent?: boolean;
 }
 
-/** A button that is a sign. Give it an `ariaLabel` for those who can't see it. */
+/** A button with only an icon. Give it an `ariaLabel` for people who can't see it. */
 export class KLORIconButton<Options extends IconButtonOptions = IconButtonOptions> extends KLORButton<Options> {
   static override readonly options: IconButtonOptions & Record<string, unknown> = { ui: "klor-icon" };
-  /** The icon that a derived class brings along. */
+  /** The icon of a derived class. */
   protected static readonly iconName: string | undefined = undefined;
   protected static readonly transparent: boolean = false;
 

@@ -5,7 +5,7 @@ import { KLORPanel } from "./panels.ts";
 interface MenuSettings {
   menuItems?: Item[];
   menuCls?: string;
-  /** Which corner of the menu stands at which of the button; see `showBy`. */
+  /** The corner of the menu, and the corner of the button where it is placed; see `showBy`. */
   menuPosition?: string;
 }
 

@@ -37,7 +37,7 @@ export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOption
     super.initialize();
     this.element.ariaHasPopup = "menu";
     this.setMenuItems([...(this.settings.menuItems ?? []), ...this.items]);
-    // a tap counts a moment after the finger has left: the entries may have gone meanwhile
+    // a tap is fired a moment after the finger is lifted, and the entries may be gone by then
     this.on("tap", () => this.getDisabled() || this.__menu?.showMenu(), undefined, { own: true });
   }
 
@@ -87,7 +87,7 @@ export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOption
   }
 }
 
-/** What can be done on the screen that is open. */
+/** The menu of actions for the open screen. */
 export class KLORContextMenuButton extends KLORMenuButton {
   static override readonly options: MenuButtonOptions & Record<string, unknown> = {
     ui: "klor-contextmenu",

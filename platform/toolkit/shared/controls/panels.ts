@@ -50,7 +50,7 @@ function boxLayout(type: "hbox" | "vbox", across: Alignment = "start", along: Al
   return { type, align: ACROSS[across] ?? across, pack: ALONG[along] ?? along } as Layout;
 }
 
-/** Components beside each other. */
+/** Components side by side. */
 export interface KLORHorizPanel<Options extends BoxPanelOptions = BoxPanelOptions>
   extends Accessors<Pick<BoxPanelOptions, "halign" | "valign">> {
   readonly settings: Options;
@@ -63,7 +63,7 @@ export class KLORHorizPanel<Options extends BoxPanelOptions = BoxPanelOptions> e
   }
 }
 
-/** Components below each other. */
+/** Components one below the other. */
 export interface KLORVertPanel<Options extends BoxPanelOptions = BoxPanelOptions>
   extends Accessors<Pick<BoxPanelOptions, "halign" | "valign">> {
   readonly settings: Options;

@@ -9,13 +9,13 @@ declare module "#lib/utils" {
 }
 
 export interface ProgressbarOptions extends ComponentOptions {
-  /** Takes the place of the frame's own style class. */
+  /** Replaces the frame's style class. */
   containerCls?: string;
   /** The same for the filled part. */
   barCls?: string;
   /** What is in progress, for a screen reader. */
   message?: string;
-  /** Shows movement also while a step takes its time. */
+  /** Shows movement even during a long step. */
   busy?: boolean;
 }
 

@@ -5,8 +5,8 @@ import type { PointGroup } from "signature_pad";
 const REST = 12;
 
 /**
- * Lets people sign who lay their hand on the glass first. The pad follows only the first touch, so this hands over from a
- * resting hand to the finger that moves. The pad is then drawn again without the blot that the hand has left.
+ * Lets people sign who rest their hand on the glass first. The pad follows only the first touch, so this makes it follow the
+ * moving finger instead of the hand. The pad is then drawn again without the blot that the hand has left.
  */
 export function leavePenToFinger(
   pad: SignaturePad,

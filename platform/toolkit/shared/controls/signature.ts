@@ -11,7 +11,7 @@ declare module "#lib/utils" {
 }
 
 export interface SignatureOptions extends ContainerOptions {
-  /** Is printed faintly all over the background, also in the picture. */
+  /** Printed faintly all over the background, and in the picture, too. */
   waterMarkText?: string;
 }
 
@@ -23,10 +23,10 @@ const LINE = 25;
  * end.
  */
 const USUAL_HEIGHT = 160;
-/** The picture from an upright pad is so many times as high as wide, like the places for signatures in reports. */
+/** The height of the picture from an upright pad, as a share of its width. Reports have places of this shape for signatures. */
 const STRIP = 0.5;
 
-/** Where a customer signs. The pad is new each time it comes on screen. */
+/** Where a customer signs. The pad is empty each time it appears. */
 export interface Signature extends Accessors<Required<Pick<SignatureOptions, "waterMarkText">>> {}
 export class Signature extends KLORContainer<SignatureOptions> {
   static override readonly options: SignatureOptions & Record<string, unknown> = {
@@ -51,7 +51,7 @@ export class Signature extends KLORContainer<SignatureOptions> {
   #turn(): void {
     if (!this.#pad) return;
     const strokes = this.#pad.toData();
-    // turned to and fro, a signature must not get smaller each time
+    // starts from the original strokes, so that the signature doesn't shrink each time the device is turned
     const drawn =
       this.#drawn?.strokes.length === strokes.length
         ? this.#drawn
@@ -120,7 +120,7 @@ export class Signature extends KLORContainer<SignatureOptions> {
       context.font = `${10 * scale}px sans-serif`;
       return context.measureText(this.getWaterMarkText()).width;
     };
-    // an upright phone has to show the whole text, too: it ends with the hour
+    // the whole text has to fit even on an upright phone, since it ends with the time of day
     const scale = Math.max(Math.min(this.#scale, right! / measure(1)), 1);
     const width = measure(scale);
     context.globalAlpha = 0.3;

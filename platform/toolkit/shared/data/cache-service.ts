@@ -4,7 +4,7 @@ import { KLOR } from "#lib/utils";
 
 /** Small texts that outlive the page, such as how a screen was last left. */
 export class CacheService extends BaseObject {
-  /** What was written since the page began, whether or not it is kept. */
+  /** Everything written since the page was loaded, even if the browser doesn't keep it. */
   readonly __cacheItems: Record<string, unknown> = {};
   readonly #logger: Logger = KLOR.getLoggingService().getLogger("CACHE-SERVICE");
 

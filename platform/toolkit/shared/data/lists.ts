@@ -14,7 +14,6 @@ declare module "#lib/utils" {
 
 export class KLORStore extends Store {}
 
-/** A record that also keeps, as `raw`, what it was made from. */
 export class KLORModel extends Model {}
 
 export interface KLORListOptions extends ListOptions {

@@ -25,7 +25,7 @@ declare module "#lib/utils" {
 
 type LabelAlign = CheckFieldOptions["labelAlign"];
 
-/** Its label stands beside the box, also where other fields have theirs above. */
+/** The label is beside the box, even if other fields have theirs above. */
 export class KLORCheckboxField<Options extends CheckFieldOptions = CheckFieldOptions> extends CheckField<Options> {
   protected applyLabelAlign(align: LabelAlign): LabelAlign {
     return align === "top" || align === "bottom" ? "left" : align;
@@ -47,7 +47,7 @@ export class KLORRadioField extends RadioField {}
 export interface KLORFieldSetOptions extends FieldSetOptions {
   labelAlign?: LabelAlign;
   readOnly?: boolean | null;
-  /** Also changes the label of fields that say themselves where it stands. */
+  /** Also applies to fields that have a label alignment of their own. */
   overrideFieldLabelAlign?: boolean;
 }
 
@@ -56,7 +56,7 @@ export interface KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSet
   readonly settings: Options;
 }
 
-/** Decides for all its fields where their labels stand, and whether they can be edited. */
+/** Sets the label alignment of all its fields, and whether they can be edited. */
 export class KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSetOptions> extends FieldSet<Options> {
   static override readonly options: KLORFieldSetOptions & Record<string, unknown> = {
     width: "100%",
@@ -184,7 +184,7 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
   override isValid(): Validity {
     const value = this.getValue();
     const isEmpty = value === "" || (Array.isArray(value) && value.length === 0);
-    const isOpen = isEmpty && this.members.length > 0; // nobody can give an answer that isn't offered
+    const isOpen = isEmpty && this.members.length > 0; // without boxes, nobody could fill in a required group
     return { isInvalid: this.getIsInvalid(), isRequired: this.getRequired() === true && isOpen };
   }
 }

@@ -16,7 +16,7 @@ declare module "#lib/utils" {
 type PickerSettings = Pick<MomentPickerOptions, (typeof PICKER_SETTINGS)[number]>;
 
 export interface DateTimeFieldOptions extends TextFieldOptions, PickerSettings {
-  /** What `getValue` answers: "string" for the text that is stored, "date" for a date. */
+  /** What `getValue` returns: "string" for the text that is stored, "date" for a date. */
   returnType?: string;
   dateOnly?: boolean;
   /** The format in which the value is shown and typed. */
@@ -87,7 +87,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
     return super.isChoosing || this.#typedOver !== undefined;
   }
 
-  /** The field has no value as long as the text is no date. */
+  /** The field has no value while the text isn't a date. */
   protected override takeTyped(): void {
     this.#typedOver ??= { date: this.#date };
     const typed = DatetimeUtil.readTyped(inLatinDigits(this.input.value), this.getFormat(), this.#typedOver.date);
@@ -110,13 +110,13 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
     return this.#typedOver !== undefined && this.#date === undefined && this.input.value.trim() !== "";
   }
 
-  /** Also clears a text that is no date, even if the value stays the same. */
+  /** Also clears a text that isn't a date, even if the value stays the same. */
   override setValue(value: unknown): void {
     super.setValue(value);
     if (this.#typedOver) this.showValue();
   }
 
-  /** What a page stores of unsaved input: the date, or the text so far if it is no date yet. */
+  /** What a page stores of unsaved input: the date, or the typed text if it isn't a date yet. */
   getValueHandler(): unknown {
     return this.getIsInvalid() ? this.input.value : this.getValue();
   }
@@ -129,7 +129,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
     this.takeTyped();
   }
 
-  /** Takes a stored text, a date or milliseconds. Nobody plans by seconds. */
+  /** Takes a stored text, a date or milliseconds. Drops the seconds, which nobody plans by. */
   protected applyValue(value: unknown): unknown {
     const date = this.#read(value);
     const isDay = this.getDateOnly() && DatetimeUtil.isValidDate(date);
@@ -139,7 +139,8 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
 
   #read(value: unknown): Date | undefined {
     if (!value) return undefined;
-    // no rounding: in 1900, the date of many an unknown machine, clocks were some seconds apart, and days began between minutes
+    // not cut to minutes: 1900 often stands for an unknown date, and time zones then differed by odd seconds, so midnight was
+    // no full minute
     if (this.getDateOnly() && typeof value === "string") return DatetimeUtil.parseDateOnly(value);
     const time = DatetimeUtil.parseGMTDate(value as string).getTime();
     return new Date(this.getDateOnly() ? time : Math.floor(time / MINUTE) * MINUTE);

@@ -15,7 +15,7 @@ const YEARS_BEFORE = 18;
 const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -COLUMNS, ArrowDown: COLUMNS };
 const PAGES: Record<string, number> = { PageUp: -1, PageDown: 1 };
 
-/** By how many months a key turns a calendar. */
+/** The number of months by which a key moves a calendar. */
 export function monthsBy({ key, shiftKey }: KeyboardEvent): number {
   return (PAGES[key] ?? 0) * (shiftKey ? 12 : 1);
 }

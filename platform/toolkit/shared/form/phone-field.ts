@@ -10,7 +10,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** The pattern as long as the office hasn't set another one. */
+/** The pattern, unless the office has configured another one. */
 const AMERICAN = "({0}{1}{2}) {3}{4}{5}-{6}{7}{8}{9}";
 
 /**

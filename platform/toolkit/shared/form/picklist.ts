@@ -12,7 +12,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** What a picklist can be set to: the text shown, and the code that is stored. */
+/** One choice of a picklist: the text shown, and the code that is stored. */
 export class KLORPicklistModel extends KLORModel {
   static override readonly fields = [
     { name: "label", type: "string" },

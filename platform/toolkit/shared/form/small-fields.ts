@@ -41,7 +41,7 @@ export class KLORFileUpload extends FileField {}
 export interface PaddedNumberOptions extends TextFieldOptions {
   minValue?: number;
   maxValue?: number;
-  /** The number is filled with zeros to so many digits. */
+  /** Pads the number with zeros to this many digits. */
   zeroPadding?: number;
 }
 
@@ -65,7 +65,7 @@ export class KLORPaddedNumberField extends TextField<PaddedNumberOptions> {
   #takeDigits(event: InputEvent): void {
     const written = event.data ?? "";
     const digits = inLatinDigits(written);
-    if (digits === written || !event.cancelable) return; // some keyboards send it again, and can be stopped then
+    if (digits === written || !event.cancelable) return; // some keyboards then send a second event that can be cancelled
     event.preventDefault();
     document.execCommand("insertText", false, digits);
   }
@@ -99,7 +99,7 @@ export class KLORPaddedNumberField extends TextField<PaddedNumberOptions> {
     return !this.getIsInvalid() as unknown as Validity;
   }
 
-  /** An empty field is no time. */
+  /** An empty field is invalid, since a time needs all its parts. */
   override getIsInvalid(): boolean {
     return this.getValue() === undefined;
   }

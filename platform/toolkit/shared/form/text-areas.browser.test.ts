@@ -30,7 +30,7 @@ it("shows one endless word, as copied messages hold them, without a long wait", 
   const field = KLORTextAreaFieldExtended.create({ readOnly: true, width: 400, value: "W".repeat(60_000) });
   viewport().add<KLORTextAreaFieldExtended>(field);
   expect(field.isCut).toBe(true);
-  expect(performance.now() - begun).toBeLessThan(10_000); // three times that where letters are kerned
+  expect(performance.now() - begun).toBeLessThan(10_000); // with kerning, it takes three times as long
 });
 
 it.each([
@@ -43,6 +43,6 @@ it.each([
   viewport().add<KLORTextAreaField>(field);
   const text = [...field.element.querySelectorAll("*")].find((each) => each.clientHeight < each.scrollHeight)!;
   const line = Number.parseFloat(getComputedStyle(text).lineHeight);
-  // as it opens, and where one has scrolled to the end
+  // at the top, and scrolled to the end
   expect([text.clientHeight % line, text.scrollHeight % line]).toEqual([0, 0]);
 });

@@ -30,7 +30,7 @@ export class KLORCardPanel<Options extends CardPanelOptions = CardPanelOptions> 
   }
 }
 
-/** One of several screens. It is told just before it is shown or hidden. */
+/** One of several screens. `onShow` and `onHide` are called when it is shown or hidden. */
 export class KLORCard<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORVertPanel<Options> {
   protected override initialize(): void {
     super.initialize();

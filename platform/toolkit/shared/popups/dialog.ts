@@ -26,7 +26,7 @@ type Dialog = KLORSheet & {
   maskTapHandler(): void;
 };
 
-/** Shows a component in a sheet over the screen. Whoever opened it closes it by `destroy`. */
+/** Shows a component in a sheet over the screen. The caller closes it with `destroy`. */
 function showDialog(component: Item, dialogConfig: DialogConfig = {}): Dialog {
   const { xtype = "klor.sheet", maskTapHandler, hideOnMaskTap = false, ...others } = dialogConfig;
   const settings = { width: WIDTH, height: "80%", layout: "fit", items: [component], ...others };

@@ -15,12 +15,12 @@ declare module "#lib/utils" {
 export interface GearlensWindowOptions extends PanelOptions {
   /** The page in the window. */
   src?: string;
-  /** The message for that page, which reads it here when it starts. */
+  /** A message for the page, which reads it from here when it starts. */
   message?: unknown;
   tags?: { back?: string };
 }
 
-/** What the window calls in its page, once that runs. */
+/** The methods that the window calls in the page's application. */
 export interface GuestApplication extends AbstractApplication {
   /** Closes what is open in the page, as the back key does. */
   goBack(): void;
@@ -83,7 +83,10 @@ export class GearlensWindow extends KLORSheet<GearlensWindowOptions> {
     return page?.KLOR?.getCurrentApplication?.<GuestApplication>();
   }
 
-  /** The explorer needs the width of the screen; the other screens don't. */
+  /**
+   * Closes the window once everything typed is stored, and lets the screen turn freely again: only the explorer needs its
+   * width.
+   */
   async #leave(): Promise<void> {
     if (this.#isLeaving) return;
     this.#isLeaving = true;

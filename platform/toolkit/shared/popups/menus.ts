@@ -23,7 +23,7 @@ export interface MenuOptions extends PanelOptions {
 /** Pixels for the frame of an entry, and for its badge. */
 const FRAME = 50;
 
-/** A menu that slides in from a side of the screen, and goes with a tap on one of its buttons or beside it. */
+/** A menu that slides in from a side of the screen. A tap on one of its buttons, or beside it, closes it. */
 export interface KLORMenu<Options extends MenuOptions = MenuOptions>
   extends Accessors<Required<Pick<MenuOptions, "side" | "stretchY" | "autoWidth">>> {
   readonly settings: Options;
@@ -71,7 +71,7 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
     screen.showMenu(this.getSide());
     if (this.getAutoWidth() && this.getScrollable()) this.#fitWidth();
     if (!this.getStretchY()) this.#fitHeight();
-    // else the element that scrolls would get the focus
+    // otherwise the element that scrolls would get the focus
     if (this.getModal()) this.innerElement.querySelector<HTMLElement>("button:enabled")?.focus();
   }
 
@@ -115,7 +115,7 @@ export interface InfoDropDownOptions extends MenuOptions {
   dismissOnTap?: boolean;
 }
 
-/** Drops from the top and leaves the rest of the screen to the technician. */
+/** Slides down from the top. The rest of the screen can still be used. */
 export interface KLORInfoDropDown<Options extends InfoDropDownOptions = InfoDropDownOptions>
   extends Accessors<Pick<InfoDropDownOptions, "dismissOnTap">> {
   readonly settings: Options;
@@ -147,7 +147,7 @@ interface NoticeOptions extends InfoDropDownOptions {
   duration?: number;
 }
 
-/** Says something and goes by itself. */
+/** A short notice that disappears by itself. */
 export interface KLORToast extends Accessors<Required<Pick<NoticeOptions, "duration">>> {}
 export class KLORToast extends KLORInfoDropDown<NoticeOptions> {
   static override readonly options: NoticeOptions & Record<string, unknown> = { scrollable: null, duration: 5000 };

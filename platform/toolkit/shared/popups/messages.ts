@@ -37,23 +37,23 @@ export class KLORMessageBox extends MessageBox {
 }
 
 export interface MessageOptions {
-  /** No value for a box without a title. */
+  /** Null for a box without a title, even if `defaultTitles` has one. */
   title?: string | null;
-  /** Markup: whoever gives it has escaped what comes from records. */
+  /** Markup. The caller escapes values from records. */
   text?: string;
   /** Keys of `defaultButtons` in any case, other captions, or settings, from left to right. */
   buttons?: (string | BoxButton)[];
-  /** Found by it as long as the box is there. */
+  /** The id by which `checkForMessageId` finds the open box. */
   itemId?: string;
   /** Further components below the message. */
   items?: Item[];
-  /** What the input begins with; also the answer of somebody who leaves by the back key. */
+  /** The initial text of the input. It is also the answer if somebody closes the box with the back key. */
   defaultValue?: string;
   /** Asks for a text, of several lines if true and of one line if false. */
   multiLine?: boolean;
   /** Called when a button is pressed, before the promise resolves. */
   handler?: (buttonId: string, text?: string) => void;
-  /** Also calls the handler, with an empty id, when somebody leaves by the back key. */
+  /** Also calls the handler, with an empty id, when somebody closes the box with the back key. */
   backAnswers?: boolean;
 }
 
@@ -68,7 +68,10 @@ export interface ToastOptions {
   messageType?: string;
 }
 
-/** How screens speak to the technician. Each box resolves with the id of the pressed button, and with the text that was typed. */
+/**
+ * Messages and questions for the technician. Each box resolves with the id of the pressed button, and with the text that was
+ * typed.
+ */
 const Msg = {
   /** The buttons of a question, from left to right. */
   confirmButtons: ["NO", "YES"],
@@ -118,7 +121,7 @@ const Msg = {
       if (isClosed) return;
       isClosed = true;
       box.hide();
-      // the box has to be gone before anybody goes on
+      // the box has to be gone before the caller continues
       setTimeout(() => {
         box.destroy();
         outcome.resolve(buttonId, value);

@@ -41,8 +41,8 @@ export function hideTappedNotice({ target, clientX: x, clientY: y }: PointerEven
 }
 
 /**
- * Removes a notice that was read, when another screen, save or search begins that it doesn't speak of. "Saved" stays: it appears
- * as a screen closes by itself.
+ * Removes a notice that has been read; called when another screen, save or search begins, to which it doesn't apply. "Saved"
+ * stays, since it appears while a screen closes by itself.
  */
 export function endReadNotice(): void {
   const notice = latest;
