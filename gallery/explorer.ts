@@ -1,4 +1,4 @@
-/** What the explorer has of its own. Its captions are plain text, whatever they hold. */
+/** The explorer's own widgets. Their captions are always plain text, never markup. */
 import { KLOR } from "#lib/utils";
 import type { KLORTree } from "#modules/com.tarvonel.client.asterwell.ui.components/src/searchable";
 import { nameWidgets } from "#modules/com.tarvonel.client.asterwell.ui.components/src/vocabulary";

@@ -1,4 +1,4 @@
-/** Every widget of a tablet in every state, to look at our work. `npm run gallery` opens it. */
+/** Shows every widget of a tablet in every state. `npm run gallery` opens it. */
 import "#modules/com.tarvonel.client.ui.components.modern/src/module";
 import { showWidgets } from "./widgets.ts";
 

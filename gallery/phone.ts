@@ -1,4 +1,4 @@
-/** The same for a phone. */
+/** Shows every widget of a phone in every state. */
 import "#modules/com.tarvonel.client.ui.components.touch/src/module";
 import { addStyles } from "#toolkit/theme/styles";
 import shell from "../web/modules/com.tarvonel.client.dpxconsole.ui.phone/src/console.css?inline";

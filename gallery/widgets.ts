@@ -52,7 +52,7 @@ const COLUMNS = [
 
 const HOURS = { xtype: "klor.field.double", precision: 2, clearIcon: false, enableBarcode: false };
 
-/** Puts the whole gallery on the page, into a component of this type. What the page's vocabulary lacks is left out. */
+/** Puts the whole gallery on the page, into a component of this type. Widgets that the page doesn't have are left out. */
 export function showWidgets(pageType: string): Container {
   prepareWidgets();
   addStyles(`
@@ -78,7 +78,7 @@ export function showWidgets(pageType: string): Container {
     ],
   });
   viewport().add(page);
-  // else the browser scrolls to the calendar, whose day asks for the keyboard as if in a dialog
+  // otherwise the browser scrolls to the calendar, whose selected day takes the focus as in a dialog
   page.element.querySelector<HTMLElement>("button:enabled")?.focus();
   page.down<Progressbar>("#progress")?.updateProgress(45);
   return page;
@@ -93,7 +93,7 @@ function row(items: Item[]): Item {
   return { xtype: "klor.container", cls: "gallery-row", items };
 }
 
-/** Each colour of the look under the text that it bears. */
+/** Each colour of the look, with text in the colour that is used on it. */
 function colours(): Item {
   const white = ["text", "muted", "accent", "danger", "warning", "good", "bar"];
   const ink = ["here", "page", "sunken", "accent-soft", "danger-soft", "warning-soft", "good-soft"];
@@ -106,7 +106,6 @@ function colours(): Item {
   return section("Colours", [row([...white.map(field("surface")), ...ink.map(field("text"))])]);
 }
 
-/** How a field is read, edited, missed and fixed. */
 function fields(): Item {
   const half = (xtype: string, label: string, value: unknown, more: object = {}) =>
     ({ xtype, label, value, width: "50%", ...more }) as Item;
@@ -125,7 +124,7 @@ function fields(): Item {
   return section("Fields", items, { labelAlign: "top" });
 }
 
-/** A word or a sentence about how things stand. */
+/** Words and sentences that show a state. */
 function states(): Item {
   const sign = (name: string, size = "") => `<span class="x-sign ${size} ${name}" aria-hidden="true"></span>`;
   const state = (kind: string, name: string, text: string): Item => ({
@@ -150,7 +149,7 @@ function states(): Item {
   ]);
 }
 
-/** A field as it is: empty, filled, read-only, disabled, and with more text than it has room for. */
+/** One type of field: empty, filled, read-only, disabled, and with more text than it has room for. */
 function variants(xtype: string, label: string, value: unknown, more: object = {}): Item[] {
   const filled = { xtype, label, value, ...more };
   return [

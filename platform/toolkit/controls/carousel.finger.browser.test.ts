@@ -40,7 +40,7 @@ it("follows a finger, unless it refuses", async () => {
 it("brings a card into place that something has stopped on its way", async () => {
   carousel.show();
   const cards = carousel.element.querySelector<HTMLElement>(".x-inner")!;
-  cards.style.scrollSnapType = "none"; // as for a browser that is busy with another scroll
+  cards.style.scrollSnapType = "none"; // as in a browser that is busy with another scroll
   cards.scrollLeft = 77;
   await vi.waitFor(() => expect(cards.scrollLeft).toBe(77));
   await vi.waitFor(() => expect(cards.scrollLeft).toBe(0));

@@ -378,7 +378,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     return this.show();
   }
 
-  /** Whether the component stands above the screen, wherever it was added. */
+  /** Whether the component floats above the screen, wherever it was added. */
   isFloating(): boolean {
     const { left, top, centered } = { left: this.getLeft(), top: this.getTop(), centered: this.getCentered() };
     return left !== undefined || top !== undefined || centered === true || this.#floating?.isPlaced === true;

@@ -148,7 +148,7 @@ function optionsOf(declaring: typeof Configurable): Record<string, unknown> {
   return options;
 }
 
-/** Gives a class `getX` and `setX` for its own options, where it has no such methods itself. */
+/** Gives a class `getX` and `setX` for its own options, unless it has these methods itself. */
 function addAccessors(declaring: typeof Configurable): void {
   for (const name of Object.keys(declaring.options)) {
     addMethod(declaring, `get${capitalized(name)}`, function () {

@@ -122,7 +122,7 @@ describe("components", () => {
 
     define("com.example.Bell", "example.bell", class Bell extends Badge {});
     KLOR.Package("com.example").Class("Bell", KLOR.getClass("com.example.Bell")!, { count: 5 });
-    expect(make(create<Badge>("com.example.Bell")).getCount()).toBe(5); // in the place of ours
+    expect(make(create<Badge>("com.example.Bell")).getCount()).toBe(5); // replaces ours
   });
 
   it("are complete for the rest of a constructor that was written without `class`", () => {
@@ -462,7 +462,7 @@ describe("floating components", () => {
     }
     heading!.addEventListener("click", () => Object.assign(list.style, { top: "-60px" }));
     const tapTwice = async (element: Element) => {
-      await pause(300); // else these would count as further taps of the finger before
+      await pause(300); // otherwise, these would count as further taps of the last finger
       const { x, y } = element.getBoundingClientRect();
       const start = Date.now();
       for (const time of [start, start + 180]) {
@@ -484,7 +484,7 @@ describe("floating components", () => {
     { finger: "trembles over a slider", after: 80, taps: ["button"], type: "range" },
     { finger: "taps twice", after: 180, taps: ["button", "way back"] },
   ])("have an entry for whoever taps twice: a finger that $finger reaches $taps", async ({ after, taps, type }) => {
-    await pause(300); // else these would count as further taps of the finger before
+    await pause(300); // otherwise, these would count as further taps of the last finger
     const tapped: string[] = [];
     const style = "position: fixed; inset: 0; width: 100%";
     const button = viewport().element.appendChild(Object.assign(document.createElement("button"), { style }));

@@ -20,8 +20,8 @@ const CONTROLS = "button, input, textarea, select, a, .x-expander:not([data-stat
 
 /**
  * Ignores the second tap of people who double-tap out of habit. They mean what they have hit first, and mean it once. If the
- * first tap has opened or closed a dialog or a screen, or has moved what was tapped, the second one does nothing to what now
- * lies under the finger, unless that has the class "x-second-tap", which is for people who tap twice.
+ * first tap has opened or closed a dialog or a screen, or has moved what was tapped, the second tap is ignored, unless the
+ * element under the finger has the class "x-second-tap", which allows quick taps.
  */
 export function ignoreDoubleTaps(signal: AbortSignal): void {
   let last: ({ touch: PointerEvent } & Place) | undefined;
@@ -44,7 +44,7 @@ export function ignoreDoubleTaps(signal: AbortSignal): void {
 
 interface Place {
   layer: Element | null;
-  /** The control or row that was tapped, else the element itself. */
+  /** The control or row that was tapped, or the element itself if it is in none. */
   thing: Element;
   /** How far from the top of the screen it was at that time. */
   top: number;

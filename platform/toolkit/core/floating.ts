@@ -116,7 +116,7 @@ export class Floating {
     const { component } = this;
     if (!component.isTransient) return;
     const leave = () => {
-      this.#tell("open"); // the console has taken the component off its list, but this one may ask a question first, and stay
+      this.#tell("open"); // the console has removed the component from its list, but it may ask a question and stay open
       this.#leave("escape");
     };
     const state = { state: component, type, handler: leave, scope: component };
@@ -151,7 +151,7 @@ export class Floating {
   }
 
   /**
-   * Asks the component's listeners first, which may leave in another way. If none refuses, the component is hidden where
+   * Asks the component's listeners first, which may close it in another way. If none refuses, the component is hidden where
    * `hideOnMaskTap` is set.
    */
   #leave(how: "escape" | "masktap", event?: Event): void {
@@ -185,7 +185,7 @@ export class Floating {
     this.component.hide();
   }
 
-  /** Positions the component within the layer, which covers the screen and centres what has no position. */
+  /** Positions the component within the layer, which covers the screen and centres components without a position. */
   #place(): void {
     const { component } = this;
     if (!this.#layer || this.side || (component.getCentered() && !this.#anchor)) return;

@@ -26,7 +26,7 @@ it("keeps what is read in its place when the device is turned, also below anothe
   const isThere = new Promise((pass) => page.addEventListener("scrollend", pass, { once: true }));
   page.scrollTop = 1010;
   await isThere;
-  page.style.width = "400px"; // two lines beside each other
+  page.style.width = "400px"; // two lines side by side
   await frames();
   expect(distance()).toBe(-10);
   page.addEventListener("scroll", () => page.style.setProperty("width", "400px"), { once: true }); // and back at once
@@ -50,7 +50,7 @@ it("keeps in sight what is typed while a keyboard comes up in several steps", as
   page.style.height = "150px";
   await frames();
   expect(isInSight()).toBe(true);
-  page.addEventListener("scroll", () => page.style.setProperty("height", "90px"), { once: true }); // before it rests
+  page.addEventListener("scroll", () => page.style.setProperty("height", "90px"), { once: true }); // before the scroll ends
   page.style.height = "120px";
   await frames();
   expect(isInSight()).toBe(true);

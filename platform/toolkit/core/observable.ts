@@ -115,7 +115,7 @@ export class Observable extends BaseObject {
     return this.#bindings.get(event) ?? [];
   }
 
-  /** Reports an error of a listener. The other listeners are still called, and the action goes on. */
+  /** Reports an error of a listener. The other listeners are still called, and the action continues. */
   #call(event: string, binding: Binding, args: unknown[]): unknown {
     const { listener, context, buffer } = binding;
     const call = () => {

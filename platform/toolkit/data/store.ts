@@ -286,7 +286,7 @@ function compareBy({ property, direction }: Sorter, a: Model, b: Model): number 
   return direction === "DESC" ? -order : order;
 }
 
-/** Sorts as people expect: "Ärzte" among the words with A, in capitals or not. */
+/** Sorts as people expect: "Ärzte" among the words with A, and capitals together with small letters. */
 const alphabet = new Intl.Collator(undefined, { sensitivity: "accent" });
 
 /** Compares two values, texts as in a dictionary. */

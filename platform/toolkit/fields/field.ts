@@ -14,7 +14,7 @@ export interface FieldOptions extends ComponentOptions {
   inputCls?: string;
   required?: boolean;
   readOnly?: boolean;
-  /** Shown where a read-only value is empty. */
+  /** Shown if a read-only value is empty. */
   emptyReadonlyTag?: string;
 }
 

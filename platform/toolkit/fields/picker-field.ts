@@ -22,7 +22,7 @@ export abstract class PickerField<Options extends TextFieldOptions = TextFieldOp
     this.inputElement.addEventListener(
       "click",
       ({ target }) => {
-        if (target !== this.inputElement) return; // the arrow, which lies beside the input
+        if (target !== this.inputElement) return; // a tap on the arrow beside the input
         input.focus();
         input.click();
       },

@@ -187,7 +187,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     if (!this.getStore()?.getCount()) return;
     const overlay = this.getTabletPicker();
     this.markChoice();
-    overlay.element.style.setProperty("--rows", String(this.#list!.getStore()!.getCount())); // the list is as high as its rows
+    overlay.element.style.setProperty("--rows", String(this.#list!.getStore()!.getCount())); // makes the list fit its rows
     overlay.showBy(this.inputElement, "tl-bl?");
     const record = this.getRecord();
     this.#list?.focusRow(record ? this.getStore()!.indexOf(record) : 0);

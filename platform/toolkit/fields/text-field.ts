@@ -19,7 +19,7 @@ export interface TextFieldOptions extends FieldOptions {
   /** Shows the scan button also while the field isn't in use. */
   alwaysShowBarcode?: boolean;
   barcodeHandler?: (field: TextField, value: string) => void;
-  /** Puts what is scanned on a new line behind the old text. */
+  /** Adds a scanned code on a new line after the old text. */
   isBarCodeAppendEnabled?: boolean;
 }
 
@@ -227,7 +227,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     const isUndoing = key === "z" && (ctrlKey || metaKey) && this.#saved !== undefined;
     const icon = this.icon("x-clear-icon");
     if (!(isClearing || isUndoing) || icon.hidden) return;
-    event.preventDefault(); // else the browser would undo what was typed in the field before
+    event.preventDefault(); // otherwise the browser would undo the typing in another field
     icon.click();
   }
 

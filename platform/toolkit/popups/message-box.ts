@@ -55,7 +55,7 @@ export class MessageBox<Options extends MessageBoxOptions = MessageBoxOptions> e
     if (input) {
       const Input = input.multiLine ? TextAreaField : TextField;
       this.#input = Input.create({ value: input.value ?? "", clearIcon: false });
-      this.#input.input.autofocus = true; // else a long message would get the focus, since it scrolls
+      this.#input.input.autofocus = true; // a long message would get the focus otherwise, since it scrolls
       this.#input.input.ariaLabel = text.textContent || (title ?? "");
       this.add(this.#input);
     }

@@ -3,7 +3,7 @@ interface Device {
   isTablet?: boolean;
 }
 
-/** Turns the screen for what needs its width. Does nothing on laptops. */
+/** Turns the screen sideways for pages that need its width. Does nothing on laptops. */
 export function holdLandscape(): Promise<void> {
   return turn("LANDSCAPE");
 }

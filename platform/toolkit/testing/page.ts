@@ -6,7 +6,7 @@ import { UIElementsCreationHelper } from "../shared/start.ts";
 import { applyLook } from "../theme/look.ts";
 import { type Component, create, viewport } from "../toolkit.ts";
 
-/** Makes a bare page ready for widgets: what the modules of the product do at their start. */
+/** Prepares a bare page for widgets, as the product's modules do when they start. */
 export function prepareWidgets(): void {
   if (KLOR.getCreateHelper("klor.button")) return;
   prepareToolkit();
@@ -15,7 +15,7 @@ export function prepareWidgets(): void {
   KLOR.getClient().registerService(service);
 }
 
-/** The same for tests that load modules, which bring their translations. */
+/** Prepares a page for tests that load modules, which provide the translations. */
 export function prepareToolkit(): void {
   if (KLOR.getCreateHelper("klor.button")) return;
   KLOR.registerCreateHelper(new UIElementsCreationHelper());
@@ -26,14 +26,13 @@ type Widget = {
   [Name in keyof Classes]: Classes[Name] extends new (...args: never[]) => Component ? Name : never;
 }[keyof Classes];
 
-/** Makes a widget and puts it on the screen. */
+/** Creates a widget and shows it on the screen. */
 export function show<Name extends Widget>(name: Name, settings?: object): InstanceType<Classes[Name]> {
   const widget = create<Component>(name, settings);
   viewport().add(widget);
   return widget as InstanceType<Classes[Name]>;
 }
 
-/** Takes everything off the screen. */
 export function clearScreen(): void {
   viewport().removeAll();
 }

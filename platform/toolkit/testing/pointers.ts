@@ -4,7 +4,10 @@ import type { Field } from "#toolkit/toolkit";
 
 const FRAME = 16;
 
-/** A true finger: events made by a script never scroll. It moves at its own pace, also on a busy machine. */
+/**
+ * Sends a touch as from a real finger, since events created by a script never scroll. `time` sets its pace, even on a busy
+ * machine.
+ */
 export async function touch(type: "touchStart" | "touchMove" | "touchEnd", time: number, x = 0, y = 0): Promise<void> {
   if (type === "touchStart") await drawn();
   await send(type, time, type === "touchEnd" ? [] : [{ x, y }]);
@@ -16,12 +19,12 @@ interface Finger {
   y: number;
 }
 
-/** All fingers that lie on the screen from now on. */
+/** Sets the positions of all fingers on the screen. */
 export function fingers(type: "touchStart" | "touchMove" | "touchEnd", ...points: Finger[]): Promise<void> {
   return send(type, Date.now(), points);
 }
 
-/** A true mouse with its left button. It, too, moves at its own pace. */
+/** Sends an event as from a real mouse with its left button. `time` sets its pace, too. */
 export async function mouse(
   type: "mousePressed" | "mouseMoved" | "mouseReleased",
   time: number,
@@ -33,7 +36,7 @@ export async function mouse(
   await cdp().send("Input.dispatchMouseEvent" as never, event as never);
 }
 
-/** For the rest of a test no press is a long one, however late a busy machine brings the next move. */
+/** Prevents long presses until the end of the test, even if a busy machine is late with the next move. */
 export function preventLongPresses(): void {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
@@ -44,19 +47,19 @@ async function send(type: string, time: number, points: Finger[]): Promise<void>
   await cdp().send("Input.dispatchTouchEvent" as never, { type, timestamp: time / 1000, touchPoints } as never);
 }
 
-/** The page under test stands in a frame, which may be shown smaller than it is. */
+/** Converts a position in the tested page to one on the screen: the page is in a frame, which may be scaled down. */
 function onScreen(point: Finger): Finger {
   const frame = window.frameElement?.getBoundingClientRect() ?? new DOMRect(0, 0, innerWidth, innerHeight);
   const scale = frame.width / innerWidth;
   return { ...point, x: frame.x + point.x * scale, y: frame.y + point.y * scale };
 }
 
-/** Until the screen shows what the page holds now: a finger scrolls what it touches there. */
+/** Resolves once the screen is up to date with the page, since a finger scrolls whatever is on the screen. */
 async function drawn(): Promise<void> {
   for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
 }
 
-/** Moves a finger from where it lies, in ten steps. */
+/** Moves a finger that is on the screen, in ten steps. */
 export async function drag(start: number, [x, y]: [number, number], by: [x: number, y: number]): Promise<void> {
   for (let step = 1; step <= 10; step++) {
     await touch("touchMove", start + FRAME * step, x + (by[0] * step) / 10, y + (by[1] * step) / 10);
@@ -80,7 +83,7 @@ export function pause(time: number): Promise<unknown> {
   return new Promise((done) => setTimeout(done, time));
 }
 
-/** By key, as a click of a mouse may lead into the text. */
+/** Opens the picker by key, since a mouse click may put the cursor into the text instead. */
 export async function openPicker(field: Field): Promise<void> {
   field.focus();
   await userEvent.keyboard("{Enter}");

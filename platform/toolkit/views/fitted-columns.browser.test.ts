@@ -9,7 +9,7 @@ import { Grid } from "./grid.ts";
 
 beforeAll(async () => {
   applyLook();
-  await document.fonts.load("600 16px 'Public Sans'"); // one that comes later would be wider
+  await document.fonts.load("600 16px 'Public Sans'"); // a font that is loaded later would change the widths
 });
 afterEach(() => viewport().removeAll());
 

@@ -3,7 +3,7 @@ const LETTERS = [..."ABCDEFGHIJKLMNOPQRSTUVWXYZ"];
 /** The alphabet at the edge of a list. It reports the letter under a finger, also while the finger slides. */
 export function createIndexBar(onLetter: (letter: string) => void, signal: AbortSignal): HTMLElement {
   const bar = Object.assign(document.createElement("div"), { className: "x-index-bar" });
-  bar.ariaHidden = "true"; // a shortcut for the eye; the keyboard and screen readers have the rows
+  bar.ariaHidden = "true"; // a shortcut for fingers only; the keyboard and screen readers use the rows
   bar.append(...LETTERS.map((letter) => Object.assign(document.createElement("span"), { textContent: letter })));
   let latest: string | undefined;
   const follow = ({ clientY }: PointerEvent) => {

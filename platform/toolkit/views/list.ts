@@ -80,7 +80,7 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
     if (this.#indexBar) this.element.append(this.#indexBar);
   }
 
-  /** Scrolls to the first row with the letter, or else to what comes after it. */
+  /** Scrolls to the first row with the letter, or to the next letter that has one. */
   #showLetter(letter: string): void {
     const store = this.getStore();
     const place = store?.findBy((record) => compareValues(this.#indexedTextOf(record), letter) >= 0) ?? -1;

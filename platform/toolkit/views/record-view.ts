@@ -438,7 +438,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     row.focus({ preventScroll: true });
   }
 
-  /** Selects the record of a tapped row, or deselects it where several can be selected. */
+  /** Selects the record of a tapped row, or deselects it if several can be selected. */
   protected doItemSelect(record: Model): void {
     if (this.getMode() !== "SINGLE" && this.isSelected(record)) this.deselect(record);
     else this.select(record, this.getMode() !== "SINGLE");

@@ -38,7 +38,7 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
     super.initialize();
     if (!this.getAboveCls()) return;
     this.#above.className = this.getAboveCls()!;
-    this.#above.ariaHidden = "true"; // screen readers have the row itself
+    this.#above.ariaHidden = "true"; // screen readers read the row itself
     this.#above.addEventListener("click", (event) => this.#tapAbove(event), { signal: this.lifetime });
     this.viewElement.prepend(this.#above);
   }

@@ -64,7 +64,7 @@ function slotOf(start: Date, index: number): Date {
   return date;
 }
 
-/** Found for each day by itself: where clocks go forward at midnight, that day begins at one o'clock. */
+/** Computed for each day: if the clocks go forward at midnight, the day begins at one o'clock, and only that day. */
 function midnightOf(start: Date, index: number): Date {
   return startOfDay(addDays(start, index));
 }

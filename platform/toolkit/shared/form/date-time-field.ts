@@ -68,7 +68,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   }
 
   protected override initialize(): void {
-    Object.assign(this.input, { readOnly: false, inputMode: "none" }); // a finger gets the picker, and no keyboard
+    Object.assign(this.input, { readOnly: false, inputMode: "none" }); // a finger opens the picker, and no on-screen keyboard
     super.initialize();
     this.input.addEventListener("blur", () => this.#tidy(), { signal: this.lifetime });
   }

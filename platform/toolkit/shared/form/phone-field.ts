@@ -35,7 +35,7 @@ export class KLORPhoneField extends KLORLinkField {
     const text = String(value ?? "");
     const pattern = translate("IPAD006_TAG229", AMERICAN);
     const digits = inLatinDigits(text).replace(/\D/g, "");
-    const isElsewhere = pattern === AMERICAN && digits.startsWith("0"); // "04 50 12 34 56" is French
+    const isElsewhere = pattern === AMERICAN && digits.startsWith("0"); // such as the French "04 50 12 34 56"
     const isFitting = !isElsewhere && digits.length <= (pattern.match(/{\d+}/g)?.length ?? 0);
     if (text === "" || /[+#\p{L}]/u.test(text) || text === this.#given.shown || !isFitting) return value;
     const shown = pattern.replace(/{(\d+)}/g, (_, place: string) => digits[Number(place)] ?? "");

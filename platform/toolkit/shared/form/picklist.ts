@@ -51,7 +51,7 @@ export class KLORPicklistField<Options extends PicklistOptions = PicklistOptions
     return { key: code === NO_VALUE ? "" : code, value: label };
   }
 
-  /** Shows "no choice" as a placeholder, since it is no answer. */
+  /** Shows "no choice" as a placeholder, since it isn't a value. */
   protected override showValue(value: unknown): void {
     const none = value === NO_VALUE && this.textOf(value);
     if (none) this.setPlaceHolder(String(none));

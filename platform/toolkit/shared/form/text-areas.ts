@@ -61,7 +61,7 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
   }
 
   /**
-   * Opens the dialog by Enter, by a blank or by typing, which goes on in the dialog. Enter and the blank are stopped here,
+   * Opens the dialog by Enter, by a blank or by typing, which continues in the dialog. Enter and the blank are stopped here,
    * since they would press a button there.
    */
   #openByKey(event: KeyboardEvent): void {

@@ -128,7 +128,7 @@ const Msg = {
       }, 1);
     };
     const leave = () => {
-      if (box.element.querySelector(".x-pressing")) return; // a finger was quicker, though its tap counts a moment later
+      if (box.element.querySelector(".x-pressing")) return; // a button was pressed first, and its tap is yet to come
       try {
         if (options.backAnswers && !isClosed) options.handler?.("");
       } finally {

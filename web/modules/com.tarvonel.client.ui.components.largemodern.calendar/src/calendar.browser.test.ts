@@ -188,7 +188,7 @@ describe("events", () => {
     const bar = () => calendar.view.element.querySelector<HTMLElement>("[eventID]")!;
     preventLongPresses();
     for (const targetPosition of [
-      { x: 140, y: 30 }, // goes aside
+      { x: 140, y: 30 }, // sideways: moves nothing
       { x: 40, y: 81 },
     ]) {
       await userEvent.dragAndDrop(bar(), bar(), { sourcePosition: { x: 40, y: 20 }, targetPosition, force: true });

@@ -1,6 +1,5 @@
 /**
- * Days, weeks, months and a map of the technician's appointments. What phones have in common with this stands in
- * `#toolkit/calendar`.
+ * Days, weeks, months and a map of the technician's appointments. The parts that phones use, too, are in `#toolkit/calendar`.
  */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";

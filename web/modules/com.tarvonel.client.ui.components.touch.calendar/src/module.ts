@@ -1,4 +1,4 @@
-/** Days and months with appointments, on phones. What tablets have in common with this stands in `#toolkit/calendar`. */
+/** Days and months with appointments, on phones. The parts that tablets use, too, are in `#toolkit/calendar`. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { LAYOUTS } from "#toolkit/calendar/events/layouts";

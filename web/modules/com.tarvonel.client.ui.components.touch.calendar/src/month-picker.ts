@@ -11,7 +11,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** A month to choose one of its days from, with the ways to its neighbours above it. */
+/** A month to choose a day from. Buttons above it lead to the previous and the next month. */
 export class MonthPicker extends CalendarGridView {
   static override readonly options: GridViewOptions & Record<string, unknown> = {
     cls: "klor-datepicker-calendar",
@@ -21,7 +21,7 @@ export class MonthPicker extends CalendarGridView {
 
   protected override initialize(): void {
     super.initialize();
-    if (this.settings.onTableHeaderTap) return; // a carousel moves by keys of its own
+    if (this.settings.onTableHeaderTap) return; // a carousel handles these keys itself
     const turn = (event: KeyboardEvent) => monthsBy(event) && this.refreshDelta(monthsBy(event));
     this.element.addEventListener("keydown", turn, { signal: this.lifetime });
   }
@@ -78,7 +78,7 @@ export class MonthPicker extends CalendarGridView {
     this.refreshDelta(years * 12 + month.getMonth() - currentDate.getMonth());
   }
 
-  /** In a carousel, the month slides in. */
+  /** A button that leads to a neighbouring month. In a carousel, that month slides in. */
   #drawWay(name: string, months: number): TemplateResult {
     const { onTableHeaderTap = () => this.refreshDelta(months) } = this.settings;
     const go = (event: Event) => onTableHeaderTap(event, event.currentTarget as HTMLElement);

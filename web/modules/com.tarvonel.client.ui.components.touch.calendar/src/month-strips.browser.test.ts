@@ -29,7 +29,7 @@ it("draws an appointment along its days, and goes on with it in the next week", 
   const view = calendar.setDate(new Date(2026, 5, 15));
   const dayOf = (day: number) => view.getDateCell(new Date(2026, 5, day))!.getBoundingClientRect();
   const strips = () => [...view.element.querySelectorAll<HTMLElement>(".event-bar")];
-  /** On which days it begins and ends, how far from their edges, and how many stand below it. */
+  /** The strip's text, its distances from the edges of its first and last day, and the number of strips below it. */
   const look = (strip: HTMLElement, first: number, last: number) => {
     const { left, right, bottom, height } = strip.getBoundingClientRect();
     const below = (dayOf(first).bottom - bottom - SPACING) / (height + SPACING);

@@ -2,7 +2,9 @@ import type { EventBar } from "#toolkit/calendar/events/event-bar-record";
 import { MonthEventLayout } from "#toolkit/calendar/events/month-layout";
 import type { Store } from "#toolkit/toolkit";
 
-/** A strip along the days of each event, stacked from the bottom of their week. What lasts longer goes on in the next one. */
+/**
+ * Draws each event as a strip along its days. Strips are stacked from the bottom of their week, and continue in the next one.
+ */
 export class MonthStripLayout extends MonthEventLayout {
   protected override initialize(): void {
     super.initialize();
@@ -13,7 +15,7 @@ export class MonthStripLayout extends MonthEventLayout {
     if (this.eventBarStore) return;
     const view = this.getCalendar();
     const events = this.getFilteredEvents();
-    /** By the ids of the events: a strip for each week. */
+    /** The strips of each event, one for each week, by event id. */
     const strips = new Map<string, EventBar[]>();
     for (const { date } of view.cells) {
       const ofDay = events.filter((event) => this.eventFilterFn(event, null, date.getTime()));
@@ -40,7 +42,7 @@ export class MonthStripLayout extends MonthEventLayout {
     });
   }
 
-  /** A strip that comes from another week, or goes on in the next one, reaches the edge of its own. */
+  /** Positions a strip. If the event continues in a neighbouring week, the strip reaches the edge on that side. */
   #place(element: HTMLElement, bar: EventBar): void {
     const cell = this.getCalendar().getDateCell(bar.Date)!;
     const [day, table] = [cell, cell.closest("table")!].map((each) => each.getBoundingClientRect());

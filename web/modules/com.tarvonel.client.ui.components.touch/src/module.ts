@@ -1,4 +1,4 @@
-/** The widgets of phone screens: what tablets have too, and what a phone has in their place. */
+/** The widgets of phone screens: those shared with tablets, and the phones' own. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { viewport } from "#toolkit/toolkit";

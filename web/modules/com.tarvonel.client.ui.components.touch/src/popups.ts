@@ -1,4 +1,4 @@
 import { KLOR } from "#lib/utils";
 import "#toolkit/shared/popups";
 
-KLOR.Msg.confirmButtons = ["YES", "NO"]; // Yes stands where the eye begins to read
+KLOR.Msg.confirmButtons = ["YES", "NO"]; // Yes comes first, where people begin to read

@@ -1,10 +1,10 @@
 import type { CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 
-/** An event that a finger has taken up. Those who hear of the drag may refuse it by `disable`, and put the bar back later. */
+/** An event that is being dragged. Listeners may refuse the drag with `disable`, and undo it later with `undoMove`. */
 export class DraggableEvent {
-  /** Where the event stands until it is saved, in pixels from the beginning of the day. */
+  /** The top of the bar before the move, in pixels from the beginning of the day. */
   oldTop: number;
-  /** Where the bar was moved to. */
+  /** The top of the bar after the move. */
   #top: number;
   #isDisabled = false;
   #isWaiting = false;
@@ -42,7 +42,7 @@ export class DraggableEvent {
     this.top = this.oldTop;
   }
 
-  /** New data leave the event where it was dropped until the answer is there. */
+  /** Keeps the bar where it was dropped until the promise settles, even if the bars are drawn again meanwhile. */
   async stayUntil(answer: Promise<unknown>): Promise<void> {
     this.#isWaiting = true;
     try {
@@ -56,7 +56,10 @@ export class DraggableEvent {
     return this.#isWaiting;
   }
 
-  /** The bar was drawn anew where its event stands now. One that was moved goes back to where it was, if it `staysMoved`. */
+  /**
+   * Called after the bar was drawn again at the time of its event. With `staysMoved`, a moved bar returns to where it was
+   * dragged.
+   */
   renew(record: CalendarEventRecord, staysMoved: boolean): void {
     const isMoved = staysMoved && this.#top !== this.oldTop;
     this.eventRecord = record;

@@ -8,14 +8,14 @@ import type { Row } from "#toolkit/toolkit";
 import { prepareCalendar, showCalendar } from "../testing/calendar.ts";
 import type { DraggableEvent } from "./day-draggable.ts";
 
-/** The subject takes the place of the title, with its element. */
+/** A subject replaces the title, in an element of its own. */
 const drawVisit = ({ title, subject }: Row) =>
   subject
     ? html`<b style="display: block; height: 100%">${subject}</b>`
     : html`<i style="display: block; height: 100%">${title}</i>`;
 
 let calendar: CalendarCarousel;
-/** What listeners are told, and the last bar that was dragged. */
+/** The events that listeners have received, and the last bar that was dragged. */
 let heard: unknown[];
 let dragged: DraggableEvent | undefined;
 
@@ -77,7 +77,7 @@ it("scrolls at the edge, as far as the day goes", async () => {
   expect([heard, calendar.view.getScrollable()!.getPosition().y]).toEqual([[-540], 0]);
 });
 
-/** As after a sync: the visit has the server's id now, and the office has put it half an hour earlier. */
+/** Does what a sync does: the visit gets the server's id, and the office has moved it half an hour earlier. */
 function bringAnew(): void {
   addOpenRecordRemoteId("made here", "a");
   const changed = { event_id: "a", title: "Visit", start: "2026-06-16 08:30:00", end: "2026-06-16 09:30:00" };
@@ -126,7 +126,7 @@ it("follows the finger that has taken the event, and no other", async () => {
   await fingers("touchMove", point(1, y + 30));
   await fingers("touchStart", point(1, y + 30), point(2, y + 200));
   await fingers("touchMove", point(1, y + 50), point(2, y - 200));
-  await fingers("touchMove", point(1, y + 50)); // the other one is lifted
+  await fingers("touchMove", point(1, y + 50)); // the other finger is lifted
   expect(heard).toEqual([]);
   await fingers("touchEnd");
   await vi.waitFor(() => expect([heard, bar().style.top]).toEqual([[30], "950px"]));
@@ -146,13 +146,13 @@ it("moves nothing that a listener refuses", async () => {
   expect(heard).toEqual(["tap"]);
 });
 
-// a busy machine may take the two seconds for itself
+// retries, since a busy machine may need the two seconds for itself
 it("waits two seconds for a drag, from the last long press on", { retry: 3 }, async () => {
   await hold(900);
   expect(calendar.eventDragEnabled).toBe(true);
   const [at, start] = [middle(), Date.now()];
   await touch("touchStart", start, ...at);
-  await pause(2300); // the patience for the first one has ended
+  await pause(2300); // the time limit of the first long press is over
   await drag(start + 2300, at, [0, 50]);
   await touch("touchEnd", Date.now());
   await vi.waitFor(() => expect(heard).toEqual([30]));

@@ -11,31 +11,32 @@ import { DraggableEvent } from "./day-draggable.ts";
 const PATIENCE = 2000;
 /** Pixels from the edge of the view within which a finger makes the day scroll. */
 const EDGE = 40;
-/** The day scrolls faster and faster, up to so many pixels in a frame. */
+/** The day scrolls faster and faster, up to this many pixels per frame. */
 const FASTEST = 12;
 const FRAMES_PER_STEP = 8;
 
 /**
- * Moves events within their day. A mouse takes one up as soon as it goes up or down, a finger by a long press. Fires
- * "eventdragstart" (event, draggable) on the view before it moves, and "eventdragend" (event, minutes, draggable) when it is dropped.
+ * Moves events within their day. A mouse drags an event as soon as it moves up or down, a finger after a long press. Fires
+ * "eventdragstart" (event, draggable) on the view before it moves, and "eventdragend" (event, minutes, draggable) when it is
+ * dropped.
  */
 export class DayDragging {
   #taken?: DraggableEvent;
-  /** The last one that was moved. */
+  /** The event that was moved last. */
   #dropped?: DraggableEvent;
   #carousel?: CalendarCarousel;
   #giveUp?: ReturnType<typeof setTimeout>;
   #frame = 0;
   #framesAtEdge = 0;
-  /** How far the finger has gone, and where on the page it is. */
+  /** How far the finger has moved down, and its height on the page. */
   #way = 0;
   #finger = 0;
-  /** Where the bar was when the finger began, as seen on the screen. */
+  /** The top of the bar when the drag began, relative to the visible part of the day. */
   #start = 0;
 
   constructor(
     private readonly view: CalendarGridView,
-    /** Holds the bars. */
+    /** The element that contains the bars. */
     readonly wrapper: HTMLElement,
   ) {
     view.lifetime.addEventListener("abort", () => this.#letGo());
@@ -49,11 +50,14 @@ export class DayDragging {
     listenToGestures(wrapper, gestures, this.view.lifetime);
   }
 
-  /** The bars were drawn anew. One that is being moved stays under the finger, and a dropped one where it is until that is settled. */
+  /**
+   * Called after the bars were drawn again. A bar that is being dragged stays under the finger, and a dropped one stays in
+   * place until its move is saved or refused.
+   */
   goOn(): void {
     const [dropped, taken] = [this.#dropped, this.#taken];
     if (dropped) this.#renew(dropped, dropped.isWaiting());
-    if (taken && !this.#renew(taken, true)) this.#letGo(); // the event has gone
+    if (taken && !this.#renew(taken, true)) this.#letGo(); // the event has been deleted
   }
 
   #renew(moved: DraggableEvent, staysMoved: boolean): boolean {
@@ -95,7 +99,7 @@ export class DayDragging {
   }
 
   #begin(event: PointerEvent, move: Move): boolean {
-    // a mouse has a wheel to scroll with; sideways there is no other time
+    // a mouse needs no long press, since it scrolls with its wheel; a sideways drag would change no time
     if (event.pointerType === "mouse" && Math.abs(move.y) > Math.abs(move.x)) this.#takeUp(event);
     const taken = this.#taken;
     if (!taken || this.#plugin.barOf(event) !== taken.getElement()) return false;
@@ -124,7 +128,7 @@ export class DayDragging {
     this.#place();
   }
 
-  /** Under the finger, but within the day. */
+  /** Keeps the bar under the finger, but within the day. */
   #place(): void {
     const taken = this.#taken;
     if (!taken) return;
@@ -133,7 +137,7 @@ export class DayDragging {
     taken.top = Math.max(0, Math.min(top, lowest));
   }
 
-  /** Goes on while the finger rests there. */
+  /** Scrolls the day while the finger is at its edge, even if it rests there. */
   #scrollAtEdge(): void {
     const { top, bottom } = this.view.element.getBoundingClientRect();
     const isUp = this.#way < 0 && this.#finger < top + EDGE;

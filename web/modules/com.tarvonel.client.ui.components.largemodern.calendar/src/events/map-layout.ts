@@ -5,7 +5,7 @@ import type { Store } from "#toolkit/toolkit";
 import { DayPlot } from "../map/day-plot.ts";
 import { type CalendarMap, clearMap, type Stop } from "./map-object.ts";
 
-/** Shows the day's work orders where the technician drives, in place of bars. All views share one map. */
+/** Shows the day's work orders on a map, instead of drawing bars. All views share one map. */
 export class MapEventLayout extends EventLayoutBase {
   static override readonly options: EventLayoutOptions = { eventSortDirection: "ASC" };
 
@@ -18,7 +18,7 @@ export class MapEventLayout extends EventLayoutBase {
     this.#plot(map, this.getFilteredEvents());
   }
 
-  /** Shows other events in place of the day's own. */
+  /** Shows the given events instead of the day's own. */
   override renderEventBars(bars: Store): void {
     const map = this.getMap();
     if (map)
@@ -33,7 +33,9 @@ export class MapEventLayout extends EventLayoutBase {
     void new DayPlot(map, (order) => this.getCalendar().fire("eventtap", order)).draw(orders);
   }
 
-  /** Work orders with an address; a postal code alone leads nowhere. */
+  /**
+   * Leaves out work orders of which only the postal code is known. One without any address stays, and is reported as not found.
+   */
   override eventFilterFn(event: CalendarEventRecord): boolean {
     const address = event.get("address") as EventAddress | undefined;
     if (!address || !event.get("woName")) return false;

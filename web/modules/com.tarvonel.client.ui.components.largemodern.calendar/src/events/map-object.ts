@@ -3,13 +3,13 @@ import type { CalendarEventRecord } from "#toolkit/calendar/events/event-record"
 import type { Component, Store } from "#toolkit/toolkit";
 import type { InfoBox, Marker, RouteRenderer, ServiceMap } from "../map/map-service.ts";
 
-/** What the map card's parts share. The screen that has the card makes it, and hands it on as `getMap`. */
+/** The state that all parts of the map card share. The screen with the card creates it, and passes it on as `getMap`. */
 export interface CalendarMap {
   carousel?: CalendarCarousel;
   /** The card around the carousel. */
   container?: Component & { setPrevNextDisabled(isDisabled: boolean): void };
   store?: Store;
-  /** The map itself, once it is there. */
+  /** The map itself, once it is loaded. */
   api?: ServiceMap;
   /** In the order in which the technician drives. */
   markers: Stop[];
@@ -17,16 +17,17 @@ export interface CalendarMap {
   /** Where the device is. */
   here?: Marker;
   /**
-   * The date that the map shows: the very object that the view holds, since a new one for the same day has the day drawn again.
+   * The date that the map shows, compared by identity with that of the view: another object for the same day makes the map draw
+   * it again.
    */
   lastDate?: Date | null;
-  /** The day and the places that the map was last made to show whole. */
+  /** The day and the places to which the map was last zoomed. */
   whole?: { date?: Date | null; places: string };
-  /** The drawing that began last. Earlier ones that are still under way have no effect any more. */
+  /** The latest drawing. Earlier ones that are still running have no effect. */
   plot?: object;
 }
 
-/** A work order, or without a record the technician's home. */
+/** A work order, or the technician's home if there is no record. */
 export interface Stop {
   marker: Marker;
   record?: CalendarEventRecord;
@@ -37,7 +38,7 @@ export function closeInfoBoxes({ markers }: CalendarMap): void {
   for (const { info } of markers) info?.close();
 }
 
-/** Takes everything off the map that was drawn for a day. */
+/** Removes everything from the map that was drawn for a day. */
 export function clearMap(map: CalendarMap): void {
   closeInfoBoxes(map);
   for (const { marker } of map.markers) marker.remove();

@@ -12,13 +12,13 @@ afterEach(async () => {
 
 interface Bar {
   title: string;
-  /** What the hours beside the bar say where it begins and ends. */
+  /** The beginning and end of the bar, in half hours since midnight. */
   from: number;
   to: number;
   box: DOMRect;
 }
 
-/** What the technician sees of the days around a date. */
+/** Shows the day or week of a date, and returns the bars on it. */
 async function look(date: Date, viewMode: "day" | "week", events: CalendarEvent[], maxWeekDays = 7): Promise<Bar[]> {
   const calendar = showCalendar(events, { viewMode, maxWeekDays });
   const view = calendar.setDate(date);

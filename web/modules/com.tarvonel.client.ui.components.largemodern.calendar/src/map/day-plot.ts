@@ -11,14 +11,19 @@ import type { Marker, Position } from "./map-service.ts";
 import { describeOrder } from "./order-box.ts";
 import { findPlace, findRoute } from "./questions.ts";
 
-/** The box stands above its pin, and the pin stays in sight. */
+/** Places the box above its pin, so that the pin stays in sight. */
 const BOX_OFFSET: [number, number] = [-175, -250];
-/** Milliseconds in which a technician sees that the tap has counted. */
+/**
+ * Milliseconds for which the box stays open after a tap on one of its buttons, so that the technician sees the button react.
+ */
 const BOX_CLOSING = 500;
 
-/** Draws the way of one day. Answers that come when another day has been begun, or the calendar left, are dropped. */
+/**
+ * Draws the route of one day. Answers of the map service are ignored once another day is being drawn or the calendar has been
+ * closed.
+ */
 export class DayPlot {
-  /** The order whose box was open: a sync in the background doesn't close it. */
+  /** The work order whose box was open. The box is opened again, so that a sync in the background doesn't close it. */
   readonly #read: unknown;
   readonly #date: Date | null | undefined;
 
@@ -37,7 +42,7 @@ export class DayPlot {
     return plot !== this || container?.isDestroyed === true;
   }
 
-  /** The day can't be changed until the work orders have been looked up. */
+  /** Nobody can switch to another day until the addresses of the work orders have been found. */
   async draw(orders: CalendarEventRecord[]): Promise<void> {
     this.map.container?.setPrevNextDisabled(true);
     try {
@@ -52,7 +57,7 @@ export class DayPlot {
   async #draw(orders: CalendarEventRecord[]): Promise<void> {
     const isConnected = await succeeds(getSyncManager()!.checkConnectivity(AT_ONCE));
     if (this.#isOver) return;
-    if (!isConnected || !this.map.api) this.map.lastDate = null; // the next look at the map tries again
+    if (!isConnected || !this.map.api) this.map.lastDate = null; // the map is drawn again when it is next shown
     if (isConnected && !this.map.api) return;
     clearMap(this.map);
     if (!isConnected) return tell("Cannot connect to the internet, maps will have limited functionality.");
@@ -91,7 +96,10 @@ export class DayPlot {
     return true;
   }
 
-  /** A second tap closes the box. Where several visits lead to one place, it opens the next one's first. */
+  /**
+   * A second tap closes the box. If there are several visits to the same place, each tap opens the box of the next one, and the
+   * last tap closes it.
+   */
   #openBox(stop: Stop): void {
     const { lat, lng } = stop.marker.position;
     const isHere = ({ info, marker: { position } }: Stop) => info && position.lat === lat && position.lng === lng;
@@ -103,7 +111,10 @@ export class DayPlot {
     if (next) next.info!.open(next.marker);
   }
 
-  /** From home over the work orders and back, or from the first of them to the last. */
+  /**
+   * Draws the route from home to each work order and back. Without a home address, it leads from the first work order to the
+   * last.
+   */
   async #drawWay(): Promise<void> {
     const home = await this.#findHome();
     if (this.#isOver) return;
@@ -125,7 +136,10 @@ export class DayPlot {
     map.directions.draw(route);
   }
 
-  /** Each visit and each sync has the day drawn anew: the map stays where the technician has moved it meanwhile. */
+  /**
+   * Zooms to all positions, unless the map has done so before: it is drawn again after each visit and sync, and has to stay
+   * where the technician has moved it.
+   */
   #showWhole(positions: Position[]): void {
     const { map } = this;
     const places = positions.map(({ lat, lng }) => `${lat} ${lng}`);
@@ -145,7 +159,7 @@ export class DayPlot {
     return undefined;
   }
 
-  /** Beside the nearest address that the service knows, since that is where a road leads. */
+  /** Marks the device's position at the nearest known address, which is on a road. */
   async #markPosition(): Promise<void> {
     const location = await findDevice();
     const nearest = location && (await findPlace({ location }));

@@ -12,11 +12,11 @@ import type {
 } from "./map-service.ts";
 
 declare global {
-  /** What the script of Google Maps leaves on the page. */
+  /** The global that the service's script creates. */
   var google: { maps: GoogleMaps } | undefined;
 }
 
-/** What the calendar uses of it. */
+/** The part of the service's interface that the calendar uses. */
 export interface GoogleMaps {
   Map: new (ground: HTMLElement, options: object) => GoogleMap;
   Marker: new (options: object) => Shown & Heard;
@@ -28,7 +28,7 @@ export interface GoogleMaps {
   LatLngBounds: new () => { extend(position: Position): unknown };
   Point: new (x: number, y: number) => object;
   event: { trigger(target: object, event: string): void; clearInstanceListeners(target: object): void };
-  /** Missing in older versions, which come whole. */
+  /** Missing in older versions, which load everything at once. */
   importLibrary?(name: string): Promise<unknown>;
 }
 
@@ -61,17 +61,17 @@ interface GooglePlace {
   geometry: { location: { lat(): number; lng(): number } };
 }
 
-/** Pixels around what has to be in sight; pins stand above their place. */
+/** Pixels to keep free around the places in sight. There are more at the top, since pins are above their place. */
 const MARGIN = { left: 60, right: 60, top: 90, bottom: 50 };
-/** Degrees that are shown around each place: who visits one customer only wants to see the streets that lead there. */
+/** Degrees to show around each place, so that a technician with a single visit sees the streets around it. */
 const SURROUNDINGS = 0.005;
-/** Google finds some ten places at once, and then one a second. Milliseconds until it is asked again. */
+/** Milliseconds until a refused question is repeated: the service finds some ten places at once, and then one a second. */
 const REST = 1000;
 const TRIES = 10;
 /** Pixels between an info box and the edge of the map. */
 const GAP = 8;
 
-/** Fetches what newer versions load only on demand. */
+/** Loads the libraries that newer versions of the service load only on demand. */
 export async function loadGoogleMaps({ maps }: { maps: GoogleMaps }): Promise<MapService> {
   await Promise.all(["maps", "marker", "geocoding", "routes"].map((name) => maps.importLibrary?.(name)));
   return speakTo(maps);
@@ -110,7 +110,7 @@ function speakTo(maps: GoogleMaps): MapService {
   };
 }
 
-/** Google answers by a promise as well, which fails where nothing was found. */
+/** Ignores the promise that the service returns besides calling back: it is rejected if nothing was found. */
 function hush(outcome: unknown): void {
   Promise.resolve(outcome).catch(() => {});
 }
@@ -128,7 +128,7 @@ class Ground implements ServiceMap {
     { zoom, minimumZoom: minZoom, centre: center, fullScreenControl: fullscreenControl }: MapOptions,
   ) {
     const place = document.createElement("div");
-    place.style.height = "100%"; // Google gives its element a position of its own, in which it would lose its size
+    place.style.height = "100%"; // the service changes the position of its element, which would then lose its size
     ground.append(place);
     this.map = new maps.Map(place, { zoom, minZoom, center, fullscreenControl, mapTypeId: "roadmap" });
   }
@@ -178,8 +178,8 @@ class Pin implements Marker {
 }
 
 /**
- * Boxes in place of Google's info windows, which have a look of their own. Their class can be made only once Google's script is
- * there.
+ * Creates the class of our info boxes, since the service's own can't be given our look. Its base class exists only once the
+ * service's script is loaded.
  */
 function boxesOn(maps: GoogleMaps): new (options: InfoBoxOptions) => InfoBox {
   return class extends maps.OverlayView implements InfoBox {
@@ -217,7 +217,7 @@ function boxesOn(maps: GoogleMaps): new (options: InfoBoxOptions) => InfoBox {
     }
 
     override draw(): void {
-      if (!this.#pin) return; // closed before its turn
+      if (!this.#pin) return; // closed before it was drawn
       const { lat, lng } = this.#pin.position;
       const place = this.getProjection().fromLatLngToDivPixel(new maps.LatLng(lat, lng));
       if (!place) return;
@@ -230,7 +230,7 @@ function boxesOn(maps: GoogleMaps): new (options: InfoBoxOptions) => InfoBox {
       this.#element.remove();
     }
 
-    /** Moves the map so far that the whole box can be read. */
+    /** Moves the map until the whole box is in sight. */
     #bringIntoView(map: GoogleMap): void {
       this.#isInView = true;
       const [box, ground] = [this.#element.getBoundingClientRect(), map.getDiv().getBoundingClientRect()];

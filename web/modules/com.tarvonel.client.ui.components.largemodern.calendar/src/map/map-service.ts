@@ -1,4 +1,4 @@
-/** What the calendar wants of a map service, whose script comes from the address that the deployment names. */
+/** The map service that the calendar uses. Its script is loaded from the address in the deployment's configuration. */
 declare global {
   var mapService: MapService | undefined;
 }
@@ -26,30 +26,30 @@ export interface MapOptions {
 }
 
 export interface ServiceMap {
-  /** "resize": the map lays itself out again. */
+  /** After "resize", the map adapts to the new size of its element. */
   notify(event: "resize" | "bounds_changed"): void;
   onTap(listener: () => void): void;
-  /** Shows the part of the world that holds all these positions. */
+  /** Zooms the map so that all positions are in sight. */
   fitTo(positions: Position[]): void;
 }
 
 export interface MarkerOptions {
   position: Position;
   icon: Icon;
-  /** What a screen reader says. */
+  /** The name for screen readers. */
   title: string;
 }
 
 export interface Icon {
   address: string;
-  /** The point of the picture that stands at the position, in pixels from its corner. */
+  /** The point of the picture that marks the position, in pixels from the top left corner. */
   anchor: [x: number, y: number];
 }
 
 export interface Marker {
   readonly position: Position;
   onTap(listener: () => void): void;
-  /** Takes the marker and its listeners off the map. */
+  /** Removes the marker and its listeners from the map. */
   remove(): void;
 }
 
@@ -57,7 +57,7 @@ export interface InfoBoxOptions {
   content: HTMLElement;
   styleClass: string;
   closeBox: boolean;
-  /** Where the box begins, in pixels from its marker. */
+  /** The top left corner of the box, in pixels from its marker. */
   pixelOffset: [x: number, y: number];
 }
 
@@ -67,7 +67,7 @@ export interface InfoBox {
   close(): void;
 }
 
-/** The status is "OK" where something was found. */
+/** The status is "OK" if something was found. */
 export type Answer<Result> = (result: Result, status: string) => void;
 
 export interface Place {
@@ -93,7 +93,7 @@ export interface DirectionsService {
 }
 
 export interface RouteRenderer {
-  /** Draws what the directions service has answered. */
+  /** Draws a route that the directions service has found. */
   draw(route: unknown): void;
   remove(): void;
 }

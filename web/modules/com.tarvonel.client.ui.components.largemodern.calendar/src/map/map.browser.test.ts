@@ -9,7 +9,7 @@ import { prepareCalendar, showCalendar } from "../testing/calendar.ts";
 import { loadGoogleMaps } from "./google-maps.ts";
 import type { Position } from "./map-service.ts";
 
-/** One street along the equator: house 3 stands at the longitude of 3. */
+/** One street along the equator: house 3 is at longitude 3. */
 const line = [[0, 0], [0, 9]]; // biome-ignore format: a pair of corners
 const street = { name: "Main Street", town: "12345 Town", last: 9, line };
 const land = { streets: [street], towns: {}, lanes: [], entrances: {}, roads: [], water: [], parks: [] };

@@ -9,7 +9,7 @@ export interface OrderActions {
   showDirections(): void;
 }
 
-/** What the map tells of a work order whose pin was tapped. */
+/** The content of the box that opens when a work order's pin is tapped. */
 export function describeOrder(order: CalendarEventRecord, { showDetails, showDirections }: OrderActions): HTMLElement {
   const start = order.get("start") as Date;
   const write = (format: string) => DatetimeUtil.getFormattedDatetime(start, format);

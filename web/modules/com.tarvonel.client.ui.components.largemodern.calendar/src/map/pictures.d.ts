@@ -1,5 +1,5 @@
 declare module "*.svg?inline" {
-  /** The picture as an address that holds it whole. */
+  /** The whole picture as a data URL. */
   const address: string;
   export default address;
 }

@@ -1,10 +1,10 @@
-/** What the map service is asked. Every question has an end, also where the service never answers. */
+/** Questions to the map service. Each of them ends after a while, even if the service never answers. */
 import type { Answer, Place, Position } from "./map-service.ts";
 
 /** Milliseconds. */
 const PATIENCE = 15_000;
 
-/** What was found once holds for the page's life; what wasn't is asked again. */
+/** The places found since the page was loaded. Others are asked for again. */
 const found = new Map<string, Place>();
 
 /** The best match for an address or a position, if there is any. */
@@ -17,7 +17,7 @@ export async function findPlace(question: { address: string } | { location: Posi
   return found.get(key);
 }
 
-/** The way by car from the first position to the last, over the others in their order. */
+/** The route by car from the first position to the last, past the others in their order. */
 export function findRoute(positions: Position[]): Promise<unknown> {
   const journey = {
     origin: positions.at(0)!,

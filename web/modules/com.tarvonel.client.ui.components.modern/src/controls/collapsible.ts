@@ -86,7 +86,7 @@ export interface CollapsibleGridOptions extends GridOptions {
   collapsed?: boolean;
 }
 
-/** A grid that folds up so that only its title stays. */
+/** A grid that can be folded, so that only its title stays visible. */
 export class CollapsibleGrid<
   Options extends CollapsibleGridOptions = CollapsibleGridOptions,
 > extends KLORGrid<Options> {

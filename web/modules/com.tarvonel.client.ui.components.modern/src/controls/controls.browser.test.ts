@@ -86,7 +86,7 @@ describe("a button", () => {
     expect(handler).toHaveBeenCalledTimes(1);
     await userEvent.click(button.element);
     await vi.waitFor(() => expect(states).toHaveLength(3));
-    button.setMenuItems([]); // it would cover the screen
+    button.setMenuItems([]); // closes the menu, which would otherwise cover the screen
     await vi.waitFor(() => expect(states).toEqual(["open", "close", "open", "close"]));
   });
 
@@ -401,7 +401,7 @@ describe("a signature", () => {
       touch("pointermove", canvas(), x + to, y + height - 20);
       touch("pointerup", canvas(), x + to, y + height - 20);
     };
-    /** The columns between which something is drawn. */
+    /** The left and right end of the drawing, in units of 20 pixels. */
     const extent = () => {
       const { width, height } = canvas();
       const { data } = canvas().getContext("2d")!.getImageData(0, 0, width, height);

@@ -18,12 +18,14 @@ export interface AutocompleteOptions extends TextFieldOptions {
   searchFuncContext?: unknown;
 }
 
-/** Milliseconds. A search starts when typing has paused for so long. */
+/** Milliseconds. A search starts when typing has paused for this long. */
 const SEARCH = 300;
-/** Milliseconds. The results stay for so long after the input has lost the focus, so that they can be tapped. */
+/** Milliseconds. The results stay this long after the input has lost the focus, so that they can be tapped. */
 const COLLAPSE = 500;
 
-/** A text that offers what a search finds for it. Picking one fires "selected" with its key and its text. */
+/**
+ * A text field that offers the results of a search for the typed text. Choosing one fires "selected" with its key and its text.
+ */
 export interface KLORAutocompleteField
   extends Accessors<Required<Pick<AutocompleteOptions, "keyField" | "labelField" | "resultsHeight">>>,
     Accessors<Pick<AutocompleteOptions, "searchFunc" | "searchFuncContext">> {}
@@ -104,7 +106,7 @@ export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
     this.fire("selected", { [this.getKeyField()]: key, [this.getLabelField()]: shownText });
   }
 
-  /** Returns the key of the chosen result, else the typed text. */
+  /** Returns the key of the chosen result, or the typed text if none was chosen. */
   override getValue(getShownValue = false): unknown {
     return this.#isSelected && !getShownValue ? this.#key : this.input.value;
   }

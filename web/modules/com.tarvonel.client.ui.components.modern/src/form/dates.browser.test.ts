@@ -12,7 +12,7 @@ afterEach(async () => {
   DatetimeUtil.setTimezone("UTC");
 });
 
-/** Moves the device's own clock to a zone; none brings back the machine's. */
+/** Sets the device's time zone. An empty id restores the machine's own. */
 const deviceIn = (timezoneId: string) => cdp().send("Emulation.setTimezoneOverride" as never, { timezoneId } as never);
 const dayIn = (calendar: Element, day: string) => calendar.querySelector<HTMLElement>(`td[datetime="${day}"]`)!;
 

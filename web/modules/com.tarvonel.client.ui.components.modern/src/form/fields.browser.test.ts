@@ -38,7 +38,7 @@ describe("numbers", () => {
     expect(readOnlyText(field)).toBe("12,345.67");
     field.setValue(-0.001);
     expect(readOnlyText(field)).toBe("0.00");
-    field.setValue("11.637"); // as lists and the office round it
+    field.setValue("11.637"); // rounded, as lists and the office do
     expect(readOnlyText(field)).toBe("11.64");
     field.setReadOnly(false);
     field.setDisabled(true);
@@ -101,7 +101,7 @@ describe("numbers", () => {
     Object.assign(numberFormat, signs);
     const typed = show(xtype, {});
     await userEvent.click(typed.input);
-    await userEvent.keyboard(written); // in a hurry, and the browser may not know the comma
+    await userEvent.keyboard(written); // typed fast, and perhaps with a decimal sign that the browser doesn't know
     const copied = show("klor.field.text", { value: written });
     copied.input.select();
     await userEvent.copy();
@@ -443,7 +443,7 @@ describe("choices", () => {
       await vi.waitFor(() => expect(field.getValue()).toEqual(codes));
     };
     await userEvent.click(field.input);
-    await take(["b", "gone", "r"]); // nobody has taken it away
+    await take(["b", "gone", "r"]); // nobody has removed "gone"
     field.showPicker();
     await userEvent.click(page.getByRole("option", { name: "gone" }));
     await take(["b", "r"]);

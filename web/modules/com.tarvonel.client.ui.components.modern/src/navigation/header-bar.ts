@@ -20,7 +20,7 @@ const PARTS: Item[] = [
   { xtype: "klor.horizontalpanel", itemId: "rightHeaderWrapper", flex: 1, halign: "end", valign: "center" },
 ];
 
-/** A bar with something at its left, in its middle and at its right. */
+/** A bar with items on the left, in the middle and on the right. */
 export class KLORHeaderBar extends KLORHorizPanel<HeaderBarOptions> {
   static override readonly options: HeaderBarOptions & Record<string, unknown> = { baseCls: "klor-header-bar" };
 

@@ -19,7 +19,7 @@ declare module "#lib/utils" {
 
 export interface NavContainerOptions extends ContainerOptions {
   contentScrollable?: ContainerOptions["scrollable"];
-  /** The shares of the links and of the sections. */
+  /** The links' share of the width, and that of the sections. */
   flexLeft?: number;
   flexRight?: number;
 }
@@ -28,13 +28,13 @@ type Section = Item & { title?: string; spacer?: boolean; getTitle?(): string | 
 
 /**
  * Milliseconds. Scroll events with a longer pause between them belong to different scrolls. It is long, since busy devices
- * start to scroll late, and jerk.
+ * start to scroll late, and in jerks.
  */
 const PAUSE = 1000;
 
 /**
- * People read so many pixels below the upper edge. This is less than the height of the lowest section, so that the first one is
- * marked, too.
+ * How far below the upper edge people read, in pixels. This is less than the height of the lowest section, so that the first
+ * one is marked, too.
  */
 const READING = 48;
 
@@ -144,7 +144,7 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
     return this.#links;
   }
 
-  /** The sections, in order. What is docked here stands beside the links. */
+  /** The sections, in order. Items that are docked here are beside the links. */
   getContentPanel(): Container {
     return this.#content;
   }
@@ -196,7 +196,7 @@ function takeKeyboardTo(section: Component, link: Component): void {
 /** A button for a section with a title, a gap for a spacer, nothing for others. */
 function linkTo(section: Section, added: Section): Item | undefined {
   const mayGetTitle = section instanceof Component && "getTitle" in section && !section.spacer;
-  // some sections write their own title as soon as they are there
+  // some sections set their own title when they are added
   const title = added.getTitle?.() || section.title || (mayGetTitle ? "" : undefined);
   if (title !== undefined) return { xtype: "klor.button", text: title, cls: "klor-nav-link" };
   return section.spacer ? { xtype: "klor.label", cls: "klor-nav-gap" } : undefined;

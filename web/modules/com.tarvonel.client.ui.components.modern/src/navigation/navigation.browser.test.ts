@@ -75,15 +75,15 @@ describe("long content", () => {
     await vi.waitFor(() => expect(current()).toBe("Zero (0)"));
 
     const { innerElement: column } = nav.getHeaderPanel();
-    column.scrollTo({ left: 100 }); // as far as it was when the tablet stood upright
+    column.scrollTo({ left: 100 }); // as far as on the upright tablet
     expect(column.scrollLeft).toBe(0);
   });
 
   it.each([
     [0, "One"],
-    [1500, "Two"], // of which more than half of the screen is full
+    [1500, "Two"], // this section fills more than half of the screen
     [1850, "Three"],
-    [Number.MAX_SAFE_INTEGER, "Five"], // which can't rise to the upper edge
+    [Number.MAX_SAFE_INTEGER, "Five"], // this section can't be scrolled to the upper edge
   ])("marks what is read at its upper edge, after %d pixels: %s", async (top, title) => {
     const sections = { One: 900, Two: 900, Three: 900, Four: 100, Five: 100 };
     const items = Object.entries(sections).map(([title, height]) => ({ xtype: "klor.panel", title, height }));

@@ -7,7 +7,7 @@ import { openPicker } from "#toolkit/testing/pointers";
 import { byId, byItemId, type PickerField, type TextField, viewport } from "#toolkit/toolkit";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
-/** What the console does: it keeps what is open, and the back key closes the last of it. */
+/** Does what the console does: it keeps a list of open popups, and the back key closes the last one. */
 let open: TransientState[] = [];
 const pressBack = () => {
   const { handler, scope } = open.pop()!;
@@ -90,9 +90,9 @@ describe("a message", () => {
     typeOn();
     const heard = vi.fn();
     const asked = KLOR.Msg.confirm({ text: "Clean up now?" }).done(heard);
-    const typist = setInterval(typeOn, 50); // in a busy browser the driver's own keys come slower than anybody's
+    const typist = setInterval(typeOn, 50); // in a busy browser, the test driver types more slowly than any person
     await userEvent.keyboard(" leaks{Enter}");
-    await new Promise((resolve) => setTimeout(resolve, 50)); // an answer comes a moment after its key
+    await new Promise((resolve) => setTimeout(resolve, 50)); // a box resolves a moment after the key
     clearInterval(typist);
     expect(heard).not.toHaveBeenCalled();
     await press("No");
@@ -111,7 +111,7 @@ describe("a message", () => {
     await send("keyDown");
     for (const _repeat of [1, 2, 3]) await send("keyDown", true);
     await send("keyUp");
-    await new Promise((resolve) => setTimeout(resolve, 50)); // an answer comes a moment after its key
+    await new Promise((resolve) => setTimeout(resolve, 50)); // a box resolves a moment after the key
     expect([document.activeElement?.textContent, answered.mock.calls]).toEqual(["Start", []]);
     await send("keyDown");
     await send("keyUp");
@@ -140,16 +140,16 @@ describe("a notice", () => {
   it("gives way to the next one and goes by itself", async () => {
     const endLoading = KLOR.Msg.toast({ text: "Loading" });
     KLOR.Msg.toast({ text: "Sent", duration: 400 });
-    endLoading(); // what has loaded meanwhile takes no other notice away
+    endLoading(); // ends only its own notice, not the one that has replaced it
     expect(document.querySelector(".klor-info-dropdown")?.textContent).toBe("Sent");
-    expect(open).toEqual([]); // the back key is for the screen
+    expect(open).toEqual([]); // the back key ignores notices, and works on the screen
     await vi.waitFor(() => expect(document.querySelector(".klor-info-dropdown")).toBeNull(), 2000);
   });
 
   it("stays when it comes while the last one slides away", async () => {
     const slidesEnd = async () => {
       await Promise.allSettled(document.getAnimations().map(({ finished }) => finished));
-      await new Promise((pass) => setTimeout(pass)); // for whoever else has waited for them
+      await new Promise((pass) => setTimeout(pass)); // lets others that wait for the same animations go first
     };
     const endLoading = KLOR.Msg.toast({ text: "Loading" });
     await slidesEnd();
@@ -183,7 +183,7 @@ describe("a notice", () => {
   it("outlives the dialog that it stands above, which no tap on it closes", async () => {
     const options = { hideOnMaskTap: true, width: 300, height: 200 };
     const dialog = KLOR.showDialog({ xtype: "klor.label", text: "Inside" }, options);
-    await new Promise((pass) => setTimeout(pass, 1000)); // from then on, a tap beside it closes it
+    await new Promise((pass) => setTimeout(pass, 1000)); // after this time, a tap beside it closes it
     KLOR.Msg.toast({ text: "Saved" });
     await tapNotice();
     expect(dialog.isHidden()).toBe(false);
@@ -239,7 +239,7 @@ describe("the back key", () => {
     async (xtype) => {
       const field = { xtype, itemId: "choice", options };
       const dialog = KLOR.showDialog({ xtype: "klor.fieldset", items: [{ xtype: "klor.container", items: [field] }] });
-      await new Promise((resolve) => setTimeout(resolve, 400)); // no second tap of the case before
+      await new Promise((resolve) => setTimeout(resolve, 400)); // otherwise this would be a double tap with the previous case
       await openPicker(dialog.down<TextField>("#choice")!);
       expect(open.length).toBe(2);
       pressBack();

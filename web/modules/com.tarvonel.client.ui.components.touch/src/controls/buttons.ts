@@ -33,7 +33,7 @@ export class KLORConfirmButton extends KLORButton {
 /** Leaves without a change. */
 export class KLORDeclineButton extends KLORButton {}
 
-/** What else can be done. */
+/** Opens further actions. */
 export class KLORActionButton extends KLORButton {}
 
 const impl = "com.tarvonel.client.ui.components.touch.controls.impl";

@@ -20,9 +20,9 @@ interface Part {
 const THIS_YEAR = new Date().getFullYear();
 
 /**
- * A picker for a date and time, or for a day, with rolling slots. A slot also has a place for a given value that it wouldn't
- * offer, such as 10:07 among steps of five minutes: what nobody moves stays as it was. In that case, Done fires no "change"
- * (picker, date).
+ * A picker for a date and time, or for a day, with rolling slots. A slot also contains the given value if it wouldn't offer it
+ * otherwise, such as 10:07 among steps of five minutes, so that a time changes only if somebody changes it. Done fires "change"
+ * (picker, date), unless nothing was changed.
  */
 export class KLORDateTimePicker extends MomentPicker {
   static override readonly options: MomentPickerOptions & Record<string, unknown> = { layout: "hbox" };
@@ -73,7 +73,7 @@ export class KLORDateTimePicker extends MomentPicker {
     this.#given = new Date(this.local);
     this.#near = this.#given;
     this.#day = this.local.getDate();
-    // where clocks skip midnight, it shows as one o'clock
+    // if the clocks skip midnight, the day begins at one o'clock
     const isMidnight = startOfDay(this.local) === this.local.getTime();
     this.#time = isMidnight ? [0, 0] : [this.local.getHours(), this.local.getMinutes()];
   }
@@ -148,7 +148,7 @@ export class KLORDateTimePicker extends MomentPicker {
     this.#time = [time.getHours(), time.getMinutes()];
   }
 
-  /** In the order in which the user writes them. */
+  /** The slots of a day, in the order in which the user writes dates. */
   #partsOfDay(): Part[] {
     const { yearFrom = THIS_YEAR - 5, yearTo = THIS_YEAR + 5, dayText, monthText, yearText } = this.settings;
     const day: Part = {

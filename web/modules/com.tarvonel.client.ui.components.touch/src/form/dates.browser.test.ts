@@ -21,7 +21,7 @@ const press = async (name: string) => {
   await vi.waitFor(() => expect(document.querySelector(".x-picker")).toBeNull());
 };
 
-/** Rolls as a finger does: the slot scrolls, and says itself what it has come to. */
+/** Scrolls a slot to a value as a finger does, and waits until the slot has selected it. */
 async function roll(title: string, value: string): Promise<void> {
   const row = slot(title).getByRole("option", { name: value, exact: true }).element() as HTMLElement;
   const values = row.parentElement!;
@@ -29,10 +29,10 @@ async function roll(title: string, value: string): Promise<void> {
   await vi.waitFor(() => expect(row.ariaSelected).toBe("true"));
 }
 
-/** The device takes over the clock of another zone, until the test is over. */
+/** Moves the device to another time zone until the end of the test. */
 async function travel(timezoneId: string): Promise<void> {
   const take = (zone: string) => cdp().send("Emulation.setTimezoneOverride" as never, { timezoneId: zone } as never);
-  await take(""); // it may have been in one before
+  await take(""); // resets the zone that an earlier test may have set
   await take(timezoneId);
   onTestFinished(() => take(""));
 }
@@ -115,7 +115,7 @@ describe("rolling slots", () => {
     expect(chosen()).toEqual(["31", "March", "2024"]);
     await roll("Month", "February");
     expect(chosen()).toEqual(["29", "February", "2024"]);
-    await roll("Month", "May"); // a finger that rolls on has not chosen another day
+    await roll("Month", "May"); // rolling on to a shorter month must not change the chosen day
     expect(chosen()).toEqual(["31", "May", "2024"]);
     await roll("Month", "February");
     await roll("Year", "2025");

@@ -15,7 +15,7 @@ export interface PickerSlotOptions extends ComponentOptions {
   goFar?: () => void;
 }
 
-/** How far each key rolls the slot. */
+/** The number of values by which each key rolls the slot. */
 const STEPS: Record<string, number> = {
   ArrowUp: -1,
   ArrowDown: 1,
@@ -49,7 +49,7 @@ export class PickerSlot extends Component<PickerSlotOptions> {
     const way = Object.assign(document.createElement("button"), name, { type: "button" });
     way.classList.add("goto-month");
     way.addEventListener("click", goFar, { signal: this.lifetime });
-    this.#window.autofocus = true; // else the title would get the focus first
+    this.#window.autofocus = true; // otherwise the title would get the focus first
     return way;
   }
 
@@ -70,7 +70,7 @@ export class PickerSlot extends Component<PickerSlotOptions> {
   /** Sets the values and the chosen one, without events. */
   take(values: number[], chosen: number): void {
     const isSame = values.join() === this.#values.join();
-    if (isSame && values[this.#position] === chosen) return; // it may be rolling still
+    if (isSame && values[this.#position] === chosen) return; // it may still be rolling
     if (!isSame) this.#window.replaceChildren(...values.map((value) => this.#createRow(value)));
     this.#values = values;
     this.#mark(values.indexOf(chosen));
@@ -108,7 +108,7 @@ export class PickerSlot extends Component<PickerSlotOptions> {
     }
   }
 
-  /** Rolls to a value without animation: somebody who taps a value and then Done must not get one on the way to it. */
+  /** Rolls to a value without animation: somebody who taps a value and then Done at once must not get a value in between. */
   #roll(position: number): void {
     if (!(position in this.#values)) return;
     this.#pick(position);
