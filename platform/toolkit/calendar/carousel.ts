@@ -180,7 +180,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     return Math.abs(way) < 1;
   }
 
-  /** Draws the neighbours once the calendar has come to rest: earlier, a swipe would stutter. */
+  /** Draws the neighbours, but only once the calendar has come to rest: during a swipe, this would make it stutter. */
   #drawNeighbours(): void {
     if (!this.isDestroyed && this.#isAtRest()) for (const view of this.views) view.catchUp();
   }

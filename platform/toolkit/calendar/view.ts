@@ -274,7 +274,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
     for (const companion of this.#companions) companion.beforeDateChange?.(date, old);
   }
 
-  /** Moves the view itself by some periods. */
+  /** Shows the period that is this many periods away. */
   refreshDelta(periods: number): void {
     const date = this.getDeltaDate(this.currentDate, periods);
     const { min, max } = this.#period.getMinMax(date, this.weekStart);

@@ -4,7 +4,7 @@ import { Container, type ContainerOptions } from "../core/container.ts";
 /** Milliseconds. After this time without a scroll event, the cards have come to rest. */
 const PATIENCE = 300;
 
-/** Cards in a row, of which one is in view. A finger swipes to the next. Fires "activeitemchange" (carousel, new, old). */
+/** A row of cards, one of which is in view. A swipe leads to the next one. Fires "activeitemchange" (carousel, new, old). */
 export class Carousel<Options extends ContainerOptions = ContainerOptions> extends Container<Options> {
   static override readonly options: ContainerOptions & Record<string, unknown> = { layout: "hbox" };
 
@@ -124,7 +124,7 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     }, PATIENCE);
   }
 
-  /** Makes the card active on which a finger has stopped the carousel. */
+  /** Activates the card at which a swipe has ended. */
   #settle(): void {
     const { scrollLeft, clientWidth } = this.innerElement;
     const card = this.getAt(Math.round(scrollLeft / (clientWidth || 1)));

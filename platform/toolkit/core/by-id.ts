@@ -34,7 +34,7 @@ export function byItemId(itemId: string): Component[] {
   return everybody().filter((each) => (each as Any).getItemId() === itemId);
 }
 
-/** All components of a type, or of one built on it, that carry the given members. */
+/** All components of a type, or of a type derived from it, that have the given members. */
 export function byType<T extends Component = Component>(typeName: string, members: object = {}): T[] {
   const wanted = findClass(typeName);
   const isMeant = (each: Component) =>

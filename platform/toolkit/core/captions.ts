@@ -3,8 +3,8 @@ import { escapeMarkup } from "#lib/utils";
 let arePlain = false;
 
 /**
- * Makes the page escape all captions from now on, of buttons, titles and messages alike, so that the name of a record can't
- * become markup anywhere. The option `html` still takes markup.
+ * From now on, escapes all captions of the page (of buttons, titles and messages), so that a record's name never becomes
+ * markup. The option `html` still takes markup.
  */
 export function takeCaptionsAsText(): void {
   arePlain = true;

@@ -178,10 +178,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     return this.holder;
   }
 
-  /**
-   * The component around this one: its parent, or the one whose element contains it, as a grid contains the component of a
-   * cell.
-   */
+  /** The component that contains this one: its parent or, for the component in a cell, the grid around it. */
   get holder(): Component | undefined {
     if (this.parent) return this.parent as unknown as Component;
     const around = this.element.parentElement?.closest<HTMLElement>(".x-component");
@@ -361,7 +358,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     return this;
   }
 
-  /** Shows or hides the component without events, for one that hasn't been on the screen yet. */
+  /** Shows or hides a component that hasn't been on the screen yet, without events. */
   keepHidden(isHidden: boolean): void {
     this.keepOption("hidden", isHidden);
     this.element.hidden = isHidden;
@@ -446,7 +443,7 @@ function lengthText(length: Length | null): string {
   return typeof length === "number" || /^\d+$/.test(length) ? `${length}px` : length;
 }
 
-/** Takes one length for all sides, or one for each in the order of CSS. */
+/** Accepts one length for all sides, or one for each side in the order of CSS. */
 function sidesText(sides: Length): string {
   return String(sides).split(" ").map(lengthText).join(" ");
 }

@@ -118,7 +118,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
       this.#items.push(item);
       this.dock(item, edge);
     } else {
-      const isLast = index >= this.#items.length; // spares long lists a search for the neighbour
+      const isLast = index >= this.#items.length; // saves long lists the search for the next item
       const neighbour = isLast ? undefined : this.getInnerItems()[index];
       this.#items.splice(neighbour ? this.#items.indexOf(neighbour) : this.#items.length, 0, item);
       if (!item.isFloating()) this.#inner.insertBefore(item.element, neighbour?.element ?? null);
@@ -152,7 +152,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
   /** Removes an item and, unless told otherwise, destroys it. */
   remove(item: AnyComponent, destroy = true): AnyComponent {
     if (this.#items.includes(item)) this.beforeItemLeaves(item);
-    const index = this.#items.indexOf(item); // an item may destroy itself when it hears that it is being removed
+    const index = this.#items.indexOf(item); // an item may destroy itself when it is told of its removal
     if (index >= 0) {
       if (item === this.#activeItem) this.#activeItem = undefined;
       this.#items.splice(index, 1);
@@ -176,7 +176,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     return removed;
   }
 
-  /** What the container holds, in order, without what is docked. */
+  /** The items of the container in their order, without docked ones. */
   getInnerItems(): AnyComponent[] {
     return this.#items.filter((item) => !item.getDocked());
   }
@@ -208,7 +208,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     ]);
   }
 
-  /** The first of them. */
+  /** The first component that `query` finds. */
   down<T extends AnyComponent = AnyComponent>(wanted: string): T | undefined {
     return this.query<T>(wanted)[0];
   }
@@ -218,7 +218,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     return this.#activeItem as T | undefined;
   }
 
-  /** Shows another card. Both cards hear of it only after the current call has ended. */
+  /** Shows another card. Both cards are told only after the current call has ended. */
   setActiveItem(card: AnyComponent | number): void {
     const next = typeof card === "number" ? this.getAt(card) : card;
     const old = this.#activeItem;
@@ -241,7 +241,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     return false;
   }
 
-  /** Hides a card before it is removed or destroyed, so that it hears that it leaves the screen. */
+  /** Hides a card before it is removed or destroyed, so that it is told that it leaves the screen. */
   beforeItemLeaves(item: AnyComponent): void {
     if (this.#isCards && !item.getDocked() && !item.isHidden()) item.hide();
   }

@@ -3,25 +3,24 @@ import { swallowClick } from "./gestures.ts";
 /** Two taps can be a double tap only within this time and distance, in milliseconds and pixels. */
 const FARTHEST = { time: 300, distance: 40 };
 /**
- * Pixels. Somebody who aims at a button that has just appeared in a title bar hits another spot than before, at least this far
- * away.
+ * Pixels. When people aim at a button that has just appeared in a title bar, their tap is at least this far from the last one.
  */
 const SAME_SPOT = 8;
-/** Milliseconds. Two taps in less time come from a finger that trembles, and never on purpose. */
+/** Milliseconds. Two taps in less time come from a trembling finger, and are never intended. */
 const TREMOR = 120;
-/** What comes and goes under a finger: dialogs, menus and screens. */
+/** Elements that appear and disappear under a finger: dialogs, menus and screens. */
 const LAYERS = ".x-floating, [data-layout='card'] > .x-component";
 /**
- * A row takes a double tap for one tap, since one tap opens or ticks it. Controls count each tap, also those within a row, and
- * so do the rolling values of a picker.
+ * A row takes a double tap for one tap, since one tap opens or ticks it. Controls count each tap, even within a row, and so do
+ * the rolling values of a picker.
  */
 const ROW = ".x-row";
 const CONTROLS = "button, input, textarea, select, a, .x-expander:not([data-state='leaf']), .x-picker-values";
 
 /**
- * Ignores the second tap of people who double-tap out of habit. They mean what they have hit first, and mean it once. If the
- * first tap has opened or closed a dialog or a screen, or has moved what was tapped, the second tap is ignored, unless the
- * element under the finger has the class "x-second-tap", which allows quick taps.
+ * Ignores the second tap of people who double-tap out of habit. They only mean the first tap. If the first tap has opened or
+ * closed a dialog or a screen, or has moved what was tapped, the second tap is ignored, unless the element under the finger has
+ * the class "x-second-tap", which allows quick taps.
  */
 export function ignoreDoubleTaps(signal: AbortSignal): void {
   let last: ({ touch: PointerEvent } & Place) | undefined;
@@ -61,8 +60,8 @@ function topOf(thing: Element): number {
 
 /**
  * The distance within which a second tap is ignored; 0 if it counts. A title bar stays in place, but its buttons change with
- * the screen: "New" takes the place of "Save". A button that was only drawn again is still the same for people, who tap "back"
- * twice to go back two screens.
+ * the screen: "New" takes the place of "Save". A button that was only drawn again counts as the same one, since people tap
+ * "back" twice to go back two screens.
  */
 function spread(before: Place, now: Place): number {
   if (before.layer !== now.layer) return FARTHEST.distance;

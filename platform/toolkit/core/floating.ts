@@ -70,8 +70,8 @@ export class Floating {
   }
 
   /**
-   * Places the component beside an element from now on. "tl-bl" puts the component's top left corner on the target's bottom
-   * left one; the letters are t, c, b and l, c, r. A "?" at the end keeps the component on the screen.
+   * Places the component beside an element, and keeps it there. "tl-bl" puts the component's top left corner on the target's
+   * bottom left one; the letters are t, c, b and l, c, r. A "?" at the end keeps the component on the screen.
    */
   stand(target: HTMLElement, alignment = "tc-bc?"): void {
     this.#anchor = { target, alignment };
@@ -142,7 +142,7 @@ export class Floating {
     this.#lifetime?.abort();
     this.#layer = undefined;
     const { activeElement } = document;
-    // a button that is disabled when it is pressed loses the focus, which was in the dialog all the same
+    // a button that its own tap has disabled loses the focus to the page, but the dialog still had it
     const hadFocus = layer?.contains(activeElement) || (layer?.matches("dialog") && activeElement === document.body);
     layer?.remove();
     for (const guest of layer?.querySelectorAll<HTMLElement>(":scope > .x-floating") ?? []) raise(guest);
@@ -171,7 +171,7 @@ export class Floating {
     if (event.key === "Escape" && isOnTop && this.component.getHideOnMaskTap()) this.#leave("escape", event);
   }
 
-  /** A tap beside the component closes it, and does nothing to what it hits. */
+  /** A tap beside the component closes it, and has no effect on the element that it hits. */
   #leaveByTapElsewhere(event: Event): void {
     const touched = event.target as Element;
     const isInside = this.#layer?.contains(touched) || this.#anchor?.target.contains(touched);
@@ -200,8 +200,8 @@ export class Floating {
 const TAB_STOPS = "a[href], button, input, textarea, iframe, [tabindex]";
 
 /**
- * Makes the tab key lead from the last control of a dialog to the first one, and back. By itself it would pass all the
- * browser's own buttons in between.
+ * Makes the tab key lead from the last control of a dialog to the first one, and back. Otherwise it would visit the browser's
+ * own buttons in between.
  */
 function goRound(event: KeyboardEvent, dialog: HTMLElement): void {
   if (event.key !== "Tab" || event.defaultPrevented) return;

@@ -6,9 +6,9 @@ export interface Gestures {
   /** The finger was lifted where it began. Also comes after a long press, for which some devices send no "click". */
   tap?(event: PointerEvent): void;
   swipe?(direction: Direction, event: PointerEvent): void;
-  /** The finger was held still for a while. When it moves then, it drags, even where it would otherwise scroll. */
+  /** The finger was held still for a while. If it moves after that, it drags, even where it would otherwise scroll. */
   longpress?(event: PointerEvent): void;
-  /** Return false to refuse the drag. The move tells in which direction it begins. */
+  /** Return false to refuse the drag. `move` shows the direction in which it begins. */
   dragstart?(event: PointerEvent, move: Move): unknown;
   drag?(move: Move, event: PointerEvent): void;
   /** Comes after every drag. If the system has interrupted it, the event's type is "pointercancel". */
@@ -64,7 +64,7 @@ function preventMenu(element: HTMLElement, signal: AbortSignal): void {
     isForUs ||= pointerType !== "mouse";
   };
   element.addEventListener("pointerdown", onTouch, { signal });
-  // always the same functions, so that the window has each of them only once
+  // always the same functions, so that the window adds each of them only once
   window.addEventListener("pointerdown", beginTouch, { capture: true });
   window.addEventListener("contextmenu", onMenu, { capture: true });
 }
@@ -78,7 +78,7 @@ export function swallowClick(owner?: HTMLElement): AbortSignal {
   const swallow = (click: MouseEvent) => {
     if (click.detail === 0 || owner?.contains(click.target as Node)) return;
     click.stopPropagation();
-    click.preventDefault(); // check boxes and links act without a listener
+    click.preventDefault(); // check boxes and links react even without a listener
   };
   window.addEventListener("click", swallow, { capture: true, signal: touch.signal });
   window.addEventListener("pointerdown", () => touch.abort(), { capture: true, once: true });

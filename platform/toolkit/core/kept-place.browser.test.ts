@@ -3,7 +3,7 @@ import { keepPlace } from "./kept-place.ts";
 
 const frames = () => new Promise((pass) => requestAnimationFrame(() => requestAnimationFrame(pass)));
 
-/** A page of 200 by 200 with 40 such lines. */
+/** A page of 200 by 200 pixels that repeats a line 40 times. */
 function openPage(line: string): HTMLElement {
   const end = new AbortController();
   const page = document.createElement("div");

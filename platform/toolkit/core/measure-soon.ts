@@ -21,7 +21,7 @@ function measureAll(): void {
   for (const change of changes) if (change) attempt(change);
 }
 
-/** An error of one must not keep the others from their turn. */
+/** Catches errors, so that one failing caller doesn't stop the others. */
 function attempt<Result>(step: () => Result): Result | undefined {
   try {
     return step();

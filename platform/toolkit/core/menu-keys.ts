@@ -6,8 +6,8 @@ const DOWN: Steps = { ArrowDown: 1, ArrowUp: -1 };
 export const SIDEWAYS: Steps = { ArrowRight: 1, ArrowLeft: -1 };
 
 /**
- * Lets the arrow keys move through the buttons of a menu, and around at its ends. Typing the first letters of a button leads to
- * it, since some menus are long.
+ * Lets the arrow keys move through the buttons of a menu, and from its end to its beginning. Typing the first letters of a
+ * button leads to it, since some menus are long.
  */
 export function moveByKeys(menu: HTMLElement, signal: AbortSignal, steps = DOWN): void {
   const typeAhead = new TypeAhead();

@@ -18,7 +18,7 @@ export interface ListenerOptions {
    * others.
    */
   order?: "before" | "after";
-  /** Belongs to the component itself and stays when its foreign listeners are removed. */
+  /** Marks a listener of the component itself, which stays when `clearListeners` removes those of others. */
   own?: boolean;
 }
 
@@ -67,7 +67,7 @@ export class Observable extends BaseObject {
     return this.fireAction(event, args);
   }
 
-  /** Calls the listeners that come before, takes the step unless one of them refuses, and then calls all others. */
+  /** Calls the "before" listeners, then takes the step unless one of them has refused, and then calls all others. */
   fireAction(event: string, args: unknown[], step?: () => unknown): boolean {
     if (this.#isSuspended) return step?.() !== false;
     const bindings = this.#of(event);
@@ -86,7 +86,7 @@ export class Observable extends BaseObject {
     }
   }
 
-  /** From now on, these events are also fired for everything around this object, up to the top. */
+  /** From now on, also fires these events on everything that contains this object. */
   enableBubble(...events: string[]): void {
     for (const event of events) this.#bubbling.add(event);
   }

@@ -27,7 +27,7 @@ export function ignoreStrayKeys(signal: AbortSignal): void {
   window.addEventListener("pointerdown", onTouch, { signal, capture: true });
 }
 
-/** The code that Safari and Windows report for keys that an input method takes. */
+/** The code that some browsers report for keys that an input method handles. */
 const LANGUAGE_KEY = 229;
 
 /** Keeps the page from reacting to arrow keys, Enter and Escape while they choose a Japanese or Chinese word from a list. */

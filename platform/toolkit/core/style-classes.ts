@@ -1,4 +1,4 @@
-/** Puts style classes, with blanks between them, in the place of others. */
+/** Replaces the style classes `old` by others. Classes are separated by blanks. */
 export function changeClasses({ classList }: Element, classes?: string, old?: string): void {
   classList.remove(...classesIn(old));
   classList.add(...classesIn(classes));

@@ -16,7 +16,7 @@ export function translate(tag: string, english = ""): string {
   return translateFrom("IPAD", tag, english);
 }
 
-/** The same for a text without a tag of its own. Its values come into the places named "{{name}}". */
+/** The same for a text without a tag of its own. `values` replace placeholders such as "{{name}}". */
 export function translateWords(english: string, values?: Record<string, unknown>): string {
   const text = translate(WITHOUT_TAG, english);
   return values ? KLOR.string.substitute(text, values) : text;

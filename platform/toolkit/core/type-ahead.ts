@@ -28,8 +28,8 @@ export class TypeAhead {
 }
 
 /**
- * Sends what is typed anywhere else in `place` to its search field, where it replaces the last term. A scanner types wherever
- * the focus is, and its Enter key would otherwise choose from the results for the previous code.
+ * Moves the focus to a search field when somebody types elsewhere in `place`; the typing then replaces the last term. Scanners
+ * type wherever the focus is, and their Enter key would otherwise choose from the results for the previous code.
  */
 export function searchByTyping(place: HTMLElement, search: HTMLInputElement, signal: AbortSignal): void {
   const lead = (event: KeyboardEvent) => {
@@ -38,11 +38,11 @@ export function searchByTyping(place: HTMLElement, search: HTMLInputElement, sig
     search.focus();
     search.select();
   };
-  // the "keydown" of a key that opens a dialog comes outside of it, and only its "keypress" inside
+  // if a key opens a dialog, its "keydown" is still outside of the dialog, and only its "keypress" inside
   for (const type of ["keydown", "keypress"] as const) place.addEventListener(type, lead, { signal });
 }
 
-/** Whether a key writes something. */
+/** Whether a key types a character. */
 export function isWriting({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
   return key.length === 1 && !ctrlKey && !metaKey && !altKey;
 }

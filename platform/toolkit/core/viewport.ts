@@ -26,7 +26,7 @@ export class Viewport extends Container {
     return document.createElement("main");
   }
 
-  /** Attaches a menu to a side, in the place of an earlier one. */
+  /** Attaches a menu to a side, where it replaces an earlier one. */
   setMenu(menu: Component, side: Edge): void {
     if (this.#menus.get(side) !== menu) this.removeMenu(side);
     menu.element.classList.add("x-side-menu");

@@ -6,7 +6,7 @@ export type Row = Record<string, unknown>;
 export interface ModelField {
   name: string;
   type?: "auto" | "string" | "int" | "number" | "boolean" | "date" | (string & {});
-  /** Stands for a value that is missing. */
+  /** Used if the value is missing. */
   defaultValue?: unknown;
   /** Computes the value; it gets the whole row, too. */
   convert?(value: unknown, row: Row): unknown;
@@ -27,16 +27,16 @@ const CONVERSIONS: Record<string, (value: unknown) => unknown> = {
 };
 
 /**
- * Reads a text without a time as a day on the device's clock. A plain `Date` would take it for midnight in London, which is
- * still the day before in New York.
+ * Reads a text without a time as a day on the device's clock. A plain `Date` would take it as midnight in UTC, which is still
+ * the day before in New York.
  */
 function dateOf(value: unknown): Date {
   return new Date((/^\d{4}-\d\d-\d\d$/.test(String(value)) ? `${value}T00:00` : value) as string);
 }
 
 /**
- * A record on a screen. Its class lists the fields; values that no field declares are kept as they come. Whoever shows it
- * hears "change" (record, names of the changed fields).
+ * A record on a screen. Its class lists the fields; other values are kept unchanged. Fires "change" (record, names of the
+ * changed fields).
  */
 export class Model extends Configurable<Row> {
   static readonly fields: readonly (ModelField | string)[] = [];
@@ -46,7 +46,7 @@ export class Model extends Configurable<Row> {
   /** Returns the current id for an earlier one. Set by applications whose records get new ids. */
   static currentIdOf = (id: string): string => id;
 
-  /** Unique in the page, and no part of the data. */
+  /** Unique within the page, and not part of the data. */
   readonly internalId = `record-${++lastId}`;
   data: Row = {};
   /** The values as they were given. */
@@ -77,7 +77,7 @@ export class Model extends Configurable<Row> {
     return this.data[name];
   }
 
-  /** Tells that two objects are the same record, read twice. */
+  /** Equal for two objects that are the same record, read twice. */
   get identity(): unknown {
     const id = this.get("Id") ?? this.get("id");
     return typeof id === "string" ? Model.currentIdOf(id) : id;

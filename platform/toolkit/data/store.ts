@@ -183,7 +183,7 @@ export class Store extends Configurable<StoreOptions> {
     this.#refresh();
   }
 
-  /** Sorts now, and keeps the order for records that come later. */
+  /** Sorts the records, and keeps them sorted when others are added. */
   sort(sorters: string | Sorter | (Sorter | Compare)[], direction: Sorter["direction"] = "ASC"): void {
     this.setSorters(typeof sorters === "string" ? [{ property: sorters, direction }] : [sorters].flat());
   }

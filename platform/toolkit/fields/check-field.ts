@@ -95,7 +95,7 @@ export class CheckField<Options extends CheckFieldOptions = CheckFieldOptions> e
   }
 }
 
-/** A radio button: of all with the same name, one is checked. */
+/** A radio button. Only one of those with the same name is checked. */
 export class RadioField<Options extends CheckFieldOptions = CheckFieldOptions> extends CheckField<Options> {
   static override readonly options: CheckFieldOptions & Record<string, unknown> = {};
 

@@ -288,7 +288,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
     return isEmptyText(text) ? this.emptyReadonlyTag : text;
   }
 
-  /** The text that a value is shown as. */
+  /** The text that a read-only field shows for a value. */
   getReadOnlyValue(value: unknown): unknown {
     return value;
   }

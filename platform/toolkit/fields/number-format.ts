@@ -1,7 +1,9 @@
 /** How all screens write numbers. Set from the device's formats. */
 export const numberFormat = { group: ",", decimal: "." };
 
-/** Adopts the device's signs for numbers, if it has named them. A blank between thousands becomes one at which no line breaks. */
+/**
+ * Adopts the device's signs for numbers, if the device has reported them. A blank between thousands becomes a non-breaking one.
+ */
 export function adoptNumberFormat({
   DecimalSeparator: decimal,
   ThousandSeparator: group,
@@ -36,14 +38,14 @@ export function isNumeric(written: string): boolean {
   return /^[-+\d.,e]*$/i.test(inLatinDigits(written));
 }
 
-/** A number with a point before its decimals, as the device writes it. */
+/** Writes a number that has a decimal point with the device's own signs. */
 export function inOwnSigns(number: string): string {
   return number.replace(".", numberFormat.decimal);
 }
 
 /**
- * Reads a number as people write it, and returns it with a point before its decimals and no other sign. On any device, people
- * keep to the signs of their own language: a sign that can't group thousands begins the decimals.
+ * Reads a number as people write it, and returns it with a point before its decimals and no other sign. People use the signs of
+ * their own language on any device, so a sign that can't group thousands is taken for the decimal one.
  */
 export function readNumber(written: string, precision?: number | null): string {
   const text = inLatinDigits(written).replace(/e(?![-+]?\d)|[^-+\d.,e]/gi, "");

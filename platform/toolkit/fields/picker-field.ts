@@ -3,7 +3,7 @@ import { TextField, type TextFieldOptions } from "./text-field.ts";
 /** The keys that open a picker. */
 const OPENING = ["Enter", " ", "ArrowDown"];
 
-/** A field whose value is chosen. A tap opens a picker, and no keyboard. */
+/** A field whose value is chosen, not typed. A tap opens a picker, and no on-screen keyboard. */
 export abstract class PickerField<Options extends TextFieldOptions = TextFieldOptions> extends TextField<Options> {
   static override readonly options: TextFieldOptions & Record<string, unknown> = { clearIcon: false };
 

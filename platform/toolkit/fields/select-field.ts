@@ -9,7 +9,7 @@ import type { TextFieldOptions } from "./text-field.ts";
 
 export interface SelectFieldOptions extends TextFieldOptions {
   store?: Store;
-  /** Plain records, in the place of a store. */
+  /** Plain records, instead of a store. */
   options?: (Model | Row)[];
   valueField?: string;
   displayField?: string;
@@ -63,7 +63,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     this.onStoreDataChanged(store);
   }
 
-  /** Shows the value again, which may have another text in the new records. */
+  /** Shows the value again, since the new records may have another text for it. */
   onStoreDataChanged(_store: Store): void {
     this.showValue(this.getValue());
     this.updateReadOnlyValue();

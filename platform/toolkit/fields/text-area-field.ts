@@ -8,13 +8,13 @@ export class TextAreaField<Options extends TextFieldOptions = TextFieldOptions> 
     return Object.assign(document.createElement("textarea"), { rows: 3 });
   }
 
-  /** A long text can still be scrolled and read. */
+  /** Keeps the text from being changed, but lets it be scrolled and read. */
   protected override blockInput(isBlocked: boolean): void {
     this.input.readOnly = isBlocked;
     this.input.ariaDisabled = isBlocked ? "true" : null;
     this.icon("klor-barcode-icon").inert = isBlocked;
   }
 
-  /** A text area has no type of input. */
+  /** Does nothing, since a text area has no input type. */
   protected override updateInputType(): void {}
 }

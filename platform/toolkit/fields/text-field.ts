@@ -16,7 +16,7 @@ export interface TextFieldOptions extends FieldOptions {
   /** Corrects every value. */
   reformat?: (value: unknown) => unknown;
   enableBarcode?: boolean;
-  /** Shows the scan button also while the field isn't in use. */
+  /** Shows the scan button even while the field isn't in use. */
   alwaysShowBarcode?: boolean;
   barcodeHandler?: (field: TextField, value: string) => void;
   /** Adds a scanned code on a new line after the old text. */
@@ -28,7 +28,7 @@ const SHORT = 15;
 
 type Icon = "x-clear-icon" | "klor-barcode-icon";
 
-/** A text that can be typed, cleared and brought back, and scanned. */
+/** A text that can be typed, scanned, cleared and brought back. */
 export interface TextField<Options extends TextFieldOptions = TextFieldOptions>
   extends Accessors<Omit<TextFieldOptions, keyof FieldOptions | "maxLength" | "isBarCodeAppendEnabled">> {
   readonly settings: Options;
@@ -107,8 +107,8 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   }
 
   /**
-   * Reports a change that the browser misses: it fires no "change" when somebody restores by typing what the page has just
-   * replaced.
+   * Reports a change that the browser misses: it fires no "change" if the typed text is the one from before the page changed
+   * it.
    */
   #handleBlur(event: FocusEvent): void {
     if (this.getValue() !== this.#told) this.reportTyped();
@@ -116,7 +116,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     this.fire("inputblur", this);
   }
 
-  /** Takes the text on "input", and not on keys, since words are also pasted, spoken or completed. */
+  /** Takes the text on "input", and not on keys, since text is also pasted, dictated or completed. */
   #handleInput(): void {
     this.takeTyped();
     if (this.getChangeOnKey()) this.onChange(this as unknown as Field, this.getValue());

@@ -10,7 +10,7 @@ import { Sheet } from "./sheet.ts";
 
 export type BoxButton = ButtonOptions & ItemSettings;
 
-/** What a box says and asks. */
+/** The content of a message box. */
 export interface Question {
   /** Markup; none for a box without a title bar. */
   title?: string | null;
@@ -80,7 +80,7 @@ export class MessageBox<Options extends MessageBoxOptions = MessageBoxOptions> e
     return bar;
   }
 
-  /** A screen reader says the message when the box opens. */
+  /** Makes screen readers read the message when the box opens. */
   #describe(text: HTMLElement): void {
     const layer = this.floating.layer;
     if (!layer) return;

@@ -45,7 +45,7 @@ export class Picker<Options extends PickerOptions = PickerOptions> extends Sheet
     return this.#toolbar;
   }
 
-  /** Replaces the buttons with a bar of the caller's own. */
+  /** Replaces the buttons with the caller's own bar. */
   setToolbar(toolbar: Item | null): void {
     this.#toolbar?.destroy();
     this.#toolbar = toolbar ? this.add<Container>(toolbar) : undefined;
@@ -60,7 +60,7 @@ export class Picker<Options extends PickerOptions = PickerOptions> extends Sheet
     this.hide();
   }
 
-  /** Leaves without a change. */
+  /** Closes the picker without a change. */
   cancel(): void {
     this.fire("cancel", this);
     this.hide();

@@ -16,7 +16,7 @@ export function releaseOrientation(): Promise<void> {
   return turn((globalThis as Device).isTablet ? "BOTH" : "PORTRAIT");
 }
 
-/** Resolves also if the device can't turn its screen. */
+/** Also resolves if the device can't turn its screen. */
 function turn(orientation: string): Promise<void> {
   const { KLORPlugin } = globalThis as Device;
   return new Promise((go) => (KLORPlugin?.setOrientation ? KLORPlugin.setOrientation(orientation, go, go) : go()));

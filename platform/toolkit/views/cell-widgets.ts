@@ -8,7 +8,7 @@ import type { Column } from "./grid.ts";
 export class CellWidgets {
   readonly #rows = new Map<Model, Map<Column, CellWidget>>();
 
-  /** The component of a cell, which shows what the record holds now. */
+  /** The component of a cell, updated to the record's current values. */
   of(record: Model, column: Column): Component {
     const row = this.#rows.get(record) ?? new Map<Column, CellWidget>();
     this.#rows.set(record, row);

@@ -1,6 +1,6 @@
 const LETTERS = [..."ABCDEFGHIJKLMNOPQRSTUVWXYZ"];
 
-/** The alphabet at the edge of a list. It reports the letter under a finger, also while the finger slides. */
+/** The alphabet at the edge of a list. It reports the letter under a finger, even while the finger slides. */
 export function createIndexBar(onLetter: (letter: string) => void, signal: AbortSignal): HTMLElement {
   const bar = Object.assign(document.createElement("div"), { className: "x-index-bar" });
   bar.ariaHidden = "true"; // a shortcut for fingers only; the keyboard and screen readers use the rows

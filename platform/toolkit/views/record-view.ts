@@ -13,7 +13,7 @@ import { RowWindow } from "./row-window.ts";
 
 export interface RecordViewOptions extends ComponentOptions {
   store?: Store;
-  /** Plain records, in the place of a store. */
+  /** Plain records, instead of a store. */
   data?: (Model | Row)[];
   /** In pixels. With null, the content decides. */
   itemHeight?: number | null;
@@ -21,12 +21,12 @@ export interface RecordViewOptions extends ComponentOptions {
   striped?: boolean;
   /** Markup shown when there are no rows. */
   emptyText?: string;
-  /** Shows no `emptyText` before the first records have come. */
+  /** Shows no `emptyText` before the first records are there. */
   deferEmptyText?: boolean;
   disableSelection?: boolean;
   mode?: "SINGLE" | "SIMPLE" | "MULTI";
   scrollToTopOnRefresh?: boolean;
-  /** How many rows are drawn beside those in view. */
+  /** How many rows are drawn above and below those in view. */
   bufferSize?: number;
   /** False makes headings scroll with their rows. */
   pinHeaders?: boolean;
@@ -153,7 +153,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     return false;
   }
 
-  /** Whether rows hold components. Then each record keeps the elements of its row, wherever that moves. */
+  /** Whether rows hold components. If so, each record keeps the elements of its row when the row moves. */
   protected holdsComponents(): boolean {
     return false;
   }
@@ -283,7 +283,8 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
       for (const row of this.bodyElement.children) this.#window.measure(row as HTMLElement);
     }
     this.#keepTabStops();
-    // elements of rows that are out of sight are used for others, and the last row may have been removed by a control within it
+    // elements of rows that are out of sight are reused for other rows, and the last row may have been removed by a control
+    // within it
     if ((wasRowFocused && !this.#isRowFocused) || (wasFocusWithin && !this.#isFocusWithin)) {
       this.#rowAt(Math.min(this.#focusedRow ?? 0, count - 1))?.focus({ preventScroll: true });
     }

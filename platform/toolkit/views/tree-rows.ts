@@ -56,7 +56,7 @@ export class RowsInSight extends Store {
     return record;
   }
 
-  /** Finds a record also if its node has been replaced by another one with the same id. */
+  /** Finds a record even if its node has been replaced by another one with the same id. */
   override indexOf(record: Model): number {
     const key = keyOf((record as NodeRecord).node);
     return this.nodes.findIndex((node) => keyOf(node) === key);

@@ -74,7 +74,7 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
     return node ? (node.children ?? []) : this.#root;
   }
 
-  /** Keeps nodes open that have got new ids. */
+  /** Keeps open nodes open when they have got new ids. */
   renewIds(newIdOf: (id: string) => string): void {
     for (const id of [...this.#open]) {
       const newId = typeof id === "string" ? newIdOf(id) : id;

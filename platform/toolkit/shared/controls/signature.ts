@@ -15,7 +15,7 @@ export interface SignatureOptions extends ContainerOptions {
   waterMarkText?: string;
 }
 
-/** Free space at each side, so that a hand can take hold of the page. */
+/** Free space at each side, where a finger can still scroll the page. */
 const SIDE = 21;
 const LINE = 25;
 /**

@@ -2,7 +2,7 @@ import { BaseObject } from "#lib/api";
 import type { Logger } from "#lib/services";
 import { KLOR } from "#lib/utils";
 
-/** Small texts that outlive the page, such as how a screen was last left. */
+/** Small texts that outlive the page, such as the last state of a screen. */
 export class CacheService extends BaseObject {
   /** Everything written since the page was loaded, even if the browser doesn't keep it. */
   readonly __cacheItems: Record<string, unknown> = {};

@@ -145,7 +145,7 @@ export class KLORDateTimePicker extends MomentPicker {
     return !this.getDateOnly() && (this.getHoursField().getIsInvalid() || this.getMinutesField().getIsInvalid());
   }
 
-  /** Takes a number that was typed. While the other field is empty, the time waits for it. */
+  /** Takes a number that was typed. The time doesn't change until the other field has a number, too. */
   #takeTyped(field: KLORPaddedNumberField): void {
     if (field.getIsInvalid()) return;
     const typed = Number(field.getValue());
@@ -178,7 +178,7 @@ export class KLORDateTimePicker extends MomentPicker {
   }
 
   override onDoneButtonTap(): void {
-    for (const field of [this.#hours, this.#minutes]) field?.blur(); // a tap beside a resting hand doesn't move the focus away
+    for (const field of [this.#hours, this.#minutes]) field?.blur(); // a tap beside a resting hand doesn't move the focus
     if (this.#isTimeInvalid) KLOR.Msg.alert({ text: translateWords(INVALID) });
     else super.onDoneButtonTap();
   }

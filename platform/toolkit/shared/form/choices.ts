@@ -136,7 +136,7 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
     if (typeof isReadOnly === "boolean") for (const member of this.members) member.setReadOnly(isReadOnly);
   }
 
-  /** The element that stands for the field to a screen reader. */
+  /** The element that represents the field for screen readers. */
   get focusElement(): HTMLElement {
     return this.element;
   }

@@ -27,7 +27,7 @@ const MINUTE = 60_000;
 
 /**
  * A date and time, shown on the user's clock and stored in UTC. With `dateOnly` it is a day, which is the same everywhere. It
- * can also be typed: a click of a mouse leads into the text. A finger, or a click on the icon beside it, opens the picker.
+ * can also be typed, after a mouse click into the text. A finger, or a click on the icon beside it, opens the picker.
  */
 export interface KLORDateTimeField extends Accessors<Pick<DateTimeFieldOptions, "returnType" | "dateOnly">> {}
 export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
@@ -42,8 +42,8 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   /** The value before somebody began to type. It is kept until the field is left with a date in it. */
   #typedOver?: { date?: Date };
   /**
-   * A day in the format in which it is stored. Kept as a `Date`, its midnight would fall on the day before once the device has
-   * crossed into another time zone.
+   * A day in the format in which it is stored. As a `Date`, it could become the day before when the device changes its time
+   * zone.
    */
   #day?: string;
   #picker?: MomentPicker;

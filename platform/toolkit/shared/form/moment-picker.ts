@@ -62,7 +62,7 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
     useAmPm: undefined,
   };
 
-  /** What the picker was given. */
+  /** The value that the picker was given. */
   #moment: unknown;
   /** A date whose time on the device's clock is what the user's clock shows. */
   protected local!: Date;
@@ -75,7 +75,7 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
     return (this.readOption("format") as string | undefined) ?? DatetimeUtil.getDefaultDatetimeFormat();
   }
 
-  /** Starts with a value. Without one, the picker starts with the present time, or with the user's today. */
+  /** Starts with a value. Without one, the picker starts with the current time, or with the user's current day. */
   protected take(value: unknown): void {
     this.#moment = value || (this.getDateOnly() ? userNow() : new Date());
     this.local = this.#toLocal(this.#moment);

@@ -8,7 +8,7 @@ export interface MonthChoiceOptions extends PanelOptions {
 }
 
 const COLUMNS = 6;
-/** Four rows. Most years are in the past, since the ages of machines reach further than plans. */
+/** The number of years to choose from, in four rows. Most are in the past: machines get old, but nobody plans far ahead. */
 const YEARS = 24;
 const YEARS_BEFORE = 18;
 

@@ -14,7 +14,7 @@ declare module "#lib/utils" {
 const AMERICAN = "({0}{1}{2}) {3}{4}{5}-{6}{7}{8}{9}";
 
 /**
- * Shows a telephone number in the notation of the country, if it fits into that. While it is edited, it is shown as it was
+ * Shows a telephone number in the notation of the country, if it fits that notation. While it is edited, it is shown as it was
  * entered. `getValueHandler` returns it in that form, too, which is saved and dialled.
  */
 export class KLORPhoneField extends KLORLinkField {

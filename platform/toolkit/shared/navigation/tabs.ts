@@ -45,7 +45,10 @@ export class KLORTabPanel<Options extends TabPanelOptions = TabPanelOptions> ext
   }
 }
 
-/** Cards that only code changes, not the technician. A card that is removed stays on the screen until the next one has come. */
+/**
+ * Cards that only code can switch, not the technician. A card that is removed stays on the screen until the next one has
+ * appeared.
+ */
 export class KLORSlidingCardPanel extends KLORTabPanel {
   static override readonly options: TabPanelOptions & Record<string, unknown> = { ui: "klor-hiddentab" };
 

@@ -32,7 +32,7 @@ function noteReading(input: Event): void {
   if (input instanceof PointerEvent) hideTappedNotice(input);
 }
 
-/** Hides a notice that is tapped, and lets what it covers have the tap. A dialog below the notice isn't closed by it. */
+/** Hides a notice that is tapped. The tap also reaches the element below. A dialog below the notice isn't closed by it. */
 export function hideTappedNotice({ target, clientX: x, clientY: y }: PointerEvent): void {
   const { left, right, top, bottom } = latest?.element.getBoundingClientRect() ?? new DOMRect();
   if (x < left || x > right || y < top || y > bottom) return;
