@@ -3,7 +3,7 @@ import "#lib/framework";
 import { KLOR } from "#lib/utils";
 import { DataRecord, FieldSet, type Row } from "./impl.ts";
 
-/** As the data layer does it, for a table that is known already. */
+/** Loads its fields as the data layer does for a table that it already knows. */
 class WorkOrder extends DataRecord {
   protected override __loadFieldSet(): void {
     this._useFieldSet(FieldSet.fieldSets["Order"]!);

@@ -21,10 +21,10 @@ import { DPXConsoleRootContainer } from "./api.ts";
 import { Application } from "./impl/application.ts";
 import "./module.ts";
 
-/** What has happened, in order. */
+/** The events so far, in order. */
 const log: string[] = [];
 
-/** Prepares itself later, like every engine that asks the database, and fails when it is told to. */
+/** Becomes ready with a delay, like every engine that reads the database, and fails on demand. */
 class Engine extends AbstractDeliveryEngine {
   override async initAsync({ handler, context }: Callback): Promise<void> {
     await new Promise((done) => setTimeout(done, 5));
@@ -42,7 +42,7 @@ class Engine extends AbstractDeliveryEngine {
   }
 }
 
-/** What screens wait for before they are complete. */
+/** The data that screens wait for. */
 let data: PromiseLike<unknown> | undefined;
 
 class Screen extends View {
@@ -61,7 +61,7 @@ class Screen extends View {
   }
 }
 
-/** Shows without a container what a started console shows. */
+/** Shows the screen of a started console, without a container. */
 class Console extends Application {
   declare readonly apps: Application["apps"];
   root?: DPXConsoleRootContainer;
@@ -186,7 +186,7 @@ it.each([
     await expect.element(notice).toHaveTextContent("Saved");
     await goBack();
     await vi.waitFor(() => expect(shown()).toBe("list"));
-    expect(notice.query()).not.toBeNull(); // the finger was on its way already
+    expect(notice.query()).not.toBeNull(); // the technician may have tapped before the notice could be read
     await vi.waitFor(() => expect(notice.query()).toBeNull(), 3000);
   },
 );

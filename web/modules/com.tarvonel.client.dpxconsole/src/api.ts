@@ -1,4 +1,4 @@
-/** What plugs into the console derives from these classes: package "com.tarvonel.client.dpxconsole.api". */
+/** The base classes of everything that plugs into the console: package "com.tarvonel.client.dpxconsole.api". */
 export * from "./api/abstract-console-app.ts";
 export * from "./api/abstract-delivery-engine.ts";
 export * from "./api/abstract-sync.ts";

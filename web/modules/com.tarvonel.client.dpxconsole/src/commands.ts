@@ -2,12 +2,12 @@ import { KLOR } from "#lib/utils";
 import { relay } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { TranslationService } from "./utils/translation-service.ts";
 
-/** What the about screen tells. */
+/** The contents of the about screen. */
 export interface AppInfo {
   version: string;
   server_version: string;
   org_type: string;
-  /** The display tag of the org's kind. */
+  /** The display tag that says which kind of org it is. */
   org_tag: string;
   user_name: string;
   user_login: string;

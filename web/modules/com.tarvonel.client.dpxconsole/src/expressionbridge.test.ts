@@ -36,7 +36,7 @@ it("goes on without a snippet that never answers, and hears it no more", () => {
 it("still hears a snippet that a phone's sleep has interrupted", () => {
   answers.length = 0;
   run("$EXPR.later = $RETURN");
-  vi.runOnlyPendingTimers(); // what was due meanwhile comes first
+  vi.runOnlyPendingTimers(); // the time limit that expired during the sleep
   ($EXPR as unknown as { later(value: unknown): void }).later("priced");
   expect(answers).toEqual(["priced"]);
 });

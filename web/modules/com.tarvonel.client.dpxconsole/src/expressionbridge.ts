@@ -1,4 +1,4 @@
-/** What stored snippets can do in the console. */
+/** The functions that stored snippets can call in the console. */
 
 import { Deferred, KLOR } from "#lib/utils";
 import type { SnippetCallback } from "#modules/com.tarvonel.client.runtime/src/jsee";
@@ -18,10 +18,12 @@ declare module "#modules/com.tarvonel.client.runtime/src/jsee" {
  */
 const PATIENCE = 30_000;
 
-/** How many messages of snippets are open. While the technician reads one, no time counts against the snippet. */
+/** How many messages of snippets are open. The time that the technician takes to read one doesn't count against the snippet. */
 let openQuestions = 0;
 
-/** Runs a snippet that calls `$RETURN` when it is ready. If it fails or never does, the callback gets the context as it was. */
+/**
+ * Runs a snippet, which calls `$RETURN` when it is ready. If it fails or never does, the callback gets the unchanged context.
+ */
 function evaluate(expression: string, context: unknown, callback: SnippetCallback, callbackContext?: unknown): void {
   const answer = new Deferred<unknown>().done((value) => callback.call(callbackContext, value));
   const fail = (reason: unknown) => {
@@ -42,7 +44,7 @@ function evaluate(expression: string, context: unknown, callback: SnippetCallbac
   });
 }
 
-/** The snippet goes on when the message is answered, also by the back key. */
+/** The snippet continues when the message is answered, or closed with the back key. */
 function showMessage(options: MessageOptions): void {
   const ui = KLOR.getCurrentApplication<Application>()?.getApplicationMessageUIHandler();
   if (!ui) return void options.handler?.("");
@@ -50,7 +52,7 @@ function showMessage(options: MessageOptions): void {
     openQuestions--;
     options.handler?.(button);
   };
-  // some snippets name a single button without a list, or none: then nobody could close the message
+  // some snippets give a single button instead of a list, or none, and then nobody could close the message
   const buttons = [options.buttons ?? []].flat();
   ui.showMessage({ ...options, buttons: buttons.length > 0 ? buttons : ["OK"], handler, backAnswers: true });
   openQuestions++; // not for a message that can't be shown

@@ -12,7 +12,7 @@ export class Create extends KLORModel {
   static override readonly fields = ["title", "desc"];
 }
 
-/** What can be created. A tap opens the page on which that is done. */
+/** The list of what can be created. A tap opens the page for it. */
 export class View extends ConsoleView {
   /** A second tap must not open a second page. */
   #isLeaving = false;
@@ -53,7 +53,7 @@ export class View extends ConsoleView {
     const looking = request(this.deliveryEngine, "DPXCREATEDELIVERY.GET_PROCESS_ID", { record });
     const processId = await withFallback(looking, (): false => false);
     this.#isLeaving = false;
-    if (this.isDestroyed || this.isHidden()) return; // the technician has gone elsewhere meanwhile
+    if (this.isDestroyed || this.isHidden()) return; // the technician has meanwhile gone elsewhere
     if (!processId) {
       const message = translate("IPAD023_TAG006", "Process not found; check your configuration");
       return this.application.notifyApplicationError({ message });

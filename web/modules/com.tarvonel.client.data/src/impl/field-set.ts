@@ -10,9 +10,9 @@ export class FieldSet extends BaseObject {
   // without a prototype, no field is called "constructor" unless there is one
   readonly fields: Record<string, Field> = Object.create(null);
   readonly fieldsByLabel: Record<string, Field> = Object.create(null);
-  /** The name of the field that stands for a record on screen. */
+  /** The field whose value names a record on screen. */
   readonly nameField?: string;
-  /** Records go through these lists very often. */
+  /** Lists made in advance, since records go through them very often. */
   readonly #all: readonly Field[];
   readonly #byType = new Map<string | undefined, Field[]>();
   readonly #byLowerCase: ReadonlyMap<string, Field>;
@@ -36,7 +36,7 @@ export class FieldSet extends BaseObject {
     FieldSet.registerFieldSet(tableName, this);
   }
 
-  /** The field set of a table, which the data layer loads where it isn't known yet. */
+  /** Supplied by the data layer: returns the field set of a table, and loads it if it isn't known yet. */
   static getFieldSet(_tableName: string, _success?: (fieldSet: FieldSet) => void): Outcome<FieldSet> | undefined {
     return undefined;
   }
@@ -60,8 +60,8 @@ export class FieldSet extends BaseObject {
   }
 
   /**
-   * Finds the field that a configuration wants to write. Here "City__c", or a text that happens to be a label, is no
-   * other name for the package's own field: it means one of the customer's fields, which the technician may not see.
+   * Finds the field that a configuration wants to write. "City__c", or a text that happens to be a label, doesn't find the
+   * package's own field here: it means one of the customer's fields, which the technician may not see.
    */
   getConfiguredField(name: string): Field | undefined {
     const known = this.fields[name] ?? this.#byLowerCase.get(name.toLowerCase());

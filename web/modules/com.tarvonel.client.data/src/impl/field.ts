@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 
-/** What the server tells of a field. */
+/** The server's description of a field. */
 export interface FieldDescribe {
   name: string;
   label?: string | null;
@@ -12,7 +12,7 @@ export interface FieldDescribe {
   [attribute: string]: unknown;
 }
 
-/** Attributes that nobody reads. There are very many fields in memory, so each does without them. */
+/** Attributes that nobody reads. They are left out to save memory, since there are very many fields. */
 const UNREAD = new Set([
   "autoNumber",
   "byteLength",

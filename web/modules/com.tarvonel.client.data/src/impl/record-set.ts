@@ -12,7 +12,7 @@ export class RecordSet<Item extends DataRecord = DataRecord> extends BaseObject 
     this.#records = rows.map((row) => this._createRecord(row, tableName));
   }
 
-  /** The data layer makes records of its own here. */
+  /** Overridden by the data layer, whose records have a class of their own. */
   protected _createRecord(row: Row, tableName: string): Item {
     return new DataRecord(row, tableName) as Item;
   }

@@ -25,13 +25,13 @@ export interface LoadReferencesOptions {
   fields?: (Field | string)[];
 }
 
-/** Listeners under this name hear of every change, whatever the field. */
+/** Listeners under this name are told of every change, whatever the field. */
 const WHOLE_RECORD = "RECORD";
 const WRAPPED_TYPES = ["date", "datetime", "boolean", "picklist"];
 
 /**
- * A record in memory; on its package it is called "Record". Its values are members of the object, by field name. Its fields
- * may still be loading: use them in `onReady`.
+ * A record in memory, called "Record" in its package. Its values are members of the object, by field name. Its fields may still
+ * be loading: use them in `onReady`.
  */
 export class DataRecord extends BaseObject {
   [field: string]: unknown;
@@ -86,7 +86,7 @@ export class DataRecord extends BaseObject {
     return this.#isSavedToServer;
   }
 
-  /** Calls back after changes of the field, or of any field when none is named. Answers what `removeListener` takes. */
+  /** Calls back after changes of the field, or of any field if none is named. Returns the handle for `removeListener`. */
   addListener(
     field: Field | string | null | undefined,
     listener: ChangeListener,
@@ -141,7 +141,7 @@ export class DataRecord extends BaseObject {
     this.__notify(this.__field(field), value);
   }
 
-  /** What a person reads in the field: the name of a referenced record, or the translated text of a choice. */
+  /** The field's value as people read it: the name of a referenced record, or the translated text of a choice. */
   getDisplayValue(field: Field | string): unknown {
     const { name, type } = this.__field(field);
     return type === "reference" || type === "picklist" ? this.#displayValues[name] : this[name];
@@ -166,7 +166,7 @@ export class DataRecord extends BaseObject {
     return this.#references?.[this.__field(field).name];
   }
 
-  /** The record as plain data. Only fields that the table has take part. */
+  /** The record as plain data, with only the fields that the table has. */
   toJSON(): Row {
     const plain: Row = {};
     this.forEachField(({ name }) => {

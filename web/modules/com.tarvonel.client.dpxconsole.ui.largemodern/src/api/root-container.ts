@@ -70,15 +70,15 @@ const REGIONS: Item[] = [
 ];
 
 /**
- * The one screen of the tablet console: title bar, sync progress and notices above the view that is open, launch buttons
- * below it. It draws what the current state says, and decides what the device's back key does.
+ * The one screen of the tablet console: title bar, sync progress and notices above the open view, launch buttons below it. It
+ * draws what the current state says, and decides what the device's back key does.
  */
 export class DPXConsoleRootContainer extends ConsoleRoot {
   protected static override readonly regions = REGIONS;
 
   titleBar!: KLORHeaderBar;
   #titleBar!: TitleBar;
-  /** The bars for which the view that is open has no room. */
+  /** The bars that the open view has no room for. */
   #unwanted: Component[] = [];
 
   protected override initialize(): void {
@@ -110,13 +110,13 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
   override handleStateChange(...change: Parameters<ConsoleRoot["handleStateChange"]>): void {
     const { activeElement } = document;
     const isInFrame = [this.titleBar, this.navMenu].some(({ element }) => element.contains(activeElement));
-    if (isInFrame) (activeElement as HTMLElement).blur(); // who has opened a view there goes on in it
+    if (isInFrame) (activeElement as HTMLElement).blur(); // so that the new view takes the focus
     super.handleStateChange(...change);
   }
 
   handleStateModified(state: NavigationState, app?: ConcreteConsoleApp, view?: View): void {
     const prior = this.states.getPriorState();
-    // a view names itself once it is there; until then its launch button does
+    // until the view has set a title, the text of its launch button is shown
     const windowTitle = state.windowTitle || captionText(app?.getAppConfig()["button-text"]);
     this.#titleBar.show({ ...state, windowTitle }, prior, view);
     if (!state.leftItem) this.isAtExit = !prior || state.disableNavMenu === true;
@@ -124,7 +124,9 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     this.#makeRoom(state);
   }
 
-  /** Hides bars only after the view has changed: the old view would grow for a moment, and lose its scroll position. */
+  /**
+   * Hides bars only after the view has changed: otherwise the old view would grow for a moment, and lose its scroll position.
+   */
   #makeRoom({ hideMenuBar, disableNavMenu }: NavigationState): void {
     const [title, menu] = [this.titleBar.parent!, this.navMenu];
     this.#unwanted = [...(hideMenuBar === true ? [title] : []), ...(disableNavMenu === true ? [menu] : [])];
@@ -134,7 +136,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     });
   }
 
-  /** A title without a tap handler loses the one before, unless it is to be kept. */
+  /** Removes the previous title's tap handler if no new one is given, unless it is to be kept. */
   setTitle(title: string, onTap?: () => void, isTapKept = false): void {
     this.#titleBar.setTitle(title, onTap, isTapKept);
   }

@@ -7,7 +7,7 @@ import type { DPXConsoleRootContainer } from "./root-container.ts";
 
 const DUE = ["IS_CONFIG_SYNC_DUE", "IS_DATA_PURGE_DUE"];
 
-/** On tablets every data sync has its bar, and a notice at its end. */
+/** On tablets every data sync shows a progress bar, and a notice at its end. */
 export class TabletSyncFeedback extends SyncFeedback<DPXConsoleRootContainer> {
   protected override onStarted(): void {
     super.onStarted();
@@ -18,7 +18,7 @@ export class TabletSyncFeedback extends SyncFeedback<DPXConsoleRootContainer> {
 
   protected override async onCompleted(): Promise<void> {
     if (!this.isDataSync || !this.isFollowing) return;
-    if (await countConflicts()) return; // they speak for themselves
+    if (await countConflicts()) return; // the badge already shows them
     KLOR.Msg.toast({ text: translate("IPAD006_TAG256", "Data sync completed successfully") });
   }
 

@@ -12,8 +12,8 @@ type Center = Pick<NavigationState, "windowTitle" | "windowTitleTap" | "subTitle
 const USUAL = "usual";
 
 /**
- * Draws the title bar of a state: back button, title and menu. As long as it is the same view, buttons
- * that stay the same are left standing: a finger or the keyboard may be on one when the view follows a sync.
+ * Draws the title bar of a state: back button, title and menu. While the view stays the same, unchanged buttons are not
+ * replaced: a finger or the keyboard focus may be on one when the view is updated after a sync.
  */
 export class TitleBar {
   /** Whether the state can be left by the back button. */
@@ -103,7 +103,7 @@ export class TitleBar {
     this.#changeCenter({ subTitle });
   }
 
-  /** If the screen has put content of its own in the middle, that stays. */
+  /** Content that the screen itself has put in the middle stays. */
   #changeCenter(changes: Center): void {
     if (this.bar.down("#titleLabel")) this.#showCenter({ ...this.#center, ...changes });
   }

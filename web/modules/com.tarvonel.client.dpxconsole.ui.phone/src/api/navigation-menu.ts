@@ -8,7 +8,7 @@ type Entry = Button & { consoleAppId?: string; showConflictBadge?: boolean; labe
 
 const ui = "klor-menu-button";
 
-/** The back entry is always the last one: there the thumb has opened the menu. */
+/** The back entry is always the last one, where the thumb has just opened the menu. */
 export const MENU_BUTTON: Item = {
   xtype: "klor.menubutton",
   itemId: "navMenu",
@@ -56,7 +56,7 @@ export class NavigationMenu {
     this.#draw();
   }
 
-  /** Marks the app with which the history began. */
+  /** Marks the app that the history began with. */
   showWhere(app?: string): void {
     for (const { element, consoleAppId } of this.#entries) {
       element.ariaCurrent = app !== undefined && consoleAppId === app ? "true" : null;

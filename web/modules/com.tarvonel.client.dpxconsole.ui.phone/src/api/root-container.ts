@@ -42,14 +42,14 @@ const REGIONS: Item[] = [
 ];
 
 /**
- * The one screen of the phone console: a title above the view that is open, the menu of the application and that of the
- * view in the corners below it.
+ * The one screen of the phone console: a title above the open view, and the menus of the application and of the view in the
+ * corners below it.
  */
 export class DPXConsoleRootContainer extends ConsoleRoot {
   protected static override readonly regions = REGIONS;
 
   protected isBackShowing = false;
-  /** The title is markup. */
+  /** Whether the title is markup. */
   overrideHtmlEncode = false;
   #menu!: NavigationMenu;
 
@@ -106,7 +106,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     this.showBackButton();
   }
 
-  /** A title without a tap handler loses the one before, unless it is to be kept. */
+  /** Removes the previous title's tap handler if no new one is given, unless it is to be kept. */
   setTitle(title: string, onTap?: () => void, isTapKept = false): void {
     const label = this.down<Button>("#titleLabel")!;
     label.setText((this.overrideHtmlEncode ? title : escapeMarkup(title ?? "")) || "---");

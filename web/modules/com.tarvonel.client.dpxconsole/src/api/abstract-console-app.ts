@@ -13,13 +13,13 @@ export interface ViewConfig {
 
 /** How a module declares a console app. */
 export interface ConsoleAppConfig {
-  /** Stands in for the one in `app`. */
+  /** Replaces the id in `app`. */
   id?: string;
   app: { id: string; "class-name": string };
   /** The feature's engine. */
   controller?: { "class-name": string };
   views?: ViewConfig[];
-  /** Each launch makes another instance; these end when a sync replaces the data. */
+  /** Each launch creates another instance. A sync that replaces the data closes them all. */
   multiple?: boolean;
   /** Gives the app a button in the navigation bar. */
   discover?: boolean;
@@ -54,7 +54,7 @@ export function appIdOf({ id, app }: ConsoleAppConfig): string {
   return id ?? app.id;
 }
 
-/** Milliseconds until a hook runs: the work in progress ends first. */
+/** Milliseconds until a hook runs, so that the work in progress can end first. */
 const SOON = 1;
 
 /** One applet of the console: the calendar, a search, a transaction. */
@@ -67,7 +67,7 @@ export class AbstractConsoleApp extends BaseObject {
   readonly __windowId = AbstractConsoleApp.getNextId();
   __windowTitle: string | null = null;
 
-  /** All console apps of the page, of whatever class, are counted here. */
+  /** One counter serves all console apps of the page, whatever their class. */
   static getNextId(): number {
     return ++AbstractConsoleApp.lastId;
   }
@@ -119,7 +119,7 @@ export class AbstractConsoleApp extends BaseObject {
 
   start(_options?: LaunchOptions): void {}
 
-  /** The app has finished and wants to go. */
+  /** Called by the app itself when it has finished. */
   requestClose(): void {
     this.__parent.destroyConsoleApp(this);
   }

@@ -8,13 +8,13 @@ export interface Callback {
 
 export interface EngineOptions {
   consoleAppInstance?: object;
-  /** The engine's data are there: the views may build themselves. */
+  /** Called when the engine has its data, so that the views can be built. */
   onReady?: Callback;
   requestClose?: Callback;
   [option: string]: unknown;
 }
 
-/** The controller of a feature. A console app makes it, prepares it, and runs it with what it was launched with. */
+/** The controller of a feature. A console app creates it, prepares it, and runs it with the app's launch options. */
 export class AbstractDeliveryEngine extends BaseObject {
   init(): void {}
 
@@ -24,7 +24,7 @@ export class AbstractDeliveryEngine extends BaseObject {
     return null;
   }
 
-  /** Calls the handler when the engine is prepared. Like `run` it may return a promise, whose failure closes the app. */
+  /** Calls the handler when the engine is prepared. Like `run` it may return a promise; if that fails, the app is closed. */
   initAsync(_options: Callback): unknown {
     return undefined;
   }

@@ -1,7 +1,7 @@
 import { type Event, EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
 
-/** The bus of one engine; what happens on it can be followed in the log. */
+/** The bus of one engine. It logs every event. */
 export abstract class EngineEventBus extends EventDispatcher {
   protected abstract readonly source: string;
 
@@ -21,7 +21,7 @@ export abstract class EngineEventBus extends EventDispatcher {
 
 export type EngineEventBusClass = new (deliveryEngine?: object) => EngineEventBus;
 
-/** The class of a feature's buses, on its package; its log lines bear the class name if no other source is given. */
+/** Declares the class of a feature's buses in its package. Log lines name the class unless another source is given. */
 export function declareEventBus(packageName: string, className: string, source = className): EngineEventBusClass {
   class FeatureEventBus extends EngineEventBus {
     protected override readonly source = source;

@@ -9,13 +9,16 @@ import type { AbstractSync } from "./abstract-sync.ts";
 import type { EngineEventBus, EngineEventBusClass } from "./engine-event-bus.ts";
 import type { Size } from "./follow-window.ts";
 
-/** The engine's own screen. An office's own module may bring one for a feature, in place of the console's views. */
+/** The engine's own screen. An office's own module may supply one for a feature, in place of the console's views. */
 export interface EngineRoot {
   resize?(size: Size): void;
   destroy?(): void;
 }
 
-/** An engine whose screens ask over a bus of its own. A feature derives from it, and adds what it keeps between requests. */
+/**
+ * An engine whose screens send their requests over its own bus. Each feature derives from it and adds the data that it keeps
+ * between requests.
+ */
 export abstract class FeatureEngine extends AbstractDeliveryEngine {
   /** The named instance that makes the feature's screens. */
   protected abstract readonly viewName: string;
@@ -47,7 +50,7 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
     return this.tellReady();
   }
 
-  /** Makes the engine's own screen, where a configuration has one, and hands it what the engine knows. */
+  /** Creates the engine's own screen, if one is configured, and gives it the engine's data. */
   protected createRoot(options: EngineOptions, data: object = {}): void {
     this.options = options;
     const { consoleAppInstance } = options;
@@ -72,7 +75,7 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
     this.root?.resize?.(size);
   }
 
-  /** Texts are asked for one by one. */
+  /** There is no list of all texts: screens ask for them one by one. */
   getAllTranslation(): null {
     return null;
   }
@@ -81,7 +84,7 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
     this.application?.changeApplicationState(state);
   }
 
-  /** While something is edited, no purge and no reminder comes up. */
+  /** Keeps purges and reminders from appearing while the technician edits something. */
   blockSyncPopUp(): void {
     this.#tellSynchronizer("EDITMODE_IN");
   }
@@ -95,7 +98,7 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
     synchronizer?.triggerEvent(new Event(event, this, {}));
   }
 
-  /** Says that something could not be read: an empty list would look as if there were nothing. */
+  /** Tells the technician that something could not be read: an empty list would look as if there were no records. */
   protected tellFailure(message: string): undefined {
     this.application?.getApplicationQuickMessageHandler().showQuickMessage(message, 5000, "error");
   }

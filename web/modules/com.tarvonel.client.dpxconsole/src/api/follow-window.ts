@@ -9,7 +9,7 @@ const following = new WeakSet<object>();
 
 /**
  * For an engine that draws its own screen on a page without a console: fits the screen to the window, unless the deployment
- * does. Once is enough, however often the engine draws anew.
+ * does. Further calls for the same engine do nothing.
  */
 export function followWindow(engine: { onResize(size: Size): void }): void {
   if (following.has(engine) || KLOR.getClient().getApplicationParameter("klor-dpx-no-window-resize")) return;

@@ -2,7 +2,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { FeatureEngine } from "./feature-engine.ts";
 
-/** An engine whose texts are those of the searches, also for the halves of a day. */
+/** An engine that takes its texts from the searches, including those for "AM" and "PM". */
 export abstract class SearchTextsEngine extends FeatureEngine {
   constructor() {
     super();
@@ -10,7 +10,7 @@ export abstract class SearchTextsEngine extends FeatureEngine {
     if (am && pm) DatetimeUtil.setAmPmText(am, pm);
   }
 
-  /** Empty where the technician's language has no such text. */
+  /** Empty if the technician's language has no such text. */
   translate(tag: string): string {
     return KLOR.getClient().getServiceInstance("com.tarvonel.client.translation")!.getDictionary("DPXSEARCH").T(tag);
   }

@@ -13,12 +13,12 @@ import { ConsoleApps, type LaunchableApp } from "./console-apps.ts";
 import { openLinksOutside, readDeviceInformation } from "./device.ts";
 import { MessagingApplication } from "./messaging-application.ts";
 
-/** What a synchronizer also does, beside what every console asks of it. */
+/** A synchronizer, with the optional methods that the console calls if they exist. */
 export interface Synchronizer extends AbstractSync {
   getSyncUserInfo?(): PromiseLike<UserInfo | undefined>;
-  /** Adds how the device writes dates and numbers. */
+  /** Adds the device's formats of dates and numbers. */
   refreshUserInfo?(user: UserInfo): PromiseLike<void>;
-  /** With `scheduleInfo` it runs in the background, and asks nobody anything when the connection goes. */
+  /** With `scheduleInfo` it runs in the background, and asks nothing if the connection is lost. */
   performSync?(type: string, scheduleInfo?: { syncType: string }): unknown;
   stopSync?(): void;
 }
@@ -34,12 +34,12 @@ interface LastSync {
   user?: UserInfo;
 }
 
-/** Milliseconds in which the screen of the first sync shows how it has ended, before the first app takes its place. */
+/** Milliseconds for which the screen of the first sync shows its result, before the first app opens. */
 const AFTER_FIRST_SYNC = 200;
 
 /**
- * The console: it starts the session, lets the synchronizer see to it that the device holds what the technician needs, and
- * then opens the first app. It shares its listeners with the synchronizer. Shells derive from it and draw it.
+ * The console: it starts the session, has the synchronizer load the data that the technician needs, and then opens the first
+ * app. It shares its listeners with the synchronizer. Shells derive from it and draw it.
  */
 export class Application extends MessagingApplication {
   protected readonly __logger = KLOR.getLoggingService().getLogger("CONSOLE-IMPL");
@@ -70,7 +70,7 @@ export class Application extends MessagingApplication {
     this.#runSync();
   }
 
-  /** Asks for the texts of the technician's language. Without them, screens use their own. */
+  /** Loads the texts of the technician's language. Without them, screens use their default texts. */
   async #loadTags(): Promise<void> {
     const definitions = KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxconsole.translation-tags") ?? [];
     const moduleIds = definitions.map(({ config }) => config);
@@ -78,7 +78,10 @@ export class Application extends MessagingApplication {
     KLOR.getClient().triggerEvent(new News("DISPLAY_TAGS_LOADED", this));
   }
 
-  /** The office may have changed its texts. After a first sync, the console loads them as it opens. */
+  /**
+   * Reloads the texts, since the office may have changed them. Before the first ones are loaded it does nothing: `#open` loads
+   * those.
+   */
   async #renewTags(): Promise<void> {
     const texts = KLOR.getClient().getServiceInstance("com.tarvonel.client.translation");
     if (!texts || texts.isEmpty()) return;
@@ -126,7 +129,7 @@ export class Application extends MessagingApplication {
     synchronizer.run();
   }
 
-  /** Dates and numbers read as the device is set, at each start and after each sync. */
+  /** Takes over the device's formats of dates and numbers, at each start and after each sync. */
   async updateLocaleInfo(user: UserInfo | undefined = this.__userInfo): Promise<void> {
     if (user) await this.#synchronizer?.refreshUserInfo?.(user);
     this.setUserInfo(user);
@@ -178,7 +181,7 @@ export class Application extends MessagingApplication {
     return structuredClone(this.__userInfo ?? {});
   }
 
-  /** Takes over how the technician reads dates and times. Everybody hears of a new session and of another language. */
+  /** Takes over the technician's formats of dates and times. Fires an event if the session or the language is new. */
   setUserInfo(user?: UserInfo): void {
     if (!user) return;
     const known = this.__userInfo;
@@ -267,7 +270,7 @@ export class Application extends MessagingApplication {
     }
   }
 
-  /** Apps that may run several times show data that a sync is about to replace. */
+  /** Closes the apps that may run several times: they show data that a sync is about to replace. */
   closeClosableApps(): void {
     for (const app of this.apps.running) if (!app.isSingleton()) this.destroyConsoleApp(app);
   }

@@ -2,19 +2,19 @@ import { BaseObject } from "#lib/api";
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { CompositionMetaModel } from "../api.ts";
 
-/** Which children a component has, as its class lists them. */
+/** A kind of child component, as listed by the parent's class. */
 export interface Composition {
   /** The kind of child node. */
   name: string;
   className: string;
 }
 
-/** A component that stands for a metadata node. */
+/** A component that represents a metadata node. */
 export interface Composed {
   onCompositionChildCreate?(child: Composed, name: string): void;
 }
 
-/** Builds components that mirror a metadata tree. A parent hears of a child when that child's own children are there. */
+/** Builds components that mirror a metadata tree. A parent is told of a child once that child's own children exist. */
 export class CompositionEngine extends BaseObject {
   constructor(
     private readonly metamodel: CompositionMetaModel,

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { translate } from "#toolkit/core/texts";
 import { type AbstractConsoleApp, appIdOf, type Caption, type ConsoleAppConfig } from "../api.ts";
 
-/** What the shell makes a launch button of. */
+/** The data from which the shell makes a launch button. */
 export interface LaunchableApp {
   weight: number;
   context: object;
@@ -17,7 +17,7 @@ export interface LaunchableApp {
 /** Milliseconds in which a second launch of the same app counts as a double tap. */
 const DOUBLE_TAP = 1000;
 
-/** The console apps that modules declare, and those that run. */
+/** The console apps that modules declare, and those that are running. */
 export class ConsoleApps {
   readonly #configs = new Map<string, ConsoleAppConfig>();
   readonly #byAppId = new Map<string, AbstractConsoleApp>();
@@ -25,7 +25,7 @@ export class ConsoleApps {
   /** When each app was launched last. */
   readonly #launches = new Map<string, number>();
 
-  /** Reads the declarations, again when the texts have changed, and returns those that get a button, in their order. */
+  /** Reads the declarations, again after the texts have changed, and returns the apps that get a button, in order. */
   discover(context: object): LaunchableApp[] | undefined {
     const configs = (KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxconsole.consoleapp") ?? []).map(
       ({ config }) => config,

@@ -5,7 +5,8 @@ import { type DeviceInfo, Facade } from "#modules/com.tarvonel.client.offline.sa
 export async function readDeviceInformation(): Promise<void> {
   const ask = () => Facade.createDeviceInfoRequest().execute();
   try {
-    const { data } = await ask().then(undefined, ask); // asked twice: a laptop would else work as a phone all day
+    // asked again after a failure: otherwise a laptop would work as a phone all day
+    const { data } = await ask().then(undefined, ask);
     const client = KLOR.getClient();
     client.addApplicationParameter("device-info", data ?? {});
     if (!data?.["client-type"]) return;

@@ -3,13 +3,13 @@ import { KLOR } from "#lib/utils";
 /** A question or a notice to the technician. */
 export interface MessageOptions {
   type?: "QUESTION" | "WARN" | "ERROR" | "INFO" | "CUSTOM";
-  /** Markup: whoever gives it has escaped what comes from records. */
+  /** Markup: the caller must escape values from records. */
   text?: string;
   title?: string;
   buttons?: unknown[];
   itemId?: string;
   handler?: (buttonId: string) => void;
-  /** The handler also hears, with an empty id, when the back key has closed the message. */
+  /** Also calls the handler, with an empty id, when the back key closes the message. */
   backAnswers?: boolean;
 }
 
@@ -18,10 +18,10 @@ export interface ApplicationError {
   msgDetail?: string;
 }
 
-/** "block" or "unblock", in each of the forms in which callers write it. */
+/** "block" or "unblock", in any of the forms that callers use. */
 export type StateRequest = string | { state?: string; newState?: string };
 
-/** Draws what the console has to say: part of the widget library that the page loads. */
+/** Shows the console's messages: part of the widget library that the page loads. */
 export interface Notifications {
   quickMessage(message: string, duration?: number, type?: string): void;
   errorMessage(error?: ApplicationError, title?: string): void;

@@ -10,8 +10,8 @@ interface StateHandlers {
 }
 
 /**
- * What a console tells the technician: that it is busy, that something failed, and messages. For each kind, an engine may set a
- * handler of its own, which others then reach through the getters.
+ * The console's ways of telling the technician something: that it is busy, that something failed, and messages. An engine may
+ * replace the handler of each; the getters then return that handler to all other code.
  */
 export class MessagingApplication extends AbstractApplication {
   readonly #handlers: StateHandlers = {};

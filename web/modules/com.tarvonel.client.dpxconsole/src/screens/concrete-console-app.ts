@@ -25,7 +25,10 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     void this.#guard(() => controller.initAsync({ handler: this.__onControllerInit, context: this }));
   }
 
-  /** Closes the app if its engine fails while it starts: the views would wait for ever. Later, somebody may be working in them. */
+  /**
+   * Closes the app if its engine fails while it starts: the views would wait for ever. Later the app stays open, since the
+   * technician may be working in it.
+   */
   async #guard(work: () => unknown): Promise<void> {
     await undefined; // first the app is complete, and its view on screen
     if (this.#phase === "closed") return;
@@ -55,7 +58,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     void this.#guard(() => this.#controller!.run(options));
   }
 
-  /** A view that fails takes nobody else with it. */
+  /** Builds the views that were waiting for the engine. If one of them fails, the others are still built. */
   __onControllerReady(): void {
     if (this.#phase === "closed") return;
     this.#phase = "ready";
@@ -65,7 +68,10 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     }
   }
 
-  /** Returns false if the view fails at once: it is destroyed then, and the technician is told. A view that fails later is left. */
+  /**
+   * Returns false if the view fails at once. Whenever it fails, it is destroyed and the technician is told; if it fails later
+   * while on screen, the console also goes back.
+   */
   build(view: View, work: () => unknown): boolean {
     const fail = (error: unknown) => {
       const logger = this.#application.isNarrow
@@ -110,7 +116,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     return this.__appConfig.views?.find((view) => view["default-view"])?.id;
   }
 
-  /** Gives a new view what it was opened with. Returns false if the view could not be built; it is destroyed then. */
+  /** Gives a new view its options. Returns false if the view could not be built; it is then destroyed. */
   setViewOptions(viewInstanceId: string, options: ViewOptions): boolean {
     const view = this.#views.get(viewInstanceId);
     if (!view || view.hasOptions) return true;
@@ -128,7 +134,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     this.#application.pushState(state);
   }
 
-  /** Leaves the app with all its views. If another app is on screen by now, nothing happens. */
+  /** Leaves the app with all its views. Does nothing if another app is already on screen. */
   popState(): void {
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
     let steps = 0;
@@ -144,7 +150,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     this.#application.hideSpinner(target);
   }
 
-  /** The view stays as long as a state leads to it. */
+  /** Destroys the view, unless a state of the history still leads to it. */
   viewRemoved(viewInstanceId?: string): void {
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
     if (!states.findByField("viewInstanceId", viewInstanceId)) this.__destroyView(this.getView(viewInstanceId));
@@ -156,7 +162,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     view.destroy();
   }
 
-  /** Entries that several views of the app share. */
+  /** Shares menu entries among several views of the app. */
   registerMenuItems(name: string, items: ItemSettings[]): void {
     this.#menuItems.set(name, items);
     for (const view of this.#views.values()) view.renewMenu(name);

@@ -20,11 +20,11 @@ import { syncManager } from "./sync-manager.ts";
 import type { RestoreData, View } from "./view.ts";
 
 interface BackKey {
-  /** Off, the back key is ignored once. */
+  /** If false, the next press of the back key is ignored. */
   enableHardwareBack: boolean;
 }
 
-/** What the button that opens a console app knows of it. */
+/** The data of a console app for the button that opens it. */
 export interface OfferedApp {
   consoleAppId: string;
   showConflictBadge: boolean;
@@ -47,7 +47,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     itemId: "consoleMain",
     enableHardwareBack: true,
   };
-  /** What stands around the views. */
+  /** The widgets around the views. */
   protected static readonly regions: Item[] = [];
 
   readonly console!: ShellApplication;
@@ -74,7 +74,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     this.#dialogs.bind();
   }
 
-  /** Makes what shows how syncs are going. */
+  /** Creates the widgets that show how syncs are going. */
   protected abstract createFeedback(): SyncFeedback;
 
   handleStateChange(
@@ -87,7 +87,8 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     endReadNotice();
     this.down<KLORContextMenuButton>("#menuButton")?.closeMenu(); // a sync may have brought the screen under a finger
     this.#attempt(() => view?.activate());
-    // the cards change after this call, and the view must hear that it is shown before it gets what the view above it has left
+    // the cards change after this call, and the view must know that it is shown before it gets the data of the view that closed
+    // above it
     setTimeout(() => {
       if (!view || view.isDestroyed) return;
       if (!isNew) this.#attempt(() => view.restore(restored));
@@ -104,7 +105,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     }
   }
 
-  /** Shows what a state says of the title bar and the menus. */
+  /** Updates the title bar and the menus for a state. */
   abstract handleStateModified(state: NavigationState, app?: ConcreteConsoleApp, view?: View): void;
 
   /** Adds a button that opens a console app, or gives it another text. */
@@ -121,13 +122,13 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
 
   protected abstract offerApp(app: OfferedApp, iconClass: string, buttonText: string): void;
 
-  /** For a console that shows who is signed in. */
+  /** Overridden by consoles that show who is signed in. */
   setUserInfo(_user: UserInfo): void {}
 
-  /** For a console that keeps something of an app beside its views. */
+  /** Overridden by consoles that keep widgets of an app besides its views. */
   manageConsoleAppContainerClose(_app: AbstractConsoleApp): void {}
 
-  /** A title without a tap handler loses the one before, unless it is to be kept. */
+  /** Removes the previous title's tap handler if no new one is given, unless it is to be kept. */
   abstract setTitle(title: string, onTap?: () => void, isTapKept?: boolean): void;
 
   /** Whether the state can be left by the back button. */
@@ -149,12 +150,12 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     if (this.isBackShowing) this.states.back();
   }
 
-  /** The state below. */
+  /** The state that the back button leads to. */
   _getPriorState(): NavigationState | null {
     return this.states.getPriorState() ?? null;
   }
 
-  /** What leads back to the state below; screens with a left side of their own show it there. */
+  /** The text that leads back to the prior state, for screens that draw the left side of the title bar themselves. */
   _getPriorStateBackText(): NavigationState["backText"] {
     return this._getPriorState()?.backText;
   }
@@ -204,7 +205,9 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     else begin();
   }
 
-  /** Pages in the history may hold unsaved input from before another screen opened over them, so each of them is asked. */
+  /**
+   * Asks each page in the history whether it can be left: it may hold unsaved input from before another screen opened over it.
+   */
   #askForInput(from = this.states.getIndex()): PromiseLike<boolean> | undefined {
     for (let index = from; index >= 0; index--) {
       const { consoleInstanceId, viewInstanceId } = this.states.getState(index) ?? {};
@@ -220,7 +223,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     if (entry?.type === "close") this.#popups.pullState(entry);
   }
 
-  /** One press of the device's back key: the newest popup goes, or the view uses it, or one goes back, or leaves. */
+  /** Handles the device's back key: closes the newest popup, or lets the view use the key, or goes back, or offers to leave. */
   hardwareBack(): void {
     if (!this.getEnableHardwareBack()) {
       this.setEnableHardwareBack(true);
@@ -251,7 +254,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
   }
 }
 
-/** Behind a box that only its own button closes, such as the progress of a sync, the back key does nothing. */
+/** Whether a box is open that only its own button closes, such as the progress of a sync. The back key then does nothing. */
 function isCovered(): boolean {
   return document.querySelector("dialog:modal") !== null;
 }

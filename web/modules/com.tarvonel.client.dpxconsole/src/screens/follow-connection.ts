@@ -3,13 +3,13 @@ import { succeeds } from "#lib/utils";
 import { AT_ONCE } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { syncManager } from "./sync-manager.ts";
 
-/** Something on screen that listens until it is gone. */
+/** Something on screen that listens until it is destroyed. */
 export interface Listener {
   readonly isDestroyed: boolean;
   bind(source: EventDispatcher | undefined, name: string, handler: (event: Event<never>) => void): void;
 }
 
-/** Calls `tell` with the present state of the connection, and each time that it comes or goes. */
+/** Calls `tell` with the state of the connection, at once and after every change. */
 export function followConnection(listener: Listener, tell: (isConnected: boolean) => void): void {
   const manager = syncManager();
   let isTold = false;

@@ -4,15 +4,16 @@ const CONTROLS = "a[href], button, input, textarea, [role][tabindex='0']";
 
 interface KeyboardView {
   element: HTMLElement;
-  /** Where the keyboard begins. The control may come only with the data that the view shows. */
+  /** The control that gets the focus first. It may appear only once the view has its data. */
   keyboardBeginning: HTMLElement | undefined;
-  /** True while the view is being built: its first control may not be the first one in the end. */
+  /** True while the view is being built: other controls may still appear before its first one. */
   isApplicationBlocked(): boolean;
 }
 
 /**
- * Remembers which control of a view has the keyboard focus, and gives it back when the view comes back. A new view begins where it
- * says, or else with its first control. Only on laptops: on a tablet, a field would bring up a keyboard that covers half the view.
+ * Remembers which control of a view has the keyboard focus, and restores the focus when the view comes back. In a new view, the
+ * focus goes to the control that the view names, or else to its first one. Only on laptops: on a tablet, a field would bring up
+ * a keyboard that covers half the view.
  */
 export class KeyboardPlace {
   #last?: { control: HTMLElement; name: string };
@@ -31,7 +32,10 @@ export class KeyboardPlace {
     this.#last = { control, name: nameOf(control) };
   }
 
-  /** Does nothing while the technician is somewhere else, as in a dialog, or has only just started the application. */
+  /**
+   * Puts the focus into the view, unless the technician is busy elsewhere, as in a dialog, or has only just started the
+   * application.
+   */
   take(): void {
     this.#watch?.disconnect();
     const { element } = this.view;
@@ -41,28 +45,31 @@ export class KeyboardPlace {
     const first = controls.find((control) => control.matches("input[autofocus]"));
     const beginnings = [this.view.keyboardBeginning, first, ...controls];
     for (const control of [this.#last?.control, ...this.#findAgain(controls), ...beginnings]) {
-      control?.focus({ preventScroll: true }); // the technician may have scrolled on before a sync has drawn it anew
+      control?.focus({ preventScroll: true }); // the technician may have scrolled on before a sync redrew the control
       if (!control || document.activeElement !== control) continue;
-      if (control === first) (first as HTMLInputElement).select(); // what is typed takes its place, as after the tab key
+      if (control === first) (first as HTMLInputElement).select(); // typing then replaces its text, as after the tab key
       return;
     }
     this.#watch = new MutationObserver(() => this.take());
     this.#watch.observe(element, { childList: true, subtree: true });
   }
 
-  /** Rows and appointments may have been drawn anew: finds them by name. Several may have it, of which some are out of sight. */
+  /**
+   * Finds the last control again by its name, since rows and appointments may have been redrawn. Several controls may have that
+   * name, and some of them may be hidden.
+   */
   #findAgain(controls: HTMLElement[]): HTMLElement[] {
     const { control: last, name } = this.#last ?? {};
     return last?.isConnected || !name ? [] : controls.filter((control) => nameOf(control) === name);
   }
 }
 
-/** The first line: the rest of a record may have changed. */
+/** Only the first line, since the rest of a record may have changed. */
 function nameOf(control: HTMLElement): string {
   return control.textContent.trim().split("\n")[0]!;
 }
 
-/** Whether the control with the focus has gone, or can't be used. */
+/** Whether the control with the focus has been removed, or can't be used. */
 function isNowhere(): boolean {
   const { activeElement } = document;
   return (

@@ -18,16 +18,16 @@ Model.currentIdOf = currentIdOf;
 
 const DOUBLE_TAP = 500;
 
-/** The console with a screen. Whatever is shown is a state of the history: launching an app and opening a view push one. */
+/** The console with a screen. Everything shown is a state of the history: launching an app or opening a view pushes one. */
 export abstract class ShellApplication extends Application {
-  /** Where there is no room for dialogs, a view that belongs to another one opens in its place. */
+  /** Whether there is no room for dialogs. A view that would open as a dialog then takes the whole screen. */
   readonly isNarrow: boolean = false;
   readonly #logger = KLOR.getLoggingService().getLogger("dpxconsole-app");
   readonly #states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
   #currentView?: View;
   #currentApp?: ConcreteConsoleApp;
   #restoreData?: RestoreData;
-  /** The state that was opened last, and what it was to show. */
+  /** The state that was opened last, and what it was meant to show. */
   #latest?: { state: NavigationState; target: NavigationState; time: number };
 
   constructor() {
@@ -72,7 +72,7 @@ export abstract class ShellApplication extends Application {
   #show(state: NavigationState): void {
     if (state.viewInstanceId === undefined) this.#latest = { state, target: targetOf(state), time: Date.now() };
     const app = this.#appOf(state);
-    // a sync had closed the app, and the start app has come instead
+    // a sync had closed the app, and the start app has opened instead
     if (this.#states.getState() !== state) return;
     if (!app) return void this.#leave(state);
     state.consoleInstanceId = app.getId();
@@ -91,13 +91,13 @@ export abstract class ShellApplication extends Application {
     if (!known && !app.setViewOptions(view.getId()!, state.options ?? {})) this.#leave(state);
   }
 
-  /** What is shown could not be built: back to what was there before, or to the start. */
+  /** Leaves a view that could not be built, for the previous one or for the start app. */
   leaveState(): void {
     const state = this.#states.getState();
     if (state) this.#leave(state);
   }
 
-  /** Closes an app that has failed, with all its views. If the technician comes back to one of them, it is made anew. */
+  /** Closes an app that has failed, with all its views. If the technician comes back to one of them, it is created again. */
   closeFailedApp(app: ConcreteConsoleApp): void {
     const shown = this.#states.getState();
     const isShown = shown?.consoleInstanceId === app.getId();
@@ -117,11 +117,11 @@ export abstract class ShellApplication extends Application {
       this.#logger.error("There is no view to go back to");
       this.#offerApps();
     }
-    this.tellNotOpened(); // a screen that opens now takes earlier notices away
+    this.tellNotOpened(); // comes last, since opening a screen removes earlier notices
     this.#end(app);
   }
 
-  /** Shows the menu, which otherwise comes with the first screen: by it the technician still gets to the other apps. */
+  /** Shows the menu, which otherwise comes with the first screen, so that the technician can still open other apps. */
   #offerApps(): void {
     this.getRoot()?.handleStateModified({});
   }
@@ -134,7 +134,7 @@ export abstract class ShellApplication extends Application {
     return this.findConsoleAppByWindowId(consoleInstanceId!) as ConcreteConsoleApp | undefined;
   }
 
-  /** Every state that names no app gets one of its own, also when another of its kind is open. */
+  /** The app that a state belongs to. A state without one gets a new app, even if another of the same kind is open. */
   #appOf(state: NavigationState): ConcreteConsoleApp | undefined {
     if (state.consoleInstanceId === undefined) {
       state.options ??= {};
@@ -144,7 +144,7 @@ export abstract class ShellApplication extends Application {
     if (app) return app;
     const id = state.consoleInstanceId;
     this.#logger.error(`consoleAppInstance ${id} not found; unable handle state change`);
-    // a sync has closed the app: its state leads nowhere
+    // a sync has closed the app, so the state leads nowhere
     this.__openFirstConsoleApp();
     return undefined;
   }
@@ -160,7 +160,7 @@ export abstract class ShellApplication extends Application {
     this.#end(app);
   }
 
-  /** An app lives as long as a state leads to it. */
+  /** Destroys an app, unless a state of the history still leads to it. */
   #end(app?: ConcreteConsoleApp): void {
     if (app && !this.#states.findByField("consoleInstanceId", app.getId())) this.destroyConsoleApp(app);
   }
@@ -178,14 +178,14 @@ export abstract class ShellApplication extends Application {
     this.getRoot()?.disableProgressBar();
   }
 
-  /** Whether the state shows what has just been opened: the second of two quick taps asks for the same again. */
+  /** Whether the state shows what has just been opened, as after the second of two quick taps. */
   isRepeated(state: NavigationState): boolean {
     const latest = this.#latest;
     if (!latest || latest.state !== this.#states.getState() || Date.now() - latest.time > DOUBLE_TAP) return false;
     return isAlike(latest.target, targetOf(state));
   }
 
-  /** A state without a title keeps the one that is shown. */
+  /** Opens a state. If it has no title, the current one stays. */
   pushState(state: NavigationState): void {
     if (this.isRepeated(state)) return;
     state.options ??= {};
@@ -197,7 +197,7 @@ export abstract class ShellApplication extends Application {
     this.#states.pushState(state);
   }
 
-  /** Keeps what a closing view has left, for the view that comes next. */
+  /** Keeps the data of a closing view for the view that is shown next. */
   leaveFor(restored: RestoreData): void {
     this.#restoreData = restored;
   }
@@ -220,7 +220,7 @@ export abstract class ShellApplication extends Application {
 
   override showConsoleApp(): void {}
 
-  /** Data of console apps that run several times are about to be replaced; where one of them was shown, the start app comes. */
+  /** Closes the apps whose data are about to be replaced. If one of them was on screen, the start app opens instead. */
   override closeClosableApps(): void {
     super.closeClosableApps();
     const { consoleInstanceId } = this.#states.getState() ?? {};
@@ -256,7 +256,10 @@ function targetOf({ app, view, consoleInstanceId, options }: NavigationState): N
   return { app, view, consoleInstanceId, options: { ...options } };
 }
 
-/** Compares plain data. Functions and records are made anew for each tap, so any two count as alike; ids beside them tell the rest. */
+/**
+ * Compares plain data. Functions and records are created anew for each tap, so any two of them count as equal; the ids beside
+ * them show whether the target is the same.
+ */
 function isAlike(one: unknown, other: unknown): boolean {
   if (!isPlain(one) || !isPlain(other)) return one === other || (isMade(one) && isMade(other));
   const names = new Set([...Object.keys(one), ...Object.keys(other)]);

@@ -7,16 +7,16 @@ import type { ConsoleRoot } from "./console-root.ts";
 
 export interface ConnectionProblem {
   syncType?: string;
-  /** The device's very first sync runs. */
+  /** Whether this is the device's very first sync. */
   runningInitial?: boolean;
-  /** It could not even start. */
+  /** Whether that sync could not even start. */
   initialConn?: boolean;
   /** The synchronizer's own progress box. */
   msgbox?: Component;
 }
 
 export interface SyncFailure {
-  /** In place of those of a failed run. */
+  /** Shown instead of the title and text for a failed run. */
   title?: string;
   text?: string;
   errorMessages?: string[];
@@ -94,7 +94,7 @@ export class SyncDialogs {
     else this.#synchronizer.connectionErrorRetry(problem.syncType);
   }
 
-  /** The connection is poor; the sync waits. */
+  /** Tells the technician that the connection is poor and the sync is waiting. */
   async showWarning({ runningInitial, msgbox }: ConnectionProblem = {}): Promise<void> {
     const itemId = "connectionWarningDialog";
     if (this.root.console.checkForMessageId(itemId)) return;
@@ -136,7 +136,7 @@ export class SyncDialogs {
       if (answer === "CONTINUE") this.#synchronizer.failedErrorContinue();
       else this.#synchronizer.failedErrorRetry();
     } else {
-      // somebody whom the server won't serve makes room for a colleague
+      // a technician whom the server rejects can sign out, so that a colleague can use the device
       const leave = { tag: "IPAD006_TAG193", text: "Sign Out", itemId: "SIGNOUT" };
       const answer = await this.#insist({ title, text, choices: [leave, retry] });
       if (answer === "SIGNOUT") this.#signOut();
@@ -158,7 +158,10 @@ export class SyncDialogs {
     return (await KLOR.Msg.alert({ ...message, buttons })) as string;
   }
 
-  /** Without an answer the application could not go on: the back key brings the same question again. */
+  /**
+   * Asks until there is an answer, since the application can't continue without one: after the back key the question comes
+   * again.
+   */
   async #insist(question: Question): Promise<string> {
     for (;;) {
       const answer = await this.#ask(question);
@@ -195,7 +198,7 @@ export class SyncDialogs {
 const LINES = 5;
 const LETTERS = 120;
 
-/** What the server has said, as text: a few lines, or a box to scroll. */
+/** The server's messages as markup: a few lines, or a box to scroll. */
 function reasonsOf({ errorMessages, errorDetails }: SyncFailure): string {
   let markup = "";
   if (errorMessages?.length) {

@@ -18,9 +18,9 @@ const LEAVE_APPS_OPEN = [
   "INCREMENTAL_AGGRESSIVE",
 ];
 
-/** Shows what syncs do while the technician works: a thin bar, and how many conflicts wait. */
+/** Shows the progress of syncs in a thin bar while the technician works, and the number of conflicts. */
 export abstract class SyncFeedback<Root extends ConsoleRoot = ConsoleRoot> {
-  /** Whether the bar follows the sync that runs. */
+  /** Whether the bar follows the current sync. */
   isFollowing = false;
 
   constructor(protected readonly root: Root) {}

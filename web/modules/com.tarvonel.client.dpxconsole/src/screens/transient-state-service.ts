@@ -18,7 +18,7 @@ export class TransientStateService extends EventDispatcher {
     this.triggerStateAdded(entry);
   }
 
-  /** Takes a popup out, wherever it stands. */
+  /** Removes a popup, wherever it is in the stack. */
   pullState(entry?: TransientState): boolean {
     const index = entry ? this.#indexOf(entry) : -1;
     if (!entry || index < 0) return false;
@@ -27,7 +27,7 @@ export class TransientStateService extends EventDispatcher {
     return true;
   }
 
-  /** Has the newest popup closed; false when there is none. */
+  /** Closes the newest popup. Returns false if there is none. */
   nextState(): boolean {
     const entry = this.#states.pop();
     if (entry) this.triggerHandleState(entry);
@@ -42,7 +42,7 @@ export class TransientStateService extends EventDispatcher {
     this.triggerEvent(new Event("REMOVED_TRANSIENT_STATE", this, entry));
   }
 
-  /** Whoever shows the popup has to close it. */
+  /** Asks the code that shows the popup to close it. */
   triggerHandleState(entry: TransientState): void {
     this.triggerEvent(new Event("HANDLE_TRANSIENT_STATE", this, entry));
   }

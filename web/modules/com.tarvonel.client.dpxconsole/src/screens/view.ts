@@ -12,14 +12,14 @@ import type { ShellApplication } from "./shell-application.ts";
 
 export type ViewOptions = Record<string, unknown>;
 
-/** What a view that closes hands to the one that comes back. */
+/** The data that a closing view hands to the view that comes back. */
 export interface RestoreData {
   data: unknown;
   viewId?: string;
   viewOptions: ViewOptions;
 }
 
-/** Where to go, and which menu entries come along. */
+/** The view to open, with its menu entries. */
 export interface Navigation extends NavigationState {
   /** The entries, or the name under which another view has shared them. */
   menuItems?: ItemSettings[] | string;
@@ -37,11 +37,11 @@ interface Membership {
 }
 
 export interface ViewSettings extends BoxPanelOptions, Partial<Membership> {
-  /** What the view was opened with. Whoever sets them again has the view take them over. */
+  /** The options that the view was opened with. Setting them again updates the view. */
   options?: ViewOptions;
 }
 
-/** A screen of the console. It builds itself in `ready`, once its options and its engine's data are there. */
+/** A screen of the console. It builds itself in `ready`, once it has its options and its engine's data. */
 export interface View<Settings extends ViewSettings = ViewSettings> extends Accessors<Membership> {
   readonly settings: Settings;
 }
@@ -62,7 +62,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   #isShown = false;
   #rootView?: View;
   #dialog?: Component;
-  /** The name of the entries that another view shares with this one. */
+  /** The name of the menu entries that another view shares with this one. */
   #sharedMenu?: string;
   readonly #keyboard = new KeyboardPlace(this, this.lifetime);
 
@@ -105,7 +105,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     this.writeOption("options", options);
   }
 
-  /** Called with what the view was opened with, before it is built. */
+  /** Called with the view's options, before it is built. */
   protected updateOptions(_options: ViewOptions): void {}
 
   getOption(key: string): unknown {
@@ -127,7 +127,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     this.unblockApplication();
   }
 
-  /** A view that comes on screen before it is built hears of it afterwards. */
+  /** A view that is shown before it is built is told so once it is built. */
   protected override announce(isShown: boolean): void {
     this.#isShown = isShown;
     if (this.#isBuilt) super.announce(isShown);
@@ -141,14 +141,14 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     return undefined;
   }
 
-  /** The view is on screen again, with what the view above it has left. */
+  /** Called when the view is on screen again, with the data of the view that closed above it. */
   restore(_response?: RestoreData): void {}
 
   get application(): ShellApplication {
     return KLOR.getCurrentApplication<ShellApplication>()!;
   }
 
-  /** Whether this is the open screen. It is no longer as soon as another one is being opened, before that is drawn. */
+  /** Whether this is the current screen. It stops being so as soon as another one is opened, even before that is drawn. */
   get isCurrent(): boolean {
     return this.application.getCurrentView() === (this as unknown as View);
   }
@@ -159,7 +159,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     this.console.showSpinner(this);
   }
 
-  /** Other code may uncover the view before the view's own work has ended: then the cover stays. */
+  /** Keeps the view covered until its own work has ended, even if other code uncovers it earlier. */
   override setMasked(mask: Parameters<Component["setMasked"]>[0]): void {
     if (mask || !this.isApplicationBlocked()) super.setMasked(mask);
   }
@@ -175,12 +175,12 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     this.takeKeyboard();
   }
 
-  /** Whoever works without a mouse goes on where they were in this view. */
+  /** Returns the keyboard focus to the control that had it in this view. */
   takeKeyboard(): void {
     this.#keyboard.take();
   }
 
-  /** The control with which the keyboard begins, for a view whose main control isn't its first one. */
+  /** The control that gets the keyboard focus first, for a view whose main control isn't its first one. */
   get keyboardBeginning(): HTMLElement | undefined {
     return undefined;
   }
@@ -200,7 +200,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     this.console.pushState(this.handleMenuItems(navigation));
   }
 
-  /** Opens a view of the same app over this one; where there is no room beside it, the view takes the whole screen. */
+  /** Opens a view of the same app over this one, or on the whole screen if there is no room for dialogs. */
   showViewInDialog({ view: viewId, options = {} }: NavigationState): void {
     if (this.application?.isNarrow) return void this.changeView({ view: viewId, options });
     const view = this.console.createView(viewId);
@@ -221,7 +221,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     return { hideOnMaskTap: true, maskTapHandler: () => this.done(undefined) };
   }
 
-  /** Changes the title bar and the menu that belong to this view; it may be another one that is shown. */
+  /** Changes the title bar and the menu that belong to this view, even while another view is on screen. */
   setViewInfo(info: Navigation): void {
     const changes = this.handleMenuItems(info);
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
@@ -240,12 +240,12 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     return state;
   }
 
-  /** Another view shares other entries now. */
+  /** Called when another view has changed the entries that it shares under this name. */
   renewMenu(name: string): void {
     if (this.#sharedMenu === name) this.setViewInfo({ menuItems: name });
   }
 
-  /** Listens until the view is gone. */
+  /** Listens until the view is destroyed. */
   bind<Context>(
     bus: EventDispatcher | undefined,
     event: string,
@@ -258,12 +258,12 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     this.#unbind.push(() => bus.unbind(event, bound));
   }
 
-  /** Leaves the view without an outcome. One in which something can be lost asks first. */
+  /** Leaves the view without a result. Views in which input could be lost ask first. */
   cancel(): void {
     this.done();
   }
 
-  /** The view has finished; what it passes on reaches the view that comes back. */
+  /** Closes the view, which has finished, and hands its data to the view that comes back. */
   done(...data: [data?: unknown]): void {
     if (this.#dialog) {
       this.doneDialog(data[0]);
@@ -272,7 +272,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
     const state = states.findByField("viewInstanceId", this.getId());
     if (!state) return;
-    // another view is on screen by now, and stays: going back will skip this one
+    // another view is already on screen, and stays there: going back will skip this one
     if (state !== states.getState()) state.isFinished = true;
     else {
       if (data.length > 0) this.application.leaveFor(this.#restoreData(data[0]));
@@ -284,7 +284,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     return { data, viewId: this.getViewConfigId(), viewOptions: this.getOptions() };
   }
 
-  /** The view over which this one stands as a dialog. */
+  /** The view that opened this one as a dialog. */
   get opener(): View | undefined {
     return this.#rootView;
   }
@@ -299,22 +299,22 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     rootView.fire("klor-unmasked", rootView);
   }
 
-  /** Where something was typed that isn't saved: asks whether the view can go all the same. */
+  /** Asks whether unsaved input may be given up. Returns nothing if there is none. */
   askToGiveUp(): PromiseLike<boolean> | undefined {
     return undefined;
   }
 
-  /** True when the view has used the device's back key itself. */
+  /** Returns true if the view has used the device's back key itself. */
   handleHardwareBack(): boolean {
     return false;
   }
 
-  /** The view takes its dialog away with it, also when a sync closes the whole app, and uncovers the view that opened it. */
+  /** Also removes the view's dialog, even when a sync closes the whole app, and uncovers the view that opened it. */
   override destroy(): void {
     const opener = this.#rootView;
     this.#rootView = undefined;
     for (const unbind of this.#unbind.splice(0)) unbind();
-    this.#dialog?.hide(); // while the focus is still in it: only then it goes back to where it came from
+    this.#dialog?.hide(); // while it still has the focus: only then does the focus return to where it was before
     super.destroy();
     this.#dialog?.destroy();
     if (opener && !opener.isDestroyed) opener.fire("klor-unmasked", opener);

@@ -1,4 +1,4 @@
-/** What screens that are composed of views may derive from. The classes themselves do nothing. */
+/** Empty base classes for screens that are composed of views. */
 import { BaseObject, EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
 

@@ -9,7 +9,7 @@ export async function connectWithView(eventBus: EventDispatcher, viewName: strin
   return named<View>(viewName, { eventBus });
 }
 
-/** The same for an engine whose screens are made by somebody else. */
+/** The same for an engine whose screens are made elsewhere. */
 export async function connectRequests(eventBus: EventDispatcher): Promise<void> {
   const controller = await named<Controller>("CONTROLLER", { eventBus });
   controller.setModel(await named<Model>("MODEL"));

@@ -4,7 +4,7 @@ import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativ
 
 /** Asks the device for a connection. The answer is always a text, "true" or "false", never a failure. */
 export class ConnectionUtil extends BaseObject {
-  /** The device waits for the delay, 2 seconds where none is given, before it answers. */
+  /** The device answers after the delay, or after 2 seconds if none is given. */
   static checkConnectivity(delay?: number): Outcome<string> {
     const answer = Facade.createConnectivityRequest().execute(delay ? { delay } : {});
     return withFallback(

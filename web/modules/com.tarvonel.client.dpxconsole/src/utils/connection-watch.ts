@@ -3,15 +3,15 @@ import { ConnectionUtil } from "./connection-util.ts";
 
 const INTERVAL = 1000;
 
-/** Asks for the state of the connection at this moment, without the pause that makes the answer surer. */
+/** Asks for the state of the connection at this moment, without the pause that makes the answer more reliable. */
 export async function isConnected(): Promise<boolean> {
   return (await ConnectionUtil.checkConnectivity(AT_ONCE.delay)) === "true";
 }
 
-/** Asks for the connection again and again, as long as somebody wants to know. */
+/** Checks the connection every second until it is stopped. */
 export class ConnectionWatch {
   #timer?: ReturnType<typeof setTimeout>;
-  /** A new one for each start, so that a question of an earlier watch, which is still open, starts nothing. */
+  /** A new one for each start, so that late answers to an earlier watch are ignored. */
   #watch?: symbol;
 
   constructor(private readonly tell: (isConnected: boolean) => void) {}

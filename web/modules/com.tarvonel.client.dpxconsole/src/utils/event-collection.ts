@@ -2,7 +2,7 @@ import { BaseObject, type Event, type EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { Responder } from "#modules/com.tarvonel.client.mvc/src/api";
 
-/** Several requests at once over one bus, and one handler for when all of them are answered. */
+/** Sends several requests at once over one bus, and calls one handler when all of them are answered. */
 export class EventCollection extends BaseObject {
   readonly #items: EventCollectionItem[] = [];
   #pending = 0;
@@ -21,7 +21,7 @@ export class EventCollection extends BaseObject {
     this.#items.push(new EventCollectionItem(event, this));
   }
 
-  /** The fault handler is called once, with the first request that fails; the other handler then never is. */
+  /** Calls the fault handler once, for the first request that fails. The other handler is then never called. */
   triggerAll(
     handler?: (collection: EventCollection) => void,
     context?: unknown,
@@ -38,7 +38,7 @@ export class EventCollection extends BaseObject {
     if (--this.#pending === 0) this.#onAnswered?.(this);
   }
 
-  /** False where nobody takes care of faults. */
+  /** Returns false if there is no handler for faults. */
   handleFault(item: EventCollectionItem): boolean {
     const handler = this.#onFault;
     if (!handler) return false;

@@ -10,14 +10,14 @@ export interface NavigationState {
   options?: Record<string, unknown>;
   consoleInstanceId?: number;
   viewInstanceId?: string;
-  /** The view has nothing more to show. */
+  /** The view has finished: going back skips this state. */
   isFinished?: boolean;
   windowTitle?: string;
   windowTitleTap?: () => void;
   subTitle?: string;
-  /** The title is markup; on phones it is taken as text otherwise. */
+  /** Whether the title is markup. Phones otherwise show it as plain text. */
   overrideHtmlEncode?: boolean;
-  /** What the next state's back button says; false leaves it without one. */
+  /** The text of the next state's back button; false hides that button. */
   backText?: string | false | null;
   hideMenuBar?: boolean;
   hideBackButton?: boolean;
@@ -29,7 +29,7 @@ export interface NavigationState {
   disableActionMenu?: boolean | null;
   hideContextMenu?: boolean;
   disableNavMenu?: boolean;
-  /** For one call only: `noEvent` keeps listeners from hearing of it. */
+  /** For one call only: with `noEvent`, listeners aren't told of the change. */
   stateParameters?: { noEvent?: boolean };
 }
 
@@ -39,7 +39,10 @@ declare module "#lib/core" {
   }
 }
 
-/** The console's history: a stack of states with a current one. Going back leaves what was above until it is overwritten. */
+/**
+ * The console's history: a stack of states with a current one. After going back, the states above stay until they are
+ * overwritten.
+ */
 export class StateService extends EventDispatcher {
   #states: (NavigationState | undefined)[] = [];
   #index = 0;
@@ -98,14 +101,14 @@ export class StateService extends EventDispatcher {
     this.go(1);
   }
 
-  /** Where there is no state, nothing happens. */
+  /** Does nothing if there is no state that many steps away. */
   go(steps: number): void {
     if (!this.getState(this.#index + steps)) return;
     this.#index += steps;
     this.triggerStateChange();
   }
 
-  /** Empties the history. What comes on screen next is up to the caller. */
+  /** Empties the history. The caller decides what comes on screen next. */
   reset(): void {
     const states = this.#states;
     this.#index = 0;
@@ -113,7 +116,7 @@ export class StateService extends EventDispatcher {
     for (const state of states) if (state) this.triggerStateDestroyed(state);
   }
 
-  /** The topmost state with that value, also of those above the current one; a number and its text are the same. */
+  /** The topmost state with that value, even above the current one. A number and its text count as equal. */
   findByField<Field extends keyof NavigationState>(field: Field, value: unknown): NavigationState | false {
     const isMeant = (state?: NavigationState) => state?.[field] !== undefined && String(state[field]) === String(value);
     return this.#states.findLast(isMeant) ?? false;
@@ -128,7 +131,7 @@ export class StateService extends EventDispatcher {
   }
 }
 
-/** The caller keeps its record: later changes of the state are seen there too. */
+/** Returns the caller's own object, so that the caller sees later changes of the state. */
 function prepared(state: NavigationState) {
   const { stateParameters } = state;
   delete state.stateParameters;

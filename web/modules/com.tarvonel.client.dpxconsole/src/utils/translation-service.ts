@@ -46,7 +46,7 @@ export class Translation extends BaseObject {
     return Object.keys(this.#texts).length === 0;
   }
 
-  /** The text of a tag, else the default. "DPXDELIVERY.TAG020" asks another dictionary. */
+  /** The text of a tag, or else the default. "DPXDELIVERY.TAG020" asks another dictionary. */
   T(key: string, text = ""): string {
     if (key.includes(".")) return this.service.T(key, text);
     return this.#find(key) ?? (key === WITHOUT_TAG ? this.#find(text) : undefined) ?? text;
@@ -81,7 +81,7 @@ export class TranslationService extends BaseObject {
     return !this.#hasData;
   }
 
-  /** Has the next load read the texts anew. Until then, the present ones stay. */
+  /** Makes the next load read the texts again. Until then, the present ones stay. */
   expire(): void {
     this.#hasData = false;
   }

@@ -15,7 +15,7 @@ export interface RecentItem {
 export interface CreateItem extends RecentItem {
   title: string;
   desc: string;
-  /** What is made. */
+  /** The table of the new record. */
   object: { name: string; label: string };
 }
 

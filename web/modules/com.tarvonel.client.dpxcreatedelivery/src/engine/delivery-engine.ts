@@ -41,7 +41,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
     return super.initAsync(options);
   }
 
-  /** Reads it anew. What can't be read is missing, but keeps nobody waiting. */
+  /** Reads again what can be created. If that fails, the technician is told and the list stays empty. */
   override async run(options: EngineOptions = {}): Promise<void> {
     this.createRoot(options);
     if (this.root) followWindow(this);
