@@ -1,4 +1,4 @@
-/** The technician's days on phones. */
+/** The calendar's screens on phones. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import "./api/menu-items.ts";

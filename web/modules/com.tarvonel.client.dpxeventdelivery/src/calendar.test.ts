@@ -165,7 +165,7 @@ it("opens events to look at and to change, and says where there is no page for i
   const nextView = technician.device.hears("DPXDELIVERY.VIEW_LOADED");
   KLOR.getClient().addApplicationParameter("client-type", "laptop");
   pages.showRecord({ key: "00T000000000001EAA" });
-  await nextView; // saves on laptops go on with it
+  await nextView; // laptops save within this view
   KLOR.getClient().addApplicationParameter("client-type", "mobile");
   pages.editRecord({ key: "00T000000000001EAA", callback });
   await expect
@@ -270,7 +270,7 @@ it("asks which time holds when the office has moved an event while it was being 
   const at = (time: string) => `${shown.StartDateTime.split(" ")[0]} ${time}:00`;
   await move(SEALS!, at("10:00"), at("10:30"), shown);
   expect(await technician.sync()).toBe(true);
-  await move(SEALS!, shown.ServerStart!, shown.ServerEnd!, shown); // back at once
+  await move(SEALS!, shown.ServerStart!, shown.ServerEnd!, shown); // moved back at once
   expect([conflicts(), stored("Event", SEALS!)!["StartDateTime"]]).toEqual([[], shown.ServerStart]);
   expect(await technician.sync()).toBe(true);
   const times = { StartDateTime: at("08:00"), EndDateTime: at("09:00") };
@@ -338,7 +338,7 @@ it("keeps the calendar that it has when the events can't be read, and says so", 
   technician.device.refused = "FROM `Event`";
   await engine.refreshData();
   expect(engine.getDataModel().__eventData).toBe(events);
-  expect(loads).toBe(before + 1); // the views wait for it
+  expect(loads).toBe(before + 1); // the views wait for it even if nothing could be read
   expect(showQuickMessage).toHaveBeenCalledOnce();
 });
 
@@ -389,7 +389,7 @@ it("still sends a moved event when the power went right after the move", async (
 it("keeps a service event that was planned among the lines of its order, and where it was moved since", async () => {
   const { device } = technician;
   const fields = ["StartDateTime__c", "EndDateTime__c"].map((name) => `ZAVAZ__${name}`);
-  // nobody fills the first one in
+  // the page doesn't fill the technician in
   const shown = ["ZAVAZ__Technician__c", ...fields, "Name"].map(
     (name, at) => `'$.details[1].fields[${at}].fieldDetail.ZAVAZ__Field_API_Name__c', '${name}'`,
   );
@@ -405,14 +405,14 @@ it("keeps a service event that was planned among the lines of its order, and whe
   const [visit] = device.read<{ Id: string }>(`SELECT Id ${visits}`);
   const start = DatetimeUtil.manipulateDatetime(now, "hours", 3);
   await move(visit!.Id, start, start);
-  await page.save(); // it stays open
+  await page.save(); // the page stays open
   expect(await technician.sync()).toBe(true);
-  await page.save(); // still without a word of whose it is
+  await page.save(); // the open page still has no technician for the visit
   page.close();
   const kept = `SELECT ZAVAZ__StartDateTime__c AS start, ZAVAZ__Technician__c <> '' AS isSomebodys ${visits}`;
   expect(device.read(kept)).toEqual([{ start, isSomebodys: 1 }]);
 
-  // who can't come gives it back to the office
+  // a technician who can't come gives the visit back to the office
   const later = await technician.open("WO_EDIT", "a0W000000000003EAA");
   later.grid("Labour").edit(0, { ZAVAZ__Technician__c: "" });
   await later.save();

@@ -1,4 +1,4 @@
-/** Each request of the calendar with its command. They need nothing but their operations. */
+/** The commands for the calendar's requests. Each only passes its request on to its operation. */
 import { KLOR } from "#lib/utils";
 import { relay } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";

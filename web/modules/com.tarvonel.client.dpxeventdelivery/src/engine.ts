@@ -1,4 +1,4 @@
-/** What the calendar knows between requests: package "com.tarvonel.client.dpxeventdelivery.engine". */
+/** Reads and keeps the calendar's data: package "com.tarvonel.client.dpxeventdelivery.engine". */
 export * from "./engine/delivery-engine.ts";
 export * from "./engine/event-model.ts";
 export * from "./engine/event-rows.ts";

@@ -1,4 +1,4 @@
-/** The places in a document where somebody signs: what stands there before and after. */
+/** The places in a document where somebody signs, before and after. */
 import { escapeMarkup } from "#lib/utils";
 import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { translateWords } from "#toolkit/core/texts";
@@ -17,12 +17,12 @@ export interface SignaturePlace {
 
 const TAP_AREA = "klor-image-signature-div-taptosign";
 const SIGNED = "klor-image-signature-div-signed";
-/** The attributes that a tap reads from the element that it hits. */
+/** The attributes that the tap handler reads from the tapped element. */
 const READ_BY_TAP = ["signature-name", "imgHeight", "imgWidth"];
 const ROW = 'id="image-signature-div" style="display:table-row;"';
-/** Lets taps through to what lies around it. */
+/** Lets taps through to the element around it. */
 const LINE = '<hr style="pointer-events : none !important;"';
-/** What the line below a signature takes on paper. */
+/** The height of the line below a signature on paper. */
 const LINE_HEIGHT = "1.4em";
 
 /** The markup of a place, between the marks by which the engine finds it. */
@@ -39,7 +39,7 @@ export function signaturePlace({ name, title, isOptional, height, width, onTap }
   ].join("");
 }
 
-/** Shows a new signature in its place; without one, the place can be tapped as in the beginning. */
+/** Shows a new signature in its place. Without a signature, the place can be tapped again. */
 export function fillPlace(place: Element, signature: CapturedSignature, fileName: string): void {
   const area = place.querySelector(`[id="${TAP_AREA}"], [id="${SIGNED}"]`);
   if (!area) return;
@@ -47,7 +47,7 @@ export function fillPlace(place: Element, signature: CapturedSignature, fileName
   area.outerHTML = signature.path ? signedArea(attributes(values), signature, fileName) : tapArea(values);
 }
 
-/** Removes the areas that nobody has signed, and leaves their room empty. Answers a function that puts them back. */
+/** Removes the areas that nobody has signed, but keeps their space. Returns a function that puts them back. */
 export function removeTapAreas(page: Element): () => void {
   const areas = [...page.querySelectorAll<HTMLElement>(`div[signature-name][id="${TAP_AREA}"]`)];
   const rows = areas.map(({ parentElement }) => parentElement!);
@@ -67,7 +67,7 @@ function attributes(values: string[]): string {
   return READ_BY_TAP.map((name, index) => `${name}="${escapeMarkup(values[index]!)}"`).join(" ");
 }
 
-/** As large as the picture that will stand there: the paper stays in its place while the next one signs. */
+/** As large as the picture that will replace it, so that the page doesn't move while the next person signs. */
 function tapArea(values: string[]): string {
   const read = attributes(values);
   const [, height, width] = values.map(escapeMarkup);
@@ -76,7 +76,7 @@ function tapArea(values: string[]): string {
   return `<div id="${TAP_AREA}" style="${style}" ${read}><label ${read}>${translateWords("(tap to sign)")}</label><br>${LINE}></div>`;
 }
 
-/** The picture keeps its proportions, whatever room the template gives it. */
+/** The picture keeps its proportions, however much room the template gives it. */
 function signedArea(read: string, { path = "", width, height }: CapturedSignature, fileName: string): string {
   const size = escapeMarkup(`width:${width};height:${height};object-fit:contain;`);
   const picture = `<img alt="" style="${size}" klor-data="${escapeMarkup(fileName)}" src="${escapeMarkup(path)}" ${read}>`;

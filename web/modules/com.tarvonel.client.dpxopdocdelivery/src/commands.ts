@@ -13,7 +13,7 @@ import {
 } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 
-/** A command that gives its answer to whoever the request names. */
+/** A command that passes its answer to the callback in the request. */
 function callBack<Id extends RequestName>(
   operationId: Id,
   answer: (request: Ask<Id>, data: Answer<Id>) => void,

@@ -4,7 +4,7 @@ import { Field, type FieldDescribe } from "./field.ts";
 
 /** The fields of one table, shared by all its records. */
 export class FieldSet extends BaseObject {
-  /** By table; a newer set takes the place of an older one. */
+  /** The latest field set of each table. */
   static readonly fieldSets: Record<string, FieldSet> = {};
 
   // without a prototype, no field is called "constructor" unless there is one

@@ -39,7 +39,7 @@ export class DataRecord extends BaseObject {
   declare attributes: { type?: string; [attribute: string]: unknown };
   declare details?: Details;
 
-  // private, since every other member counts as a field; hundreds of records are made at once
+  // private, since every other member counts as a field; some are created only when needed, since there are hundreds of records
   #fields?: FieldSet;
   #references?: Record<string, DataRecord>;
   readonly #displayValues: Record<string, unknown> = {};

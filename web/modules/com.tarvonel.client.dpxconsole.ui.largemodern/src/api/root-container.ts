@@ -87,7 +87,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     this.#titleBar = new TitleBar(this.titleBar, () => this.back());
     const toastOverDialog = KLOR.Msg.toast;
     KLOR.Msg.toast = (options) => {
-      // menus close with the tap that leads to a notice
+      // menus don't count: the tap that leads to a notice closes them
       const isOverDialog = document.querySelector("dialog[open]:not([data-side])") !== null;
       return isOverDialog ? toastOverDialog(options) : this.#toast(options);
     };

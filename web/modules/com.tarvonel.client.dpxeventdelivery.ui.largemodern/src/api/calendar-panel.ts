@@ -11,7 +11,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** What a panel leads through: a carousel of days, weeks or months. */
+/** The calendar that a panel moves: a carousel of days, weeks or months. */
 type Periods = Component & { previous(): void; next(): void };
 
 export interface CalendarPanelOptions extends BoxPanelOptions {
@@ -25,7 +25,7 @@ export class WeekDay extends KLORButton {
 
 const wide = { width: "100%" };
 
-/** A calendar below the name of its period and the ways to the neighbours of that. */
+/** A calendar below the name of its period and the buttons to the previous and the next one. */
 export class CalendarPanel extends KLORVertPanel<CalendarPanelOptions> {
   readonly calendar!: Periods;
 
@@ -99,7 +99,7 @@ export class CalendarPanel extends KLORVertPanel<CalendarPanelOptions> {
     this.dateLabel.setHtml(text);
   }
 
-  /** Names the days above their columns; without any, the strip is away. */
+  /** Names the days above their columns. Without days, the strip is hidden. */
   setWeekDays(days: ItemSettings[] = []): void {
     const strip = this.eventWeekNav;
     const spacer = { xtype: "klor.spacer", cls: "dpxevent-week-nav-spacer", width: 45 };

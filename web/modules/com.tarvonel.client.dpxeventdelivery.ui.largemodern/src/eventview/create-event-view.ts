@@ -18,14 +18,14 @@ import { type EventObject, findEventObject } from "./event-object.ts";
 import { moveEndWith } from "./moving-end.ts";
 import { EventInfoSection, EventTimeSection } from "./sections.ts";
 
-/** Half-typed times are kept as well: otherwise the proposed ones would come back. */
+/** Includes half-typed times: otherwise the proposed ones would come back. */
 type HalfTyped = Pick<KLORDateTimeField, "getValueHandler" | "setValueHandler">;
 
 /** On this screen a technician plans an event: by itself, or for the record from which they came. */
 export class CreateEventView extends View {
   readonly #logger = KLOR.getLoggingService().getLogger("dpxeventdelivery.ui.eventview");
   #isBuilt = false;
-  /** A question or a complaint is on screen, or an event on its way. */
+  /** Whether a question or an error is on screen, or an event is being saved. */
   #isBusy = false;
   /** What the technician has entered, by the ids of the fields. */
   readonly #draft = new Draft<Record<string, unknown>>(() => `EVENT.${currentIdOf(this.#recordId) || "new"}`);
@@ -38,12 +38,15 @@ export class CreateEventView extends View {
     return this.getDeliveryEngine() as DeliveryEngineImpl;
   }
 
-  /** What the event is for; empty when it is planned from the calendar. */
+  /** The record that the event is for; empty if the event is planned from the calendar. */
   get #recordId(): string {
     return String(this.getOption("KLOR_recordId") ?? "");
   }
 
-  /** The calendar is read again after each sync. What was typed stays, and a save keeps the screen covered. */
+  /**
+   * Builds the screen only once. The engine calls this again after each sync, but typed values must stay, and a screen that is
+   * saving must stay covered.
+   */
   override __ready(): unknown {
     if (this.#isBuilt) return undefined;
     this.#isBuilt = true;
@@ -93,10 +96,10 @@ export class CreateEventView extends View {
     this.#texts = EventInfoSection.create({ subjectLength, descriptionLength, takesDescription });
     this.add({ xtype: "klor.navcontainer", flex: 1, items: [this.#times, this.#texts] });
     moveEndWith(this.down<Field>("#startDateTime")!, this.down<Field>("#endDateTime")!);
-    this.#keepDraft(draft); // an end that was chosen is another than the start brings along
+    this.#keepDraft(draft); // after `moveEndWith`, so that an end chosen by the technician isn't taken for the proposed one
   }
 
-  /** The device may go off, or a sync take the screen away, before the event is stored. */
+  /** Keeps the input: before the event is stored, the device may be switched off, or a sync may close the screen. */
   #keepDraft(draft: Record<string, unknown>): void {
     const ids = ["startDateTime", "endDateTime", "subject", "description"];
     const fields = ids.map((id) => this.down<Field & Partial<HalfTyped>>(`#${id}`)!);
@@ -111,7 +114,7 @@ export class CreateEventView extends View {
     this.element.addEventListener("input", write, { signal: this.lifetime });
   }
 
-  /** One hour from now on, or from where the calendar stands if it shows another day. */
+  /** One hour from now or, if the calendar shows another day, from the time that it shows. */
   #proposeTimes(): EventTimes {
     const shown = this.getOption("currentCalenderDateAndTime") as Date | undefined;
     const today = DatetimeUtil.getCurrentDatetime(DatetimeUtil.getSaveFormat("datetime"));
@@ -135,7 +138,7 @@ export class CreateEventView extends View {
     this.deliveryEngine.allowSyncPopUp();
   }
 
-  /** Stores the event, once nothing is wrong with it and the technician has agreed to what is unusual. */
+  /** Stores the event if it has no errors, and if the technician accepts its warnings. */
   save(): Promise<void> {
     return this.#alone(async () => {
       this.#logger.info("Performing Save action");
@@ -148,7 +151,7 @@ export class CreateEventView extends View {
     });
   }
 
-  /** Goes back to the calendar only with an event that is stored: nobody types it twice. */
+  /** Goes back to the calendar only once the event is stored, so that nobody has to type it again. */
   async confirmValidationWarning(): Promise<void> {
     this.blockApplication();
     const answer = await withFallback(this.#store(), (reason) => ({ error: String(reason), recordId: undefined }));
@@ -187,8 +190,8 @@ export class CreateEventView extends View {
   }
 
   /**
-   * The record that is visited shows when. A calendar from which the technician comes reads its events again by itself;
-   * others may lie further back.
+   * Has the page of the visited record show the event, and open calendars further back read their events again. The calendar
+   * that the technician comes from does so anyway.
    */
   #tellOthers(type: string): void {
     const changedData = [{ attributes: { type } }, { Id: this.#recordId }];
@@ -210,7 +213,7 @@ export class CreateEventView extends View {
     return true;
   }
 
-  /** A second tap does nothing until the first is answered; neither does one before the fields are there. */
+  /** Ignores taps while an earlier one is being handled, and before the fields are there. */
   async #alone(work: () => Promise<void>): Promise<void> {
     if (this.#isBusy || this.isApplicationBlocked()) return;
     this.#isBusy = true;

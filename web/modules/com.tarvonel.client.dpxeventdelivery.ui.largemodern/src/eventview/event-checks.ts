@@ -1,4 +1,4 @@
-/** What must be right about an event before it is stored, and what is worth a question. */
+/** Finds errors that keep an event from being stored, and warnings that the technician may accept. */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import type { DPXEventModel } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
@@ -6,18 +6,18 @@ import { serverTimes } from "#modules/com.tarvonel.client.dpxeventdelivery/src/s
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translatePageWords } from "#toolkit/core/texts";
 
-/** In server time, as records store it. Such texts compare like the times. */
+/** In server time, as records store it. These texts sort like the times. */
 export interface EventTimes {
   start: string;
   end: string;
 }
 
-/** Days that the CRM allows its own events. */
+/** The longest event that the CRM accepts, in days. */
 const LONGEST_CRM_EVENT = 14;
-/** Days whose minutes the package's field for the length still holds. */
+/** The longest event of the package, in days: its field for the length in minutes holds no more. */
 const LONGEST_PACKAGE_EVENT = 69_000;
 
-/** Times that are missing, the wrong way round, or too far apart for the object. */
+/** Finds times that are missing, in the wrong order, or too far apart for the object. */
 export function findErrors({ start, end }: Partial<EventTimes>, objectName: string): string[] {
   if (!start || !end) {
     return [
@@ -39,8 +39,8 @@ export function presentMinute(): string {
 }
 
 /**
- * An event that is there already doesn't overlap with itself. One that begins in the minute in which the technician began to
- * write it down is past only once it is over: typing takes time.
+ * An existing event doesn't overlap with itself. If an event begins in the minute in which the technician began to enter it, it
+ * counts as past only once it is over: typing takes time.
  */
 export function findWarnings(
   { start, end }: EventTimes,
@@ -58,7 +58,7 @@ export function findWarnings(
   ];
 }
 
-/** Tells the technician what is wrong, or asks about what may be. True when the event can be stored. */
+/** Shows the errors, or asks about the warnings. Resolves to true if the event can be stored. */
 export async function mayBeStored(errors: string[], warnings: string[]): Promise<boolean> {
   if (errors.length > 0) {
     await KLOR.Msg.alert({ text: errors.join("<BR>") });

@@ -1,4 +1,4 @@
-/** Which of the two objects new events belong to, and how much their texts hold there. */
+/** Finds out which of the two objects new events belong to, and how long their texts may be. */
 import { packageName, withFallback } from "#lib/utils";
 import { type Engine, request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -7,14 +7,14 @@ export interface EventObject {
   name: string;
   subjectLength?: number;
   descriptionLength?: number;
-  /** Whether the technician may describe events: what is typed would be lost otherwise. */
+  /** Whether the technician may write descriptions. If not, a typed one would be lost. */
   takesDescription: boolean;
 }
 
 /** The org's choice between the CRM's events and the package's own. */
 const SETTING = "GLOB001_GBL025";
 
-/** Fails when the device doesn't know the object. */
+/** Fails if the device doesn't know the object. */
 export async function findEventObject(engine: Engine): Promise<EventObject> {
   const ask = { settingIds: [SETTING] };
   const settings = await withFallback(request(engine, "DPXEVENTDELIVERY.RETRIEVE_MOBILE_SETTINGS", ask), () => []);

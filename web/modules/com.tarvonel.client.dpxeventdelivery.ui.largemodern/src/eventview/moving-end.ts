@@ -1,7 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import type { Field } from "#toolkit/toolkit";
 
-/** Whoever gives an event another start moves all of it. Only an end that they have chosen themselves stays. */
+/** Moves an event's end along with its start, unless the technician has chosen the end. */
 export function moveEndWith(start: Field, end: Field): void {
   let begin = timeIn(start);
   let proposal = timeIn(end);

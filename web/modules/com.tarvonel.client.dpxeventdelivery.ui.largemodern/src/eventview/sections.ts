@@ -1,4 +1,4 @@
-/** The two sections on which a new event is written down. */
+/** The two sections of the form for a new event. */
 
 import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { translatePageWords } from "#toolkit/core/texts";
@@ -31,14 +31,14 @@ export class EventTimeSection extends KLORPanel<TimeSectionOptions> {
     return { ...others, ...section("Times", fields) };
   }
 
-  /** A time is empty when its field is. */
+  /** A time is empty if its field is. */
   getTimes(): EventTimes {
     return { start: readField(this, "startDateTime"), end: readField(this, "endDateTime") };
   }
 }
 
 export interface InfoSectionOptions extends PanelOptions {
-  /** None where the object's description doesn't know the field. */
+  /** Absent if the object has no such field. */
   subjectLength?: number;
   descriptionLength?: number;
   takesDescription?: boolean;

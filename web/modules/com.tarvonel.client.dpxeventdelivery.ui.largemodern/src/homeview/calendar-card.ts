@@ -60,7 +60,7 @@ export class CalendarCard {
   readonly carousel: CalendarCarousel;
   readonly container: CalendarPanel;
   readonly #marker?: TimeMarker;
-  /** Where the calendar goes as soon as somebody sees it. */
+  /** The date that a hidden calendar will show as soon as it is visible. */
   #destination?: Date;
 
   constructor(
@@ -91,24 +91,24 @@ export class CalendarCard {
     return LOOKS[this.mode].bars;
   }
 
-  /** Shows other events, and leaves the technician at the hour where they are. */
+  /** Shows other events without moving the calendar. */
   fill(events: CalendarEvent[]): void {
     this.store.loadData(events as unknown as Row[]);
     this.carousel.refreshEvents();
   }
 
-  /** A calendar that nobody sees takes its way later: swiping through the days has to be smooth. */
+  /** Moves the calendar to a date. A hidden calendar moves only when it is shown: swiping through the days has to be smooth. */
   goTo(date: Date, isShown: boolean): void {
     this.#destination = date;
     if (isShown) this.arrive();
   }
 
-  /** The date on which the calendar stands for whoever comes to see it. */
+  /** The date that the calendar shows, or will show as soon as it is visible. */
   getDate(): Date {
     return this.#destination ?? this.carousel.getCurrentDate();
   }
 
-  /** Whether a date lies in the period that somebody sees now, or will see next. */
+  /** Whether the calendar shows a date, or will show it as soon as it is visible. */
   isShowing(date: Date): boolean {
     return this.#destination ? isSameDay(this.#destination, date) : this.carousel.view.isDateInView(date);
   }

@@ -9,18 +9,18 @@ import { findErrors, findWarnings, mayBeStored } from "../eventview/event-checks
 import { moveEndWith } from "../eventview/moving-end.ts";
 import { fullName } from "./event-bars.ts";
 
-/** The calendar over which an event is edited. */
+/** The calendar behind the dialog. */
 export interface EditedCalendar extends CalendarView {
   __selectedEvent?: CalendarEventRecord;
   dialog?: Container;
 }
 
-/** The times to begin with, in server time. */
+/** The times that the dialog proposes, in server time. */
 export type ProposedTimes = Pick<CalendarEvent, "orignalStartDate" | "orignalEndDate">;
 
 /**
- * Lets the technician give an event other times, or delete it. Resolves when the dialog has closed. A bar that was dragged goes
- * back when they cancel. The warning is markup.
+ * Lets the technician change an event's times, or delete it. Resolves when the dialog has closed. If they cancel, a dragged bar
+ * moves back. The warning is markup.
  */
 export function editEvent(
   view: EditedCalendar,
@@ -43,7 +43,7 @@ export function editEvent(
   };
   const save = async () => {
     const [startDate, endDate] = readTimes(dialog);
-    // the office may have moved it meanwhile
+    // compared with the times shown, since the office may have moved the event meanwhile
     if (!times && startDate === shownStart && endDate === shownEnd) return close();
     if (!(await isAccepted(view, stored, startDate, endDate)) || dialog.isDestroyed) return;
     const recordId = stored.event_id!;
@@ -61,7 +61,7 @@ export function editEvent(
     void deleteEvent(view, stored);
   };
 
-  swallowClick(); // the touch that asked for the dialog ends where a field comes to lie
+  swallowClick(); // the finger that opened the dialog may be lifted over one of its fields
   view.__selectedEvent = event;
   deliveryEngine.blockSyncPopUp();
   const content = {
@@ -86,7 +86,7 @@ export function editEvent(
     dialog.on("destroy", () => {
       view.un("destroy", close);
       deliveryEngine.allowSyncPopUp();
-      view.takeKeyboard(); // a sync may have drawn the event anew
+      view.takeKeyboard(); // a sync may have redrawn the event
       resolve();
     }),
   );

@@ -1,4 +1,4 @@
-/** What stands on an appointment, on days, weeks and months. */
+/** The text on an appointment, in days, weeks and months. */
 import { html, nothing, type TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
@@ -44,7 +44,7 @@ function monthText(event: Partial<CalendarEvent>): string {
   return shortName(event);
 }
 
-/** Who is visited, or what else is planned. */
+/** The customer to visit, or what else is planned. */
 function shortName({ woName, account, subject }: Partial<CalendarEvent>): string {
   return (woName && account) || subject || noSubject();
 }
@@ -70,7 +70,7 @@ function drawWords(event: Partial<CalendarEvent>): TemplateResult {
   return html`${multiDayEvent ? drawDay() : nothing}${words}`;
 }
 
-/** Who and where; what is to be done, where one of them isn't known. */
+/** The customer and the place, with the tasks if one of them is missing. */
 function drawLines({ woName, account, location, subject = "", duration }: Partial<CalendarEvent>): TemplateResult {
   if (!woName) return html`<div class="dpxevent-non-wo-title">${subject || noSubject()}</div>`;
   const length = Number(duration) <= HOUR ? "short" : "long";
@@ -83,7 +83,7 @@ function drawLines({ woName, account, location, subject = "", duration }: Partia
     ${account && location ? nothing : tasks}`;
 }
 
-/** Hidden until a long press. */
+/** A sign that is hidden until a long press. */
 function drawEditSign(name: string): TemplateResult {
   return html`<div class="${name} dpxevent-icon-edit-hidden"><span class="x-sign icon-edit"></span></div>`;
 }

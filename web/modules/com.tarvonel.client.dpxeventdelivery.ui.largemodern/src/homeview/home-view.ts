@@ -25,10 +25,10 @@ const LABELS: Record<CardMode, [tag: string, text: string]> = {
   map: [WITHOUT_TAG, "Map"],
 };
 
-/** A notice that comes too early would stand there before the sync's own one. */
+/** An earlier notice would appear before the sync's own one. */
 const NOTICE_DELAY = 2000;
 
-/** The cards, by what they show. */
+/** The cards, by mode. */
 export type Calendar = Record<CardMode, CalendarCard> & { map: MapCard; cards: KLORPanel };
 
 /** Days, weeks, months and a map of the technician's appointments. */
@@ -36,9 +36,9 @@ export class HomeView extends CalendarView {
   __calendar?: Calendar;
   /** The event that was tapped last. */
   __selectedEvent?: CalendarEventRecord;
-  /** The page on which new events are made, if there is one. */
+  /** The page for new events, if there is one. */
   __createProcessId?: string;
-  /** In which an event gets other times. */
+  /** The dialog in which an event's times are changed. */
   dialog?: Container;
   readonly __handleEditDialog = editEvent;
   #rescheduling: Rescheduling[] = [];
@@ -58,7 +58,9 @@ export class HomeView extends CalendarView {
     this.buildConsoleHeader();
   }
 
-  /** The title bar belongs to this view's place in the history, and comes back with it. Answers the choice of cards in it. */
+  /**
+   * The title bar belongs to this view's state in the history, and comes back with it. Returns the buttons that choose a card.
+   */
   buildConsoleHeader(createProcessId = this.__createProcessId): ButtonSet | undefined {
     this.setViewInfo({
       backText: translate("DPXSEARCH.TAG0012", "Calendar"),
@@ -113,7 +115,7 @@ export class HomeView extends CalendarView {
     this.buildConsoleHeader();
   }
 
-  /** The office may have chosen other colours, or allowed new events. */
+  /** The office may have changed the colours, or whether new events are allowed. */
   override __handleSyncCompleteEvent(): void {
     super.__handleSyncCompleteEvent();
     if (syncManager().getSyncType() === "CONFIG") void this.#readSettings();
@@ -163,7 +165,9 @@ export class HomeView extends CalendarView {
     this.#rescheduling = [day, week].map(({ carousel }) => new Rescheduling(carousel, ask));
   }
 
-  /** On the hours and days themselves: arrow keys scroll them and lead to their neighbours, and the next stop is an appointment. */
+  /**
+   * The grid of hours or days: arrow keys scroll it and lead to the next period, and the tab key leads on to an appointment.
+   */
   override get keyboardBeginning(): HTMLElement | undefined {
     const cards = MODES.map((mode) => this.__calendar?.[mode]);
     return cards.find((card) => card && this.#isShown(card))?.carousel.view.innerElement;
@@ -239,7 +243,7 @@ export class HomeView extends CalendarView {
     }, NOTICE_DELAY);
   }
 
-  /** Whoever has come back from a record can leave the application from here. */
+  /** Offers to leave the application if there is no view to go back to. */
   override handleHardwareBack(): boolean {
     const isFirst = !KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!.getPriorState();
     if (isFirst) void this.application.getRoot()!.showExitDialog();

@@ -16,7 +16,7 @@ import { translateWords } from "#toolkit/core/texts";
 import { CalendarCard, type CardOptions } from "./calendar-card.ts";
 import { loadMapService } from "./map-script.ts";
 
-/** Shows a day's work orders where they are. All parts of the calendar that draw on the map share this object. */
+/** Shows a day's work orders on a map. All parts of the calendar that draw on the map share this object. */
 export class MapCard extends CalendarCard implements CalendarMap {
   api?: ServiceMap;
   markers: Stop[] = [];
@@ -24,7 +24,7 @@ export class MapCard extends CalendarCard implements CalendarMap {
   here?: Marker;
   lastDate?: Date | null;
   plot?: object;
-  /** Where the map stands, or why there is none. */
+  /** Holds the map, or the text that says why there is none. */
   readonly #ground = Object.assign(document.createElement("div"), { className: "dpxevent-map x-empty-text" });
 
   constructor(options: CardOptions) {
@@ -38,13 +38,13 @@ export class MapCard extends CalendarCard implements CalendarMap {
     return { ...super.barOptions(), getMap: () => this };
   }
 
-  /** The day is drawn again, as other events may belong to it. */
+  /** Has the day drawn again, since its events may have changed. */
   override fill(events: CalendarEvent[]): void {
     this.lastDate = null;
     super.fill(events);
   }
 
-  /** Makes the map ready, or says why there is none. */
+  /** Creates the map, or says why there is none. */
   async load(): Promise<void> {
     if (!(await isConnected())) {
       return this.#tell("Cannot connect to the internet, maps will have limited functionality.");
@@ -71,7 +71,7 @@ export class MapCard extends CalendarCard implements CalendarMap {
         fullScreenControl: false,
       });
       this.api.onTap(() => closeInfoBoxes(this));
-      this.lastDate = null; // whoever wanted to draw a day before had no map
+      this.lastDate = null; // the day was drawn without a map
       this.carousel.refreshEvents();
     }
     this.#fit();
@@ -82,7 +82,7 @@ export class MapCard extends CalendarCard implements CalendarMap {
     this.api?.notify("resize");
   }
 
-  /** The notice goes by itself, and is for those who look at the map; in place of a map the text stays. */
+  /** Shows a notice if the map's card is on screen, and a lasting text in place of a missing map. */
   #tell(english: string): void {
     const text = translateWords(english);
     if (!this.container.isHidden()) KLOR.Msg.toast({ text });

@@ -3,7 +3,9 @@ import { loadGoogleMaps } from "#modules/com.tarvonel.client.ui.components.large
 import type { MapService } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/map/map-service";
 
 declare global {
-  /** Where the deployment has its map service, and the id under which that knows the product. The container sets it. */
+  /**
+   * The address of the deployment's map service, and the id by which the service knows the product. The container sets both.
+   */
   var mapScript: { address: string; clientId: string } | undefined;
 }
 
@@ -12,7 +14,7 @@ const PATIENCE = 30_000;
 
 let loading: Promise<void> | undefined;
 
-/** Puts the map service on the page, once. It comes from nowhere but the address that the deployment names. */
+/** Loads the map service, once, and only from the address that the deployment gives. */
 export async function loadMapService(): Promise<void> {
   if (globalThis.mapService) return;
   loading ??= loadScript();
@@ -27,7 +29,7 @@ async function loadScript(): Promise<void> {
   if (!globalThis.mapScript) throw new Error("The deployment names no map service");
   const device = KLOR.getClient().getApplicationParameter<{ "device-platform"?: string }>("device-info");
   const address = new URL(mapScript!.address);
-  // an office that has a key there is known by that, and refused with an id that the service doesn't know
+  // a key identifies the office, which the service would refuse if an unknown client id were sent, too
   if (!address.searchParams.has("key")) address.searchParams.set("client", mapScript!.clientId);
   address.searchParams.set("sensor", "true");
   address.searchParams.set("channel", (device?.["device-platform"] ?? "").toLowerCase());
@@ -36,7 +38,8 @@ async function loadScript(): Promise<void> {
 }
 
 /**
- * Runs the service's script once: a second run would disturb it. What the script loads may fail later, when the signal is lost.
+ * Runs the service's script once: a second run would disturb it. The parts that it loads itself may fail later, if the
+ * connection is lost.
  */
 async function bringService(address: string): Promise<MapService> {
   if (!globalThis.google) await KLOR.cachedScript(address);

@@ -9,14 +9,14 @@ export type EventTimes = Required<Pick<CalendarEvent, "orignalStartDate" | "orig
 /** A bar under the technician's finger. */
 export interface DraggedBar {
   getElement(): HTMLElement;
-  /** Refuses the drag that is about to begin. */
+  /** Prevents the drag that is about to begin. */
   disable(): void;
-  /** New data leave the bar where it was dropped until the answer is there. */
+  /** Keeps the bar where it was dropped until the technician has answered, even if new data arrive. */
   stayUntil(answer: Promise<unknown>): Promise<unknown>;
   undoMove(): void;
 }
 
-/** Asks for the times of an event, beginning with those that a drag has led to. Answers once that is settled. */
+/** Asks the technician for an event's times, and proposes those that a drag has led to. Resolves when the dialog has closed. */
 export type AskForTimes = (
   event: CalendarEventRecord,
   times?: EventTimes,
@@ -30,7 +30,7 @@ const HIDDEN = "dpxevent-icon-edit-hidden";
 const SIGN_TIME = 2000;
 const DAY = 24 * 60;
 
-/** Leads to other times for an event: by the sign that a long press brings, and on days by dragging. */
+/** Lets the technician reschedule an event: with the sign that a long press shows, or by dragging the event. */
 export class Rescheduling {
   #hiding?: ReturnType<typeof setTimeout>;
 
@@ -48,12 +48,12 @@ export class Rescheduling {
     });
   }
 
-  /** Whether a tap on an event means its times. */
+  /** Whether a tap on an event has hit the sign for rescheduling. */
   static isMeantBy({ target }: Event): boolean {
     return Boolean((target as HTMLElement).closest(SIGN));
   }
 
-  /** No key reaches the sign. */
+  /** Asks at once, since the keyboard can't reach the sign. */
   async #askByKey(event: CalendarEventRecord): Promise<void> {
     await this.askForTimes(event);
     this.calendar.view.deselectEventBars();
@@ -85,7 +85,7 @@ export class Rescheduling {
     void this.askForTimes(event, undefined, undefined, warning);
   }
 
-  /** The bar stays marked in its new place, above all others, as long as the question is open. */
+  /** While the question is open, the bar stays marked in its new place, above all others. */
   async #drop(event: CalendarEventRecord, minutes: number, bar: DraggedBar): Promise<void> {
     this.#hideSigns();
     if (minutes !== 0) {
@@ -101,7 +101,8 @@ export class Rescheduling {
 }
 
 /**
- * Moves an event by what the user's clock shows, which may be changed between the two times. The event lasts as long as before.
+ * Moves an event by so many minutes on the user's clock, even if that changes to or from summer time in between. The event
+ * keeps its length.
  */
 export function moveOnClock({ orignalStartDate, orignalEndDate }: EventTimes, minutes: number): EventTimes {
   const move = (time: string, by = minutes) => DatetimeUtil.manipulateDatetime(time, "minutes", by);

@@ -1,4 +1,4 @@
-/** What the calendar's menu offers. Modules declare its entries under "CALENDAR_MENU_ITEMS". */
+/** The calendar's menu. Modules declare its entries under "CALENDAR_MENU_ITEMS". */
 import { BaseObject } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
 import type { CalendarView } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
@@ -14,7 +14,7 @@ interface MenuItem {
   type: string;
   title?: Label;
   html?: Label;
-  /** The class that answers the tap. */
+  /** The class that handles the tap. */
   handler?: string;
   /** The lowest comes first. */
   priority?: number | string;
@@ -57,14 +57,14 @@ function translate(label: Label = ""): string {
   return service?.getDictionary(label.module).T(label.tag, label.text) ?? label.text;
 }
 
-/** Answers taps on an entry. */
+/** Handles taps on an entry. */
 export class AbstractCalendarMenuItem extends BaseObject implements MenuItemHandler {
   eventHandler(_params: Params): void {}
   /** Called once for each calendar whose menu has the entry. */
   initializeHandler(_view: CalendarView): void {}
 }
 
-/** Opens the page on which the org wants new events to be made. */
+/** Opens the page that the org has chosen for new events. */
 export class CreateEvent extends AbstractCalendarMenuItem {
   override eventHandler({ view }: Params): void {
     void this.#open(view);

@@ -7,7 +7,7 @@ import { translate } from "#toolkit/core/texts";
 import type { Item, Store } from "#toolkit/toolkit";
 import { closeWith } from "./close-with.ts";
 
-/** Shows a month of days, with a dot where something is planned. Answers nothing when it is closed without a choice. */
+/** Shows a month of days, with a dot on days with events. Resolves to undefined if it is closed without a choice. */
 export function chooseDay(view: View, value: Date, eventStore: Store): Promise<Date | undefined> {
   return new Promise((resolve) => {
     const choose = (day: Date) => {

@@ -11,7 +11,7 @@ import { chooseDay } from "./day-choice.ts";
 import { eventBar } from "./event-bar.ts";
 import { changeEvent } from "./event-changes.ts";
 
-/** One day at a time, with its appointments where their hours are. */
+/** One day at a time, with its appointments beside the hours. */
 export class DayView extends CalendarView {
   /** The event that was tapped or held last. */
   __selectedevent?: CalendarEventRecord;

@@ -3,7 +3,7 @@ import { styleMap } from "lit-html/directives/style-map.js";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import type { Row } from "#toolkit/toolkit";
 
-/** Who, and where; the colour and the sign tell how urgent it is. */
+/** The customer and the place; the colour and the sign show the priority. */
 export function eventBar(data: Row): TemplateResult {
   const { priority = "Other", css, account, subject, place, location } = data as Partial<CalendarEvent>;
   const where = place || location;

@@ -7,7 +7,9 @@ import { translateWords } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
 import { closeWith } from "./close-with.ts";
 
-/** Offers to edit or delete an event; one that is for a record can't be deleted here. Resolves when the sheet has closed. */
+/**
+ * Offers to edit or delete an event; an event that is for a record can't be deleted here. Resolves when the sheet has closed.
+ */
 export function changeEvent(view: CalendarView, event: CalendarEventRecord): Promise<void> {
   const { event_id: id, what_id } = event.raw as unknown as CalendarEvent;
   const button = (text: string, answer?: () => void, look: object = {}) => {
@@ -22,7 +24,7 @@ export function changeEvent(view: CalendarView, event: CalendarEventRecord): Pro
   const remove = button("Delete Appointment", () => void deleteEvent(view, id!), look);
   const items = [edit, ...(what_id ? [] : [remove]), button("Cancel")];
   const choices = { xtype: "klor.verticalpanel", halign: "full", items } as Item;
-  swallowClick(); // the finger that holds the event is lifted where a button comes to lie
+  swallowClick(); // the finger that holds the event may be lifted over a button
   const size = { width: "100%", height: "auto" };
   const sheet = KLOR.showDialog(choices, { cls: "dpx-action-sheet", ...size, hideOnMaskTap: true });
   closeWith(view, sheet);

@@ -11,14 +11,14 @@ import type { EventData } from "#modules/com.tarvonel.client.offline.sal.model/s
 import { translateWords } from "#toolkit/core/texts";
 import { DPXEventModel } from "./event-model.ts";
 
-/** What a save on another page has changed. */
+/** The records that a save on another page has changed. */
 export interface SavedChange {
   changedData?: { attributes?: { type?: string } }[];
 }
 
 interface CalendarRoot extends EngineRoot {
   render(elementId: string): void;
-  /** The events are there, or there anew. */
+  /** Called each time the events have been read. */
   run(): void;
 }
 
@@ -27,7 +27,7 @@ const DPXEventDeliveryEngineEventBus = declareEventBus(
   "DPXEventDeliveryEngineEventBus",
 );
 
-/** Reads the technician's appointments, and tells the calendar's views each time that they are there anew. */
+/** Reads the technician's appointments, and tells the calendar's views each time it has done so. */
 export class DeliveryEngineImpl extends FeatureEngine {
   /** All open calendars: a save on another page may concern each of them. */
   static readonly engines = new Set<DeliveryEngineImpl>();
@@ -40,7 +40,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
   readonly #logger = KLOR.getLoggingService().getLogger("DPXEVENTDELIVERY-ENGINE-IMPL");
   readonly #model = new DPXEventModel(this);
   #loads = 0;
-  /** The load whose answer is shown. */
+  /** The number of the load whose data are shown. */
   #shown = 0;
 
   constructor() {
@@ -70,7 +70,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
     return this.reset();
   }
 
-  /** Reads everything again. The views hear of it in their `ready`, also when nothing could be read. */
+  /** Reads everything again, and then calls the views' `ready`, even if nothing could be read. */
   async refreshData(ask: object = {}): Promise<void> {
     const load = ++this.#loads;
     const read = () => request(this, "DPXEVENTDELIVERY.GET_EVENT_DATA", ask);
@@ -81,7 +81,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
     this.onGetDataCompleted(isLate ? undefined : data);
   }
 
-  /** Without data the calendar keeps what it has. */
+  /** Without new data, the calendar keeps its present ones. */
   onGetDataCompleted(data?: EventData): void {
     if (data) this.#model.processData(data);
     this.root?.run();

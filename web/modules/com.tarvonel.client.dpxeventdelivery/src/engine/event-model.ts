@@ -16,7 +16,7 @@ import {
   type TaskRow,
 } from "./event-rows.ts";
 
-/** What the calendar has read last. Every load fills the same object anew. */
+/** The data that the calendar read last. Each load refills the same object. */
 export class DPXEventModel extends BaseObject {
   __eventData: EventRow[] = [];
   __taskData: TaskRow[] = [];

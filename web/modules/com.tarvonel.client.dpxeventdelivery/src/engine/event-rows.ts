@@ -1,4 +1,4 @@
-/** One row each of what the calendar has read, for screens that ask by question rather than by column. */
+/** Rows of the calendar's data, for screens that read them through methods rather than by column name. */
 import { BaseObject } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
@@ -36,7 +36,7 @@ export class DPXEventDetailModel extends RowModel<EventRow> {
   }
 }
 
-/** Screens may hand in tasks; the calendar's own data have none. */
+/** Tasks come from screens only; the calendar's own data have none. */
 export interface TaskRow {
   Id: string;
   Task_Description__c?: string;

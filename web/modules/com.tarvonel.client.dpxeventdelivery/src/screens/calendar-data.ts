@@ -1,4 +1,4 @@
-/** Turns the events that were read into what the calendar's cards show. */
+/** Turns the events that were read into the form that the calendar's cards show. */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { packageName } from "#lib/utils";
 import type { DPXEventModel } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
@@ -8,7 +8,7 @@ import { translate } from "#toolkit/core/texts";
 import { splitIntoDays } from "./event-days.ts";
 import { buildSubject } from "./event-subject.ts";
 
-/** All events that the engine has read; one that goes past midnight comes once for each of its days. */
+/** All events that the engine has read. An event that passes midnight appears once for each of its days. */
 export function getCalendarData(model: DPXEventModel): CalendarEvent[] {
   return model.__eventData.flatMap((row) => splitIntoDays(calendarEvent(row, subjectOf(row, model))));
 }
@@ -48,7 +48,7 @@ function calendarEvent(row: EventRow, techSubject: string) {
   } satisfies CalendarEvent;
 }
 
-/** An order that was made here gets its name from the server. Until then it is an order all the same. */
+/** An order created on this device has an empty name until the server gives it one, but it is still an order. */
 function nameOfWork({ WO_Name: name }: EventRow): string {
   return name === "" ? translate("IPAD022_TAG011", "New Record") : (name ?? "");
 }

@@ -9,31 +9,31 @@ import { getCalendarData } from "./calendar-data.ts";
 import { whileUnattended } from "./unattended.ts";
 
 const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
-/** The time zone by whose clock all screens write times until the page starts anew. Some devices can't name theirs. */
+/** The time zone in which all screens write times until the page is reloaded. Undefined if the device can't name it. */
 const ZONE = timeZone === "Etc/Unknown" ? undefined : timeZone;
 
 /** The technician's appointments: the first thing that they see in the morning. */
 export abstract class CalendarView extends View {
-  /** What was opened from here; whatever it was, it may have changed an event. */
+  /** What was opened from here. Whatever it was, it may have changed an event. */
   __state: "" | "show" | "edit" | "create" = "";
-  /** A tap is being answered; others wait. */
+  /** Whether a tap is being handled. Others are then ignored. */
   __editTapped = false;
   #isBuilt = false;
   #today = userNow();
 
-  /** Makes the calendars, once. */
+  /** Creates the calendars, once. */
   protected abstract build(): void;
   protected abstract fill(events: CalendarEvent[]): void;
-  /** Brings calendars that show the day of `before` to the present time. */
+  /** Moves calendars that show the day of `before` to the present time. */
   protected abstract keepUp(before: Date): void;
-  /** Takes the mark off the event that was tapped. */
+  /** Removes the mark from the event that was tapped. */
   protected abstract deselectEvents(): void;
 
   override get deliveryEngine(): DeliveryEngineImpl {
     return this.getDeliveryEngine() as DeliveryEngineImpl;
   }
 
-  /** Comes again each time the engine has read the appointments. */
+  /** Runs each time the engine has read the appointments. */
   override ready(): void {
     if (!this.#isBuilt) this.#start();
     this.fill(getCalendarData(this.deliveryEngine.getDataModel()));
@@ -47,8 +47,8 @@ export abstract class CalendarView extends View {
   }
 
   /**
-   * In the morning a device that was left on shows the new day, and later the present hour. Whoever looked ahead stays there.
-   * After a journey into another time zone everything goes by the clock there.
+   * Keeps an unattended device up to date: in the morning it shows the new day, and later the present hour. A calendar that
+   * shows another day stays there. In another time zone the page is reloaded, so that all times follow the clock there.
    */
   #keepUp(): void {
     if (isClockAnother() && mayInterrupt()) KLOR.reloadPage();
@@ -57,7 +57,7 @@ export abstract class CalendarView extends View {
     this.keepUp(before);
   }
 
-  /** A second tap waits for the answer to the first. */
+  /** Ignores taps while an earlier one is being handled. */
   protected async answerTap(answer: () => Promise<void>): Promise<void> {
     if (this.__editTapped) return;
     this.__editTapped = true;
@@ -69,8 +69,8 @@ export abstract class CalendarView extends View {
   }
 
   /**
-   * Opens what the event is for, or else the event itself: it says where to go also when the other isn't on the device.
-   * Whoever opens records tells the technician of a failure.
+   * Opens the record that the event is for, or else the event itself: that also says where to go, even if the record isn't on
+   * the device. The code that opens records tells the technician of failures.
    */
   async __showRecord(event: CalendarEventRecord): Promise<void> {
     const { what_id, event_id } = event.raw as unknown as CalendarEvent;
@@ -82,7 +82,7 @@ export abstract class CalendarView extends View {
     if (!this.isDestroyed) this.deselectEvents();
   }
 
-  /** Waits for a change of an event. Whether it went well or not, the calendar then shows what is stored. */
+  /** Waits for a change of an event. Whether or not it succeeds, the calendar then shows what is stored. */
   async showOutcome(change: Outcome<EventFailure | undefined>): Promise<void> {
     this.blockApplication();
     const failure = await withFallback(change, (reason) => ({ error: String(reason) }));
@@ -97,7 +97,7 @@ export abstract class CalendarView extends View {
 
   // When the appointments may have changed
 
-  /** Reads them again; the view hears of it in `ready`. */
+  /** Reads them again; `ready` runs afterwards. */
   onUpdateDateCompleted(): void {
     void this.deliveryEngine.refreshData();
   }
@@ -122,13 +122,16 @@ export abstract class CalendarView extends View {
   }
 }
 
-/** Whether the device has come to a time zone with another clock. Most borders change nothing, and the page stays as it is. */
+/**
+ * Whether the device is in a time zone with another clock. Most borders don't change the clock, and then the page needn't be
+ * reloaded.
+ */
 function isClockAnother(): boolean {
   const now = new Date();
   return now.toLocaleString("en") !== now.toLocaleString("en", { timeZone: ZONE });
 }
 
-/** Whether nobody loses anything when the page goes now. */
+/** Whether the page can be reloaded without losing anything. */
 function mayInterrupt(): boolean {
   return !syncManager().getIsRunning() && dispatchEvent(new Event("interrupt", { cancelable: true }));
 }

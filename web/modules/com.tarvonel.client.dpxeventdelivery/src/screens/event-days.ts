@@ -3,14 +3,14 @@ import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 
 type Timed = CalendarEvent & { start: string; end: string };
 
-/** An event that lasts longer is shown only so many days around today. Mostly somebody has mistyped its year. */
+/** Longer events are shown only for this many days before and after today. Usually their year is a typing mistake. */
 const REACH = 400;
 
-/** The parts of an event, one for each day on which it takes place. Its times are texts, and so compare like the times. */
+/** The parts of an event, one for each day on which it takes place. Its times are texts, which sort like the times. */
 export function splitIntoDays(event: Timed): CalendarEvent[] {
   const single = { multiDayEvent: false, multiDayEventIndex: 0 };
   if (dayOf(event.start) === dayOf(event.end)) return [{ ...event, ...single }];
-  // whoever has mistyped its end still expects somebody to come
+  // an end before the start is a typing mistake; the visit still takes place
   if (event.end < event.start) return [{ ...event, end: event.start, ...single }];
 
   const { id } = event;

@@ -1,10 +1,10 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import type { EventRow } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 
-/** A field's name in braces, or the backslash and n with which the org's settings write a new line. */
+/** A field's name in braces, or the "\n" with which the org's settings write a new line. */
 const PLACE = /\{(.*?)\}|\\n/g;
 
-/** What the org wants to be read on an event: its template, filled with the event's fields. */
+/** The text that the org wants on an event: its template, filled with the event's fields. */
 export function buildSubject(
   row: EventRow,
   template?: string | null,
@@ -25,5 +25,5 @@ export function buildSubject(
   const subject = (template ?? "").replace(PLACE, (_, field?: string) =>
     field === undefined ? "\n" : String(shownValue(field) ?? ""),
   );
-  return subject.trim(); // where all its fields are empty, the event shows its usual words
+  return subject.trim(); // if this is empty, the event shows its usual text
 }

@@ -3,20 +3,20 @@ import { KLOR } from "#lib/utils";
 import type { CalendarCarousel } from "#toolkit/calendar/carousel";
 import { userNow } from "#toolkit/calendar/days";
 
-/** Milliseconds from one move to the next, where the deployment says nothing. */
+/** Milliseconds between two moves, unless the deployment sets another delay. */
 const DELAY = 450;
-/** Browsers take a longer delay for none at all. */
+/** Browsers don't wait at all if the delay is longer. */
 const LONGEST_DELAY = 2 ** 31 - 1;
 
-/** The line that stands at the present time on days and weeks, and moves with it. */
+/** The line at the present time in days and weeks. It moves with the time. */
 export class TimeMarker {
   readonly #line = document.createElement("div");
   readonly #time = document.createElement("span");
   #next?: ReturnType<typeof setTimeout>;
-  /** The hour's label that the marker's time would cover. */
+  /** The hidden label of the hour that the marker's time would cover. */
   #covered?: HTMLElement;
 
-  /** `hoursAbove`: how much of what has just been stays in sight. */
+  /** `hoursAbove`: how many past hours stay in view above the line. */
   constructor(
     private readonly calendar: CalendarCarousel,
     private readonly hoursAbove: number,
@@ -56,7 +56,7 @@ export class TimeMarker {
 
   #coverHour(hours: HTMLElement, hour: number): void {
     this.#covered?.classList.remove("dpxevent-covered-hour");
-    const written = hour - 0.1; // hours are written a little below their lines
+    const written = hour - 0.1; // hours are written slightly below their lines
     const nearest = Math.round(written);
     if (Math.abs(written - nearest) > 0.25) return;
     this.#covered = hours.querySelectorAll<HTMLElement>(".time")[nearest * 2];

@@ -15,7 +15,7 @@ it("tells while nobody is at the screen, and when a tablet wakes up", () => {
     vi.advanceTimersByTime(MINUTE);
   }
   expect(tell).not.toHaveBeenCalled();
-  vi.setSystemTime(Date.now() + 480 * MINUTE); // asleep, its clocks stand still
+  vi.setSystemTime(Date.now() + 480 * MINUTE); // timers stand still while the device sleeps
   document.dispatchEvent(new Event("visibilitychange"));
   expect(tell).toHaveBeenCalledTimes(1);
   vi.advanceTimersByTime(2 * MINUTE);

@@ -1,8 +1,8 @@
 const MINUTE = 60_000;
-/** Whoever reads the evening's appointments, or works past midnight, is not disturbed. */
+/** Long enough not to disturb technicians who read the evening's appointments, or work past midnight. */
 const PAUSE = 15 * MINUTE;
 
-/** Tells each minute that nobody has touched the screen for a while, and at once when a tablet wakes up after that. */
+/** Calls `tell` every minute once nobody has touched the screen for a while, and at once when a tablet wakes up after that. */
 export function whileUnattended(tell: () => void, signal: AbortSignal): void {
   let touched = Date.now();
   const touch = () => (touched = Date.now());

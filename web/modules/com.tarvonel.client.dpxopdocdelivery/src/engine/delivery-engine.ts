@@ -34,7 +34,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** Milliseconds after which a draft looks again whether its images have come. */
+/** Milliseconds between two checks whether a draft's images have been loaded. */
 const PAUSE = 100;
 const NO_DRAFTS = "This device can't make drafts. Please contact your system administrator.";
 
@@ -43,7 +43,7 @@ const DPXOPDOCDeliveryEngineEventBus = declareEventBus(
   "DPXOPDOCDeliveryEngineEventBus",
 );
 
-/** Fills a template with a record, has it signed, and hands the finished document in. Each document has an engine of its own. */
+/** Fills a template with a record, has it signed, and submits the finished document. Each document has its own engine. */
 export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftEngine {
   readonly __allowSignatures = KLOR.getClient().getApplicationParameter("allow-signatures");
   readonly __signaturesPending = new PendingSignatures(this);
@@ -51,7 +51,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
   readonly __pendingNodeItems = new PendingNodeProcessCollection();
   /** The template's first style element, filled. */
   __processedStyleNodeValue = "";
-  /** What people read before they sign, without the present time, which is another one each time the document is opened. */
+  /** The text that people sign, without the present time, which differs each time the document is opened. */
   text = "";
 
   readonly #eventBus = new DPXOPDOCDeliveryEngineEventBus(this);
@@ -107,7 +107,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
     return this.#root!;
   }
 
-  /** The root's id as it stands at the end of the ids of places to sign, and of the functions that answer taps on them. */
+  /** The root's id, in the form that ends the ids of places to sign and the names of their tap handlers. */
   getRootId(): string {
     const { id } = this.getRoot();
     if (!id) throw new Error("The element that holds the document has no id");
@@ -134,7 +134,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
     return this.#displayTags[tag];
   }
 
-  /** Reads all that the document needs, and answers a function that puts it on the page. */
+  /** Reads everything that the document needs, and returns a function that puts it on the page. */
   async #prepare(): Promise<() => void> {
     const jsee = new JSExpressionEngine(this);
     KLOR.getClient().triggerEvent(new Event("DPXOPDOCDELIVERY.JSEE_CREATED", this, { jsee }));
@@ -187,7 +187,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
     this.signaturePlaces.show(signature);
   }
 
-  /** Hands the document in. A second tap does nothing: it would make a second document. */
+  /** Submits the document. A second tap does nothing: it would create a second document. */
   handleFinalizeButtonClick(): void {
     if (this.#isFinishing) return;
     const { options: launch = {}, requestClose = { handler() {} }, requestFailed } = this.#options;
@@ -240,7 +240,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
     return finishedMarkup(this.getRoot().querySelector(`#${Constants.DOCUMENT_PAGE}`)!, this.__processedStyleNodeValue);
   }
 
-  /** For requests that name whom to call with the answer. */
+  /** For requests that contain the callback for their answer. */
   #fire<Name extends RequestName>(name: Name, ask: Ask<Name>): void {
     this.#eventBus.triggerEvent(new Event(name, this, { request: ask }));
   }

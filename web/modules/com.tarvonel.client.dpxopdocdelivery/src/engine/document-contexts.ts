@@ -13,7 +13,7 @@ import { detailsOf, imageIdsOf, objectsIn } from "./template-details.ts";
 
 type Describes = Map<string, Partial<ObjectDescribe>>;
 
-/** Fills what the expressions of a document can reach: `$D`, its records, and `$M`, the descriptions of their fields. */
+/** Fills the contexts of a document's expressions: `$D`, its records, and `$M`, the descriptions of their fields. */
 export async function fillContexts(
   engine: DeliveryEngineImpl,
   jsee: JSExpressionEngine,

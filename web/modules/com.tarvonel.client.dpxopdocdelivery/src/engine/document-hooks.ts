@@ -6,7 +6,7 @@ interface Qualification {
   errorMessage?: string;
 }
 
-/** What documents leave to the platform that they run on. */
+/** The functions that the platform supplies to documents. */
 export interface DocumentHooks {
   getQualificationInfo(recordId: string, processId: string, callback: (qualification: Qualification) => void): void;
   /** Calls back when the message has been read. */
@@ -14,11 +14,11 @@ export interface DocumentHooks {
   navigateBack(returnUrl?: string): void;
   /** `SET001` says what happens to a draft that lacks mandatory signatures: "Allow", "Warn" or "Disallow". */
   getSettingsInfo(): { SET001?: string };
-  /** Only platforms that warn have it. */
+  /** Only on platforms that can warn. */
   confirm?(question: string): boolean;
 }
 
-/** Whether the record may have the document. If not, the technician is told why, and then `closed` is called. */
+/** Whether a document may be made for the record. If not, the technician is told why, and then `closed` is called. */
 export async function isQualified(
   recordId: string,
   processId: string,
@@ -35,7 +35,7 @@ export async function isQualified(
   return isQualified;
 }
 
-/** Whether a draft may go out although somebody has still to sign. */
+/** Whether a draft may be finished although signatures are missing. */
 export function allowsUnsigned(textOf: (tag: string) => string | undefined): boolean {
   const hooks = documentHooks();
   const policy = hooks.getSettingsInfo().SET001;

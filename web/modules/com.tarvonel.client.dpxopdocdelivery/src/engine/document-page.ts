@@ -33,7 +33,7 @@ function markMissing({ target, type }: Event): void {
   (target as Element).toggleAttribute("data-missing", type === "error");
 }
 
-/** Puts a table with a row for each checklist in the place that a template leaves for them. */
+/** Replaces the template's place for checklists with a table that has a row for each of them. */
 export function expandChecklists(template: string, alias: string): string {
   const checklist = (field: string) => `$D.${alias}.${packageName(field)}`;
   const call = `{{$F.CHECKLIST(${checklist("ChecklistJSON__c")},${checklist("ChecklistMetaJSON__c")})}}`;
@@ -43,7 +43,7 @@ export function expandChecklists(template: string, alias: string): string {
   return template.replace("{{$F.CHECKLIST()}}", () => markup);
 }
 
-/** The markup of a finished document. Its style rules come first, and nothing in it can be tapped any more. */
+/** The markup of a finished document. Its style rules come first, and nothing in it reacts to taps. */
 export function finishedMarkup(page: Element, styles = ""): string {
   keepEntries(page);
   const copy = page.cloneNode(true) as Element;
@@ -52,7 +52,7 @@ export function finishedMarkup(page: Element, styles = ""): string {
   return styles + copy.innerHTML.replace(styles, "");
 }
 
-/** Writes what the customer has typed, ticked or chosen into the markup, which would only have what the template says. */
+/** Writes what the customer has typed, ticked or chosen into the markup, which otherwise has only the template's values. */
 function keepEntries(page: Element): void {
   for (const input of page.querySelectorAll("input")) input.defaultChecked = input.checked;
   for (const option of page.querySelectorAll("option")) option.defaultSelected = option.selected;

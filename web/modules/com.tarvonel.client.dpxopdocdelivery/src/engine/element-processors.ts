@@ -1,4 +1,4 @@
-/** Elements that say in their attribute `klor-data` what they show. */
+/** Fills elements whose attribute `klor-data` says what they show. */
 import { KLOR } from "#lib/utils";
 import { NamedImage } from "../expressions/functions.ts";
 import { AbstractInlineNodeProcessor } from "./inline-processors.ts";

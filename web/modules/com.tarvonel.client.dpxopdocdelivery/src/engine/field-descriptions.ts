@@ -1,7 +1,7 @@
 /** How fields are described, so that templates reach their labels: `$M.WO.Company__c.Name.label`. */
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 
-/** The description of a field. That of a reference also has, by their names, all fields of the object that it refers to. */
+/** The description of a field. A reference's description also contains all fields of the object that it refers to, by name. */
 export interface FieldDescription {
   dataType?: string;
   accessible?: boolean;

@@ -33,15 +33,15 @@ const TEXTS = Object.entries({
 });
 
 /**
- * Puts values in the place of all expressions: first in elements with `klor-data`, then in texts. Only the template's own
- * expressions are worked out. One that comes with a record's text is shown as it is written.
+ * Replaces all expressions with their values: first in elements with `klor-data`, then in texts. Only the template's own
+ * expressions are evaluated. An expression in a record's text is shown as it is written.
  */
 export function fillPage(root: Element, processor: NodeProcessor, document: Omit<NodeToFill, "node">): void {
   const texts = TEXTS.flatMap(([selector, name]) =>
     [...root.querySelectorAll(selector)].map((node) => ({ node, name })),
   );
   const { engine, jsee } = document;
-  const isLeft = (node: Element) => root.contains(node); // and not replaced with what was around it
+  const isLeft = (node: Element) => root.contains(node); // an element may have been replaced together with its parent
   for (const node of root.querySelectorAll("[klor-data]")) if (isLeft(node)) processor.process({ ...document, node });
   for (const { node, name } of texts) if (isLeft(node)) processor.process({ engine, jsee, node, name });
   breakLines(root);

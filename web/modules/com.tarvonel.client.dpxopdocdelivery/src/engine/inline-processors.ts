@@ -1,4 +1,4 @@
-/** Processors for texts that stand directly in an element. */
+/** Processors for texts that are directly in an element. */
 import { KLOR } from "#lib/utils";
 import { fillSlots } from "../expressions/functions.ts";
 import { SIGNATURE_END, SIGNATURE_START } from "../expressions/signature.ts";
@@ -45,7 +45,7 @@ export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
     return true;
   }
 
-  /** What stands before, between and after the markers, in turn; nothing for a text without them. */
+  /** The texts before, between and after the markers, in order. Empty for a text without markers. */
   processTextWithDelimiters(
     text: string,
     start: string,
@@ -70,7 +70,7 @@ export class InlineStyleNodeProcessor extends AbstractInlineNodeProcessor {
     const { engine, node } = item;
     const rules = node.textContent;
     node.textContent = safeStyles(this.parseandreplaceExpressions(rules, item), rules);
-    // the rules of a drawing stay in it
+    // only style elements of the page itself, not those within drawings
     if (node instanceof HTMLStyleElement) engine.__processedStyleNodeValue ||= node.outerHTML;
   }
 }

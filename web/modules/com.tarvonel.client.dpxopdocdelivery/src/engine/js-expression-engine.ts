@@ -6,16 +6,16 @@ import { isPicklistPair, isRecord, type Members, memberOf } from "../expressions
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 import type { PendingNodeProcessCollection } from "./pending-node-items.ts";
 
-/** The place in the document for which something is worked out. */
+/** The place in the document for which an expression is evaluated. */
 export interface EvaluationParameters {
   node?: Element;
   pendingNodeItems?: PendingNodeProcessCollection;
 }
 
-/** Does the work of a template function in the device's own way. */
+/** Replaces a template function on this device. */
 export type Interceptor = (value: unknown, parameters?: EvaluationParameters) => unknown;
 
-/** Works out the expressions of one document, as in `$D.WO.Name`, over its records and their descriptions. */
+/** Evaluates the expressions of one document, such as `$D.WO.Name`, over its records and their descriptions. */
 export class JSExpressionEngine extends BaseObject {
   readonly #interceptors = new Map<string, { interceptor: Interceptor; context: unknown }>();
   readonly #properties = new Map<string, unknown>();
@@ -30,7 +30,7 @@ export class JSExpressionEngine extends BaseObject {
     this.#interceptors.set(macro, { interceptor, context });
   }
 
-  /** What the interceptor makes of the value; without one, what the function itself does. */
+  /** Passes the value to the function's interceptor. If there is none, the function does its own work. */
   intercept(
     macro: string,
     value: unknown,
@@ -49,7 +49,7 @@ export class JSExpressionEngine extends BaseObject {
     Object.assign(this.#roots.get(root) ?? {}, context);
   }
 
-  /** How a field of an alias is described, if it is. */
+  /** The description of a field of an alias, if there is one. */
   describeOf(alias: unknown, field: string): Members | undefined {
     const described = memberOf(this.#roots.get("$M") ?? {}, String(alias));
     return isRecord(described) ? (memberOf(described, field) as Members | undefined) : undefined;
@@ -63,7 +63,9 @@ export class JSExpressionEngine extends BaseObject {
     return this.#properties.get(key) as Value | undefined;
   }
 
-  /** The value as a document shows it: of a picklist what is stored, of a record its id, of whatever fails nothing. */
+  /**
+   * The value as a document shows it: the stored value of a picklist, the id of a record, and nothing if the expression fails.
+   */
   evalExpression(expression: string, parameters?: EvaluationParameters): unknown {
     const formula = this.#formulaOf(expression);
     if (!formula) return "";
@@ -79,7 +81,7 @@ export class JSExpressionEngine extends BaseObject {
     }
   }
 
-  /** Each expression is parsed once, however many lines it is worked out for. */
+  /** Parses each expression once, however many lines it is evaluated for. */
   #formulaOf(expression: string): Formula | undefined {
     if (!this.#formulas.has(expression)) this.#formulas.set(expression, readable(expression));
     return this.#formulas.get(expression);

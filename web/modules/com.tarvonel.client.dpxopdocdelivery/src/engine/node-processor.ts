@@ -16,7 +16,7 @@ export interface NodeToFill extends EvaluationParameters {
   pendingNodeItems?: PendingNodeProcessCollection;
 }
 
-/** A text whose expressions have given way to "{0}", "{1}" and so on. */
+/** A text whose expressions have been replaced with "{0}", "{1}" and so on. */
 export interface ParsedText {
   expression: string;
   found: boolean;
@@ -62,7 +62,7 @@ export class AbstractNodeProcessor extends BaseObject {
     return text.replace(/[\n\r\t]/g, "");
   }
 
-  /** Takes the braces off an expression. */
+  /** Removes the braces of an expression. */
   _removeKLORCharacters(text: string): string {
     return text.slice(2, -2);
   }
@@ -89,7 +89,7 @@ export class MarkupNodeProcessor extends AbstractNodeProcessor {
   }
 }
 
-/** Knows which processor fills which element, as the modules have configured it. Each processor serves a whole document. */
+/** Finds the processor for each element, as the modules have configured it. Each processor serves a whole document. */
 export class NodeProcessor extends AbstractNamedInstance<ProcessorMapping> {
   readonly #classNames = new Map<string, string>();
   readonly #processors = new Map<string, AbstractNodeProcessor>();
@@ -100,7 +100,7 @@ export class NodeProcessor extends AbstractNamedInstance<ProcessorMapping> {
     }
   }
 
-  /** False when nobody fills such elements. */
+  /** Returns false if there is no processor for such elements. */
   process({ name, ...item }: NodeToFill & { name?: string }): boolean {
     return this.#processorFor(name || item.node.tagName.toUpperCase())?.process(item) ?? false;
   }

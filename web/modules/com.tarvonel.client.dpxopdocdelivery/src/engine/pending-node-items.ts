@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 
-/** What is still being fetched for a document, such as its images. What two places wait for counts twice. */
+/** The items that are still being fetched for a document, such as its images. An item that two places wait for counts twice. */
 export class PendingNodeProcessCollection extends BaseObject {
   readonly #waiting = new Map<string, number>();
 

@@ -25,13 +25,14 @@ export class PendingSignatures extends BaseObject {
     if (!this.isPending()) this.#allowFinishing(true);
   }
 
-  /** Somebody has wiped their signature out again. */
+  /** Called when somebody has erased their signature. */
   restoreItem(key: string): void {
     if (this.#mandatory.has(key)) this.addItem(key);
   }
 
   /**
-   * Gives up signatures that nobody could give: by a condition, a template may ask for one and yet hide or leave out its place.
+   * Stops waiting for signatures that nobody can give: a template may ask for one and yet, by a condition, hide or leave out
+   * its place.
    */
   forgetUnplaced(): void {
     const root = this.engine.getRoot();

@@ -1,4 +1,4 @@
-/** Makes of stored records what templates read: `$D.WO.Company__c.Name`, labels of picklists, times as people write them. */
+/** Turns stored records into the form that templates read: `$D.WO.Company__c.Name`, labels of picklists, formatted times. */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import type {
   AliasData,
@@ -9,7 +9,7 @@ import { isAbsent, isRecord, type Members, type PicklistPair, textOf } from "../
 import { type FieldDescription, type FieldDescriptions, isReference } from "./field-descriptions.ts";
 import type { AliasDetail } from "./template-details.ts";
 
-/** How the technician reads dates and times. */
+/** The technician's formats for dates and times. */
 export interface DisplayFormats {
   date: string;
   time: string;
@@ -17,7 +17,7 @@ export interface DisplayFormats {
 
 const NUMBERS = ["int", "double", "currency", "percent"];
 
-/** The records of an alias, as new objects: several stored ones may share the record that they refer to. */
+/** The records of an alias, as new objects: several stored records may share a related one. */
 export function shapeRecords(
   { alias, fields }: AliasDetail,
   { Records: records, SpecialFields: times }: AliasData,
@@ -32,7 +32,7 @@ export function shapeRecords(
   });
 }
 
-/** Replaces the ids of related records with these, and the values of picklists with pairs of value and label. */
+/** Replaces the ids of related records with the records, and the values of picklists with pairs of value and label. */
 function withRelated(
   stored: Members,
   fields: readonly TemplateField[],
@@ -89,7 +89,7 @@ function picklistPair(
   return { value, label: parts.map(labelOf).join("; ") || value };
 }
 
-/** Writes a date or time that lies two references away: it comes as it is stored, in UTC. */
+/** Formats a date or time of a record two references away, which comes as it is stored, in UTC. */
 function inWriting(value: unknown, type: string | undefined, formats: DisplayFormats): unknown {
   if (type === "date") return writtenTime(value, type, formats);
   return type === "datetime" && value
@@ -108,20 +108,20 @@ function writtenTime(value: unknown, kind: SpecialField["Info"], formats: Displa
   return isAbsent(value) || value === "" ? "" : DatetimeUtil.getFormattedDatetime(textOf(value), format);
 }
 
-/** Empties what the technician may not read, and what the object doesn't have. */
+/** Empties the fields that the technician may not read, and those that the object doesn't have. */
 function readableFields(record: Members, descriptions: FieldDescriptions | FieldDescription): Members {
   return Object.fromEntries(
     Object.entries(record).map(([name, value]) => {
       const description = descriptions[name] as FieldDescription | undefined;
       if (!description || description.accessible === false) return [name, ""];
       if (!isRecord(value) || !isReference(description)) return [name, calculable(value, description)];
-      // where the object isn't on the device, that still knows the names of its records, and shows them on pages, too
+      // even if the object isn't on the device, the names of its records are, and pages show them, too
       return [name, "Id" in description ? readableFields(value, description) : value];
     }),
   );
 }
 
-/** Numbers and truth values are stored as text: "" would be joined to what it is added to, and "false" would count as true. */
+/** Numbers and booleans are stored as text: adding to "" would join texts, and "false" would count as true. */
 function calculable(value: unknown, { dataType, type = dataType }: FieldDescription): unknown {
   if (NUMBERS.includes(String(type))) return isAbsent(value) || value === "" ? null : Number(value);
   return type === "boolean" && value === "false" ? false : value;

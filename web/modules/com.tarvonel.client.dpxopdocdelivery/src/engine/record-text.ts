@@ -1,15 +1,15 @@
 /**
- * How a text of a record gets into a document: people write rich text in some fields, and plain text in others. The lines of a
- * plain text count, while those in which the template is written mean nothing. So a record's line ends become LINE_END, and that
- * becomes an element once the whole page is filled.
+ * Puts a record's texts into a document. People write rich text in some fields, and plain text in others. Line ends matter in
+ * plain text, but not in the template's markup. So a record's line ends become LINE_END, and that becomes an element once the
+ * whole page is filled.
  */
 import { escapeMarkup } from "#lib/utils";
 import { SIGNATURE_END, SIGNATURE_START } from "../expressions/signature.ts";
 import { readRichText, TAG } from "./safe-markup.ts";
 
-/** Unicode's own character for it, which nobody types. */
+/** Unicode's own line separator, which nobody types. */
 const LINE_END = "\u2028";
-/** A tag or an entity; "R&D" is none. */
+/** A tag or an entity; "R&D" is neither. */
 const MARKUP = new RegExp(`${TAG.source}|&#?\\w+;`, "i");
 
 /** The text as markup, to be put between other markup. */
@@ -18,30 +18,32 @@ export function asMarkup(text: string): string {
   return MARKUP.test(lines) ? lines : escapeMarkup(lines);
 }
 
-/** The line ends of a text with tags mean nothing, either. Entities alone don't make a text rich: web forms send them. */
+/** Line ends don't matter in a text with tags. Entities alone don't make a text rich: web forms send them. */
 export function markLines(text: string): string {
   return text.includes("\n") && !TAG.test(text) ? text.replace(/\r?\n/g, LINE_END) : text;
 }
 
-/** Fills an element with a text that may be markup. There, places to sign need no marks that tell them from plain text. */
+/**
+ * Fills an element with a text that may be markup. Here, places to sign don't need the marks that tell them from plain text.
+ */
 export function fillWithMarkup(element: Element, markedText: string): void {
   const text = markedText.replaceAll(SIGNATURE_START, "").replaceAll(SIGNATURE_END, "");
   if (MARKUP.test(text)) element.replaceChildren(readRichText(text));
   else element.textContent = text;
 }
 
-/** Holds text only, or a drawing. */
+/** Elements that hold only text, and drawings: neither can contain line breaks. */
 const UNBREAKABLE = "style, textarea, option, title, svg";
-/** So many characters without a blank as only links and drawn lines have. */
+/** A run of characters without a blank that is too long for a word: a link, or a drawn line. */
 const LONG_WORD = /[!-~]{30}(?=[!-~])/g;
-/** Stands between the pieces of a long word until these are put on the page. */
+/** Separates the pieces of a long word until they are put on the page. */
 const WORD_BREAK = "\u2029";
 const BREAKS = new Map([
   [LINE_END, "br"],
   [WORD_BREAK, "wbr"],
 ]);
 
-/** Shows the lines that are marked, and lets long links break: the whole document would be as wide as they are. */
+/** Turns the marks into line breaks, and lets long links break: otherwise they would widen the whole document. */
 export function breakLines(root: Element): void {
   const texts: Text[] = [];
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);

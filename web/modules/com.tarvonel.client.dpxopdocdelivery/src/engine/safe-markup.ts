@@ -1,6 +1,6 @@
 /**
- * Rich text from records, which is put into a document as markup. It may look as it likes. It can't run anything, loads nothing
- * but the pictures that it brings along, and leads elsewhere only when somebody follows a link.
+ * Cleans rich text from records, which is put into a document as markup. The text keeps its look, but it can't run anything,
+ * loads nothing except the pictures that it contains, and leads elsewhere only when somebody follows a link.
  */
 import { TAP_HANDLER } from "../expressions/signature.ts";
 
@@ -13,7 +13,7 @@ const ELEMENTS = words(
   mark nav ol p pre q s samp section small span strike strong sub sup table tbody td tfoot th thead time tr tt u ul var
   wbr`,
 );
-/** These go with their content: nobody is to read that, either. */
+/** Removed together with their content, which isn't meant to be read. */
 const HIDDEN = `applet,audio,canvas,embed,frame,frameset,iframe,math,noembed,noframes,noscript,object,script,select,
   style,svg,template,textarea,title,video,xmp`;
 const ATTRIBUTES = words(
@@ -21,7 +21,7 @@ const ATTRIBUTES = words(
   height hspace id imgheight imgwidth klor-data lang media noshade nowrap rowspan rules scope signature-name size span
   start summary title type valign value vspace width`,
 );
-/** "flow<min", "<Enter>", "<jan@farm.example>" and "p<p min ->" are none. */
+/** "flow<min", "<Enter>", "<jan@farm.example>" and "p<p min ->" are no tags. */
 export const TAG = new RegExp(`</?(?:${[...ELEMENTS].join("|")})(?:[\\s/]*|\\s[^<>]*\\w=[^<>]+)>`, "i");
 const OWN_PICTURE = /^data:image\//i;
 const WEB_LINK = /^(?:https?|mailto|tel):/i;
@@ -40,11 +40,11 @@ export function readCleaned(markup: string, clean: (content: DocumentFragment) =
   for (const picture of content.querySelectorAll("img:not([alt])")) picture.setAttribute("alt", "");
   const links = content.querySelectorAll(":is(a, area)[*|href]:not([*|href^='#'])");
   for (const link of links) link.setAttribute("target", "_blank"); // the document stays open
-  content.normalize(); // joins the parts of an expression in which something removed has stood
+  content.normalize(); // joins the parts of an expression from which something was removed
   return content;
 }
 
-/** Style rules that load only what the template's own rules name, and don't end before their element does. */
+/** Makes style rules safe: they load only what the template's own rules name, and can't end their element early. */
 export function safeStyles(rules: string, ownRules = ""): string {
   const letters = /\\(?:0{0,4}(2d|[46][1-9a-f]|[57][\da])(?![\da-f])\s?|([g-z]))/gi; // "\75 rl(" is an address, too
   const safe = rules

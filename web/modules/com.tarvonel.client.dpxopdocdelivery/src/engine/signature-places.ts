@@ -8,7 +8,7 @@ const DOUBLE_TAP = 500;
 
 /** Where people sign in a document. */
 export class SignaturePlaces {
-  /** Where somebody has signed, by the names of the places. */
+  /** The names of the places that have been signed. */
   readonly signed = new Set<string>();
   /** When one of the places was tapped last. */
   #tapped = Number.NEGATIVE_INFINITY;
@@ -16,8 +16,8 @@ export class SignaturePlaces {
   constructor(private readonly engine: DeliveryEngineImpl) {}
 
   /**
-   * Lets somebody sign where the page was tapped. The second half of a double tap would bring a second pad. The browser's
-   * count alone doesn't tell it: on a busy device it may include a tap of seconds ago, such as the one that led here.
+   * Lets somebody sign where the page was tapped. A double tap must not open a second pad. The browser's count alone doesn't
+   * reveal one: on a busy device it may include a tap from seconds ago, such as the one that opened the document.
    */
   capture({ target, detail: taps, timeStamp }: UIEvent): void {
     const place = (target as Element).closest("[signature-name]");
@@ -37,10 +37,10 @@ export class SignaturePlaces {
     this.engine.getEventBus().triggerEvent(new Event("DPXOPDOCDELIVERY.CAPTURE_SIGNATURE", this.engine, { request }));
   }
 
-  /** Shows a signature in its place. One without a picture takes the place of the last one: somebody has wiped it out. */
+  /** Shows a signature in its place. A signature without a picture means that somebody has erased the previous one. */
   show(signature: CapturedSignature): void {
     const { uniqueName, path = "" } = signature;
-    // a template may repeat a signature, such as on a second copy
+    // a template may repeat a signature, for example on a second copy
     const places = this.engine.getRoot().querySelectorAll<HTMLElement>(`#${CSS.escape(uniqueName)}`);
     if (places.length === 0) return; // the document has been left
     const fileName = path.slice(path.lastIndexOf("/") + 1);

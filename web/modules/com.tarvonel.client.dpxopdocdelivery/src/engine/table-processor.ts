@@ -4,13 +4,13 @@ import type { JSExpressionEngine } from "./js-expression-engine.ts";
 import { MarkupNodeProcessor, type NodeToFill, type ParsedText } from "./node-processor.ts";
 import { asMarkup, fillWithMarkup } from "./record-text.ts";
 
-/** What a column shows of each record: a field, or else a text with expressions. */
+/** A column shows a field of each record, or else a text with expressions. */
 interface Column {
   path: string[];
   text: ParsedText;
 }
 
-/** A table gets a row for each record of a list. Its head says what stands in the columns. */
+/** Gives a table a row for each record of a list. The table's head says what the columns show. */
 export class TableNodeProcessor extends MarkupNodeProcessor {
   override process(item: NodeToFill): boolean {
     const table = item.node as HTMLTableElement;
@@ -34,7 +34,7 @@ export class TableNodeProcessor extends MarkupNodeProcessor {
     }
     this.assignContext(item.jsee, alias, records);
     (table.tBodies[0] ?? table.createTBody()).prepend(rows);
-    // a foot that stands before the lines is printed on every page, as if it were that page's total
+    // a foot before the lines is printed on every page, as if it were that page's total
     if (table.tFoot) table.append(table.tFoot);
     return true;
   }

@@ -1,4 +1,4 @@
-/** What a template shows: its aliases, their objects, and the fields that it reads of them. */
+/** The contents of a template: its aliases, their objects, and the fields that it reads of them. */
 import { KLOR, packageField, packageName } from "#lib/utils";
 import type {
   DocumentMetadata,
@@ -22,9 +22,9 @@ declare module "#lib/utils" {
 export interface AliasDetail {
   alias: string;
   objectName: string;
-  /** One record rather than a list. */
+  /** Whether the alias is one record rather than a list. */
   isHeader: boolean;
-  /** Those that reach furthest into related records come first. */
+  /** Fields that reach furthest into related records come first. */
   fields: TemplateField[];
 }
 
@@ -65,7 +65,7 @@ function readDetail(detail: TemplateDetail): AliasDetail {
   };
 }
 
-/** How many references lie between the alias's object and the field. */
+/** How many references there are between the alias's object and the field. */
 function levelOf({ OBJ, ROBJ, ROBJ2 }: TemplateField): number {
   return [OBJ, ROBJ, ROBJ2].findLastIndex(Boolean);
 }

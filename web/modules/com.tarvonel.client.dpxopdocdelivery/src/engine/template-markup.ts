@@ -1,10 +1,10 @@
 import { readCleaned } from "./safe-markup.ts";
 
-/** What runs, loads another page, or would change the screen around the document. */
+/** Elements that run code, load another page, or would change the screen around the document. */
 const BEYOND = "script, noscript, template, iframe, frame, object, embed, base, link, meta";
 const SCRIPT_ADDRESS = /(?:^|;)javascript:/i;
 
-/** Reads a template. It comes from the office, as the application's own code does, and may show what it likes. */
+/** Reads a template. Like the application's own code it comes from the office, so it may show anything. */
 export function readTemplate(template: string): DocumentFragment {
   return readCleaned(template, (content) => {
     for (const element of content.querySelectorAll(BEYOND)) element.remove();
@@ -18,8 +18,8 @@ export function readTemplate(template: string): DocumentFragment {
 }
 
 /**
- * Whether only an element's content stays: the Enter key would send a form and leave the application, and word processors
- * invent elements.
+ * Whether an element is replaced with its content. Forms are, since the Enter key would send them and leave the application,
+ * and so are the elements that word processors invent.
  */
 function givesWay(element: Element): boolean {
   return element instanceof HTMLFormElement || element instanceof HTMLUnknownElement;

@@ -7,7 +7,7 @@ import { asMarkup } from "../engine/record-text.ts";
 import { DPXOPDOCUtils } from "../utils.ts";
 import { isRecord, textOf } from "./values.ts";
 
-/** What is printed of a stored checklist. */
+/** The parts of a stored checklist that are printed. */
 interface Checklist {
   processTitle?: string;
   page: {
@@ -42,7 +42,7 @@ export function writeChecklist(jsee: JSExpressionEngine, answersText: unknown, c
   return `${TABLE}<tr><th align="left" bgcolor="#BDBDBD"><b>${asMarkup(title)}</b></th></tr>${sections.join("")}</table>`;
 }
 
-/** Undefined for a field that asks nothing. */
+/** Undefined for a field without a question. */
 function questionIn(fieldDetail: object): Question | undefined {
   const info = packageField(fieldDetail, "QuestionInfoJSON__c");
   return info ? KLOR.toObject<{ question: Question }>(info).question : undefined;

@@ -1,4 +1,7 @@
-/** What expressions can call: `$F.IF(…)`, or `$IF(…)`. A function that throws leaves the place in the document empty. */
+/**
+ * The functions that expressions can call: `$F.IF(…)`, or `$IF(…)`. A function that throws leaves the place in the document
+ * empty.
+ */
 import { isEmpty } from "#lib/utils";
 import { Constants } from "../constants.ts";
 import type { EvaluationParameters, JSExpressionEngine } from "../engine/js-expression-engine.ts";
@@ -15,8 +18,8 @@ export interface Evaluation {
 export type TemplateFunction = (evaluation: Evaluation, ...values: unknown[]) => unknown;
 
 /**
- * An image that an expression has named. It is fetched only if the whole expression answers it, since IF works out both its
- * branches.
+ * An image that an expression has named. It is fetched only if it is the result of the whole expression, since IF evaluates
+ * both its branches.
  */
 export class NamedImage {
   constructor(readonly name: unknown) {}
@@ -88,7 +91,7 @@ function sumOf(jsee: JSExpressionEngine, records: unknown, field: string): strin
   const describe = records.length > 0 ? jsee.describeOf(memberOf(records[0], "aliasName"), field) : undefined;
   const isPicklist = /^(multi)?picklist$/.test(String(describe?.["dataType"]));
   const values = records.map((record) => memberOf(record, field));
-  // what the technician may not see is empty, and no customer should sign that it comes to 0
+  // fields that the technician may not see are empty, and no customer should sign a total of 0 for them
   if (!describe && values.length > 0 && values.every(isEmpty)) return "";
   const total = values.reduce<number>(
     (sum, value) => sum + (leadingNumber(isPicklist ? memberOf(value, "value") : value) || 0),
@@ -103,7 +106,7 @@ function fillIn(format: unknown, values: unknown[]): unknown {
   return fillSlots(format, values.map(textOf));
 }
 
-/** Puts texts where "{0}", "{1}" and so on stand. Places without a text stay. */
+/** Replaces "{0}", "{1}" and so on with texts. Places without a text stay. */
 export function fillSlots(format: string, texts: string[]): string {
   return format.replace(/\{(0|[1-9]\d*)\}/g, (slot, index: string) => texts[Number(index)] ?? slot);
 }
@@ -118,7 +121,7 @@ function round(value: number, multiplier: number): number {
   return Math.round(value * multiplier) / multiplier;
 }
 
-/** A number with the decimals that are asked for, or else with those of its field. */
+/** A number with the given decimals, or else with those of its field. */
 function numberIn(jsee: JSExpressionEngine, record: unknown, field: string, scale: unknown): unknown {
   const value = memberOf(record, field);
   const number = leadingNumber(value);

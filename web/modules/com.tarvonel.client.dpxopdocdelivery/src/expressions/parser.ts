@@ -1,14 +1,14 @@
 import { notReadable, tokensOf } from "#modules/com.tarvonel.client.runtime/src/jsee/tokens";
 import { isAbsent, memberOf, textOf } from "./values.ts";
 
-/** All that an expression reaches: the document's records and descriptions, and the functions for templates. */
+/** Everything that an expression can reach: the document's records and descriptions, and the functions for templates. */
 export interface Reach {
   /** "$D" or "$M". */
   root(name: string): unknown;
   call(name: string, values: unknown[]): unknown;
 }
 
-/** An expression that has been read. It throws when it has no value. */
+/** A parsed expression. It throws if it has no value. */
 export type Formula = (reach: Reach) => unknown;
 
 const TOKEN =

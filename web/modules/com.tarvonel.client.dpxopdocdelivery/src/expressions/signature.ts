@@ -2,7 +2,7 @@ import { escapeMarkup, isTrue, KLOR } from "#lib/utils";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
 import { textOf } from "./values.ts";
 
-/** Taps on a place to sign call a function of `KLOR`. Its name is this, followed by the id of the document's root. */
+/** Taps on a place to sign call a function of `KLOR` with this name, followed by the id of the document's root. */
 export const TAP_HANDLER = "handleOutputDocSignatureButtonClick";
 export const SIGNATURE_START = "klor-signature-start";
 export const SIGNATURE_END = "klor-signature-end";

@@ -1,11 +1,8 @@
-/**
- * How templates turn one kind of value into another. A field that a record lacks is undefined, one that it leaves empty is
- * null.
- */
+/** Converts values as templates expect. A field that a record lacks is undefined, and one that it leaves empty is null. */
 
 export type Members = Record<string, unknown>;
 
-/** The value of a picklist field: as text it is what is stored, and `label` is what people read. */
+/** The value of a picklist field. As text it is the stored value; `label` is what people read. */
 export interface PicklistPair {
   label: string;
   value: string;
@@ -59,7 +56,7 @@ export function leadingWhole(value: unknown): number {
   return Number.parseInt(text, /^\s*[-+]?0x/i.test(text) ? 16 : 10);
 }
 
-/** Writes a number with as many decimals as the scale says, and with none where there is no scale. */
+/** Writes a number with as many decimals as the scale says, or with none if there is no scale. */
 export function fixed(value: number, scale: unknown): string {
   return value.toFixed(numberOf(scale));
 }

@@ -1,4 +1,4 @@
-/** Puts a bar of the screen's own in the place of the engine's button. False for a draft: its button stays. */
+/** Replaces the engine's button with the screen's own bar. Returns false for a draft, which keeps its button. */
 export function replaceBar(root: Element, className: string, parts: Element[]): boolean {
   const place = root.querySelector("#finalize_div");
   if (!place) return false;

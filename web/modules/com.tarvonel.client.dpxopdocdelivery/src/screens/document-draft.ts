@@ -9,15 +9,15 @@ import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { enterAgain, entriesOf } from "./entries.ts";
 
 /**
- * Keeps what is entered and signed in a document until it is finished, also when the device goes off. Entries stay while other
- * documents are opened. Signatures hold only for the text that was signed.
+ * Keeps the entries and signatures of a document until it is finished, even if the device is switched off. Entries stay while
+ * other documents are opened. Signatures are valid only for the text that was signed.
  */
 export class DocumentDraft {
   readonly #read: Draft<{ text: string }>;
   readonly #entered: Draft<{ entries: string[]; filled?: string[] }>;
-  /** What the fields held before anybody changed them. */
+  /** The values of the fields before anybody changed them. */
   #filled?: string[];
-  /** Whether somebody has typed, ticked or chosen something, also if that was before the device went off. */
+  /** Whether somebody has typed, ticked or chosen something, even if the device has been switched off since. */
   isChanged = false;
 
   constructor(readonly document: DocumentKey) {
@@ -26,7 +26,9 @@ export class DocumentDraft {
     this.#entered = new Draft(() => `REPORT_INPUT.${now().recordId}.${document.processId}`);
   }
 
-  /** Puts kept entries back, and answers the signatures given below the same text. Those below another one are deleted. */
+  /**
+   * Restores the kept entries, and returns the signatures given below the same text. Signatures below another text are deleted.
+   */
   async takeUp(text: string, page: Element): Promise<CapturedSignature[]> {
     this.#filled = entriesOf(page);
     const entered = await this.#entered.read();
@@ -41,7 +43,7 @@ export class DocumentDraft {
     return signatures;
   }
 
-  /** Keeps what is entered now. Where it can't be read, signatures go as well: they would come back below another text. */
+  /** Keeps the present entries. If they can't be read, signatures are deleted, too: they would come back below another text. */
   keepEntries(page: Element): void {
     const entries = entriesOf(page);
     this.isChanged = !entries || String(entries) !== String(this.#filled);

@@ -51,7 +51,10 @@ export abstract class DocumentView extends View {
     clearTimeout(waiting);
   }
 
-  /** Somebody comes back to the document. Where a later one has taken its place, and its signatures, it is opened anew. */
+  /**
+   * Called when somebody comes back to the document. If a later document has replaced it and its signatures, it is opened
+   * again.
+   */
   override restore(): void {
     if (this.#phase === "left" || !this.root || this.element.contains(this.root)) return;
     this.#phase = "opening";
@@ -61,7 +64,7 @@ export abstract class DocumentView extends View {
     void this.ready().finally(() => this.unblockApplication());
   }
 
-  /** Shows the application's own bars: without them nobody could leave a page that has no bar. */
+  /** Shows the application's own bars: without them, nobody could leave a page that has no bar. */
   #showWaysOut(): void {
     if (!this.isDestroyed) this.setViewInfo({ hideMenuBar: false, disableNavMenu: false });
   }
@@ -79,7 +82,7 @@ export abstract class DocumentView extends View {
     this.#freeStyle = confineStyle(root, "#document_page");
   }
 
-  /** Deletes the signatures of documents that were never finished, also where nobody has closed the screen. */
+  /** Deletes the signatures of documents that were never finished, even if nobody has closed their screen. */
   async #purgeSignatures(except?: DocumentKey): Promise<void> {
     const purge = request(this.application, "DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES", { handler() {}, except });
     await withFallback(purge, () => undefined);
@@ -110,10 +113,10 @@ export abstract class DocumentView extends View {
     return {};
   }
 
-  /** Puts the screen's own bar in the place of the engine's button. False for a draft: its button stays. */
+  /** Replaces the engine's button with the screen's own bar. Returns false for a draft, which keeps its button. */
   protected abstract showBar(root: HTMLElement, processName?: string): boolean;
 
-  /** Done works once nobody has to sign any more. */
+  /** Enables or disables the Done button, which waits for the mandatory signatures. */
   protected allowFinish(isAllowed: boolean): void {
     const done = this.root!.querySelector<HTMLInputElement>("#klor_finalize");
     if (done) done.disabled = !isAllowed;
@@ -129,7 +132,7 @@ export abstract class DocumentView extends View {
     if (isUnsigned && this.engine!.__allowSignatures !== true) KLOR.Msg.alert({ text: translateWords(NO_SIGNATURES) });
   }
 
-  /** Nothing can be tapped until the document is stored: a second one would count everything twice. */
+  /** Covers the screen until the document is stored: a second document would count everything twice. */
   protected finish(): void {
     if (this.#phase !== "open") return;
     this.#phase = "storing";
@@ -141,7 +144,7 @@ export abstract class DocumentView extends View {
     void this.#leave();
   }
 
-  /** The document stays as it was, to be finished once more. */
+  /** Leaves the document as it was, so that it can be finished again. */
   requestFailed(message: string): void {
     if (this.#phase === "storing") this.#phase = "open";
     this.unblockApplication();
@@ -157,7 +160,7 @@ export abstract class DocumentView extends View {
     return true;
   }
 
-  /** Asks before signatures and entries are lost: the back key is easily hit. */
+  /** Asks before signatures and entries are lost: the back key is easily pressed by mistake. */
   async exit(): Promise<void> {
     if (this.#phase === "storing" || this.#phase === "left") return;
     const isAgreed = (await this.askToGiveUp()) ?? true;
@@ -165,10 +168,11 @@ export abstract class DocumentView extends View {
   }
 
   override askToGiveUp(): PromiseLike<boolean> | undefined {
-    const isHere = this.element.contains(this.root ?? null); // a later document takes the place, and the signatures go
+    // false if a later document has replaced this one and its signatures
+    const isHere = this.element.contains(this.root ?? null);
     if (this.#phase === "left" || !isHere) return undefined;
     const isSigned = Boolean(this.engine?.signaturePlaces.signed.size);
-    // for the question: the document may be out of sight
+    // names the document in the question, since it may be out of sight
     const { KLOR_processName: title } = this.getOptions() as DocumentLaunch;
     if (!isSigned) return this.#draft?.isChanged ? this.#forgetOnceAgreed(confirmCancel(title)) : undefined;
     const ui = "klor-button-square";
@@ -185,7 +189,7 @@ export abstract class DocumentView extends View {
 
   async #forgetOnceAgreed(answer: PromiseLike<unknown>): Promise<boolean> {
     const isAgreed = (await answer) === "DISCARD";
-    if (isAgreed) this.#draft?.forget(); // whoever asks may close the view without leaving it
+    if (isAgreed) this.#draft?.forget(); // the caller may close the view without `#leave`
     return isAgreed;
   }
 
@@ -207,18 +211,18 @@ export abstract class DocumentView extends View {
     this.done();
   }
 
-  /** Takes the document off the page. The view itself may stay for a while. */
+  /** Removes the document from the page. The view itself may stay for a while. */
   #clear(): void {
     this.#freeStyle?.();
     if (this.root && this.element.contains(this.root)) this.root.replaceChildren();
   }
 
-  /** Nothing that a sync has to say may come between a customer and what they sign. */
+  /** Keeps messages of syncs away while a customer reads and signs. */
   override onShow(): void {
     this.application.getSyncImpl()?.triggerEvent(new Event("EDITMODE_IN", this, {}));
   }
 
-  /** Also when a sync or another application takes the place of the document. */
+  /** Also runs when a sync or another application replaces the document. */
   override onHide(): void {
     this.application.getSyncImpl()?.triggerEvent(new Event("EDITMODE_OUT", this, {}));
     if (this.#phase !== "left") void this.turnBack();

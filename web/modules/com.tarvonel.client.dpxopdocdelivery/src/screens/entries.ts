@@ -1,4 +1,4 @@
-/** What people type, tick and choose in a document. */
+/** The values that people type, tick and choose in a document. */
 import { readTemplate } from "../engine/template-markup.ts";
 
 const EDITABLE = "[contenteditable]:not([contenteditable=false], [contenteditable] *)";
@@ -6,7 +6,7 @@ const FIELDS = "input:not([type=file]), select, textarea";
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
-/** One text for each field, in their order. Undefined where a place to sign stands within an editable text. */
+/** One text for each field, in order. Undefined if a place to sign is inside an editable text. */
 export function entriesOf(page: Element): string[] | undefined {
   const texts = [...page.querySelectorAll(EDITABLE)];
   if (texts.some((text) => text.querySelector("[signature-name]"))) return undefined;
@@ -14,8 +14,9 @@ export function entriesOf(page: Element): string[] | undefined {
 }
 
 /**
- * Puts entries back into their fields. Answers false, and changes nothing, where the document has other fields by now. Entries
- * that equal what the document was `filled` with are left out: nobody typed them, and the record may have changed since.
+ * Puts entries back into their fields. Returns false, and changes nothing, if the document has other fields by now. Entries
+ * that equal the values that the document was `filled` with are left out: nobody typed them, and the record may have changed
+ * since.
  */
 export function enterAgain(page: Element, entries: readonly string[], filled: readonly string[] = []): boolean {
   if (entriesOf(page)?.length !== entries.length) return false;

@@ -9,7 +9,10 @@ import type { SignatureDialog } from "./signature-dialog.ts";
 type Capture = "DPXOPDOCDELIVERY.CAPTURE_HTML_SIGNATURE";
 type Purge = "DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES";
 
-/** Registers, under the name of a module of screens, what documents ask of the screen: signing, and telling of a missing template. */
+/**
+ * Registers what documents need from the screen, under the name of a module of screens: signing, and reporting a missing
+ * template.
+ */
 export function registerOperations(module: string, createDialog: (watermark?: string) => SignatureDialog): void {
   const operations = KLOR.Package(`${module}.operations`);
   operations.Class(
@@ -24,17 +27,17 @@ export function registerOperations(module: string, createDialog: (watermark?: st
 
 let open: SignatureDialog | undefined;
 
-/** Has somebody sign. A second tap of an unsteady finger opens no second dialog. */
+/** Lets somebody sign. An accidental second tap doesn't open a second dialog. */
 abstract class CaptureHtmlSignature extends Operation<Capture> {
   protected abstract readonly createDialog: (watermark?: string) => SignatureDialog;
 
   /**
    * Only documents send a `callback`: they have a place for the signature, and wait until it is stored. Others get the drawing
-   * by their handler.
+   * through their handler.
    */
   protected override async perform(request: Ask<Capture>): Promise<Answer<Capture>> {
     const isForDocument = request.callback !== undefined;
-    const hasLeft = isForDocument && !document.getElementById(request.uniqueName); // by the back key
+    const hasLeft = isForDocument && !document.getElementById(request.uniqueName); // with the back key
     if (hasLeft || (open && !open.isDestroyed)) return { ...request, success: false };
     open = this.createDialog(request.watermark);
     try {
@@ -47,7 +50,7 @@ abstract class CaptureHtmlSignature extends Operation<Capture> {
   }
 }
 
-/** Covers the screen until the signature is stored: a document that was finished before that would go without it. */
+/** Covers the screen until the signature is stored: a document finished earlier would lack it. */
 function coverUntilStored(show: Ask<Capture>["callback"]): Ask<Capture>["callback"] {
   const view = KLOR.getCurrentApplication<ShellApplication>()!.getCurrentView();
   view?.blockApplication();
@@ -57,7 +60,7 @@ function coverUntilStored(show: Ask<Capture>["callback"]): Ask<Capture>["callbac
   };
 }
 
-/** Removes what was signed for documents that nobody has finished. */
+/** Removes the signatures of documents that nobody has finished. */
 class PurgeOrphanSignatures extends Operation<Purge> {
   protected override async perform(request: Ask<Purge>): Promise<Answer<Purge>> {
     await new DocumentUtils().clearOrphanSignatures(request.except);

@@ -3,11 +3,11 @@ import { KLORPanel, type Signature } from "#toolkit/shared/controls";
 import type { Component, Item, PanelOptions } from "#toolkit/toolkit";
 
 export interface SignatureDialogOptions extends PanelOptions {
-  /** Stands behind the drawing. */
+  /** Shown behind the drawing. */
   watermark?: string;
 }
 
-/** What was drawn as Base64; nothing when the pad was left empty. */
+/** The drawing in Base64; no data if the pad was left empty. */
 export interface Drawing {
   data?: string;
 }
@@ -42,12 +42,12 @@ export abstract class SignatureDialog extends KLORPanel<SignatureDialogOptions> 
     return this.down<Signature>("#signaturePanel")!;
   }
 
-  /** What was drawn. Rejected when the dialog closes in any other way than by `save`. */
+  /** The drawing. Rejected if the dialog closes in any other way than by `save`. */
   get drawing(): Outcome<Drawing> {
     return this.#drawing.promise();
   }
 
-  /** A tap beside it leaves it open: a hand that rests there must not take away what was drawn. */
+  /** A tap beside the dialog doesn't close it: a hand that rests there must not discard the drawing. */
   override show(): this {
     const settings = { cls: "dpx-opdoc-signature-sheet", width: "", height: "", padding: 0 };
     KLOR.showDialog(this as unknown as Component, settings);

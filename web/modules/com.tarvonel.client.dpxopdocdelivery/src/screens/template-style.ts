@@ -1,9 +1,9 @@
-/** What stands for the whole page in a template's rules. */
+/** The selectors that mean the whole page in a template's rules. */
 const PAGE = /(?<![\w.#-])(?:html\s+body|html|body)(?![\w-])(?=[^{}]*\{)/gi;
 
 /**
- * Keeps a template's style to its paper: a rule for "td" or "body" must not change the screen around it. The style elements
- * stay as they are, because the finished document takes them along. Answers how to end it.
+ * Limits a template's style to its paper: a rule for "td" or "body" must not change the screen around it. The style elements
+ * stay as they are, because the finished document includes them. Returns a function that removes the limited rules.
  */
 export function confineStyle(root: Element, paper: string): () => void {
   const confined = new CSSStyleSheet();

@@ -18,10 +18,10 @@ import "../module.ts";
 
 type Row = Record<string, unknown>;
 
-/** What a template knows by a name: one record, or a list of them. */
+/** The records that a template knows by a name: one, or a list of them. */
 interface Alias {
   records: Row | Row[];
-  /** How fields are described that are more than texts. */
+  /** The descriptions of fields that aren't plain text. */
   fields?: Row[];
 }
 
@@ -38,7 +38,7 @@ let shown: DocumentToOpen;
 /** The only picture that the device has. */
 export const PICTURE = "data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw==";
 
-/** What was handed in, what is signed when somebody taps a place, and how often a template was missed. */
+/** The submitted documents, the signature that a tap on a place gives, and how often a template was missing. */
 export const device: { finished: FinishedDocument[]; signature: Partial<CapturedSignature>; missed: number } = {
   finished: [],
   signature: {},
@@ -74,7 +74,7 @@ export async function openDocument(document_: DocumentToOpen): Promise<{ engine:
 
 const aliases = () => Object.entries(shown.aliases ?? {});
 
-/** Each alias is an object of its own. */
+/** Gives each alias an object of its own. */
 function detailOf([alias, { records, fields = [] }]: [string, Alias]): object {
   const types = new Map(fields.map(({ name, dataType }) => [name, dataType]));
   const names = new Set([records].flat().flatMap((record) => Object.keys(record)));
