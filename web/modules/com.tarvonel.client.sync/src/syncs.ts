@@ -25,7 +25,7 @@ const INSTALLED_BASE: readonly StepGroup[] = [
   ["GrvObjectDescribeForDependentPickListInitial"],
 ];
 
-/** First come the uploaded records as the server has completed them, then others' changes. */
+/** First come the uploaded records as the server has completed them, then the changes of others. */
 const dataSync = (prices: string): StepGroup[] => [
   ["SyncInitServer", "PopulateIgnoreList"],
   ["InsertExternalLocalRecords"],

@@ -39,7 +39,7 @@ export class SyncAttachments extends SyncStep {
     if (missing?.length) await this._downloadPictures("Document", `Id IN (${sqlLiteral(missing)})`);
   }
 
-  /** Downloads the pictures of documents. Those that fail are requested again with the next files. */
+  /** Downloads the pictures of documents. Those that fail are asked for again with the next files. */
   protected async _downloadPictures(table: string, where = "true"): Promise<void> {
     const isVisible = (await this._getColumns(table))?.["Id"];
     const query = `SELECT * FROM ${table} WHERE ${where}`;

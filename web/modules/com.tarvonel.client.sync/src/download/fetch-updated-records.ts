@@ -31,7 +31,7 @@ export class SyncFetchUpdatedRecords extends SyncStep {
   }
 }
 
-/** Has the next data sync download these records, whether they have changed or not. */
+/** Lets the next data sync download these records, whether they have changed or not. */
 export async function fetchNextTime(step: SyncStep, requests: readonly ObjectRequest[]): Promise<void> {
   if (requests.length === 0) return;
   const ids = requests.flatMap(({ value, values }) => values.map((id) => [id, value]));

@@ -18,7 +18,7 @@ export interface EventQuestion {
 
 /** A part of a reply about one object. Instead of a part there may be just the text of its `Fields`. */
 interface Part {
-  /** The JSON text of a list of records. If there are several, `Fields` is the last one, and `Fields_` holds all. */
+  /** The JSON text of a list of records. If there are several, `Fields` is the last, and `Fields_` holds all. */
   Fields?: string;
   Fields_?: string[];
   /** Likewise, the list of all records of the object that the technician should have. */

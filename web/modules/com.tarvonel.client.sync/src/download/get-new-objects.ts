@@ -59,7 +59,7 @@ export class SyncGetNewChecklists extends SyncGetChecklistData {
 }
 
 interface News {
-  /** Tables that this run has created. */
+  /** Tables that this run has made. */
   tables: string[];
   /** Objects that were hidden from the technician for a while. Their records are still on the device, but out of date. */
   seenAgain: string[];

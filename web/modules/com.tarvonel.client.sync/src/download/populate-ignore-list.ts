@@ -10,8 +10,8 @@ declare module "../api.ts" {
 }
 
 /**
- * Makes the downloads of this run skip the records that the technician has locked in the explorer. A first sync skips nothing:
- * its tables begin empty.
+ * Has the downloads of this run leave out the records that the technician has locked in the explorer. A first sync leaves out
+ * nothing: its tables begin empty.
  */
 export class PopulateIgnoreList extends SyncStep {
   protected override async perform(): Promise<void> {

@@ -35,7 +35,7 @@ export class GrvUserConfiguration extends SyncGrvInitial {
   }
 }
 
-/** Creates the tables of the installed base. A new configuration leaves their records where they are. */
+/** Makes the tables of the installed base. A new configuration leaves their records where they are. */
 export class GrvObjectDescribeInitial extends SyncGrvInitial {
   protected override async perform(): Promise<void> {
     if (!this.getGrvSetting()) return this.__logger.error("GRV setting: false, nothing is described");

@@ -46,7 +46,9 @@ function changeConfiguration(): void {
   org.happen("the configuration changes");
 }
 
-/** Ends the page: after a new configuration a data sync may have begun by itself, which would disturb the next first sync. */
+/**
+ * Ends the page: after a new configuration a data sync may have begun by itself, which must not disturb the next first sync.
+ */
 async function endPage(): Promise<void> {
   await device.losePower();
   device.restart();

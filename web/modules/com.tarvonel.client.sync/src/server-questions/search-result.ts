@@ -46,7 +46,7 @@ export interface FoundRecord {
 }
 
 export interface OnlineResult {
-  /** Only the records that the device lacks. */
+  /** Only records that the device lacks. */
   MapStringMap: FoundRecord[];
   stringMap: { key: "SEARCH_OBJECT_ID"; value: string }[];
   /** Also counts the records that the device has. */

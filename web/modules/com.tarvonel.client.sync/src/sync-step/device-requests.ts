@@ -25,7 +25,7 @@ export interface SqlRequest {
    * Statements with the same key run in the order in which they were sent. With null, a statement doesn't wait for any other.
    */
   dbSync?: string | null;
-  /** Undoes the batch if one of its statements fails; otherwise only that statement is left out. */
+  /** Undoes the batch when one of its statements fails; otherwise that statement is left out. */
   doRollBack?: boolean;
   /** If the statement fails, so does the run, which is worth nothing without what this statement reads or writes. */
   isVital?: boolean;

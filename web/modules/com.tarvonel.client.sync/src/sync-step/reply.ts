@@ -10,7 +10,7 @@ export interface RequestFailure {
   isConnectionError: boolean;
   message: string;
   errorData: ErrorRecord[];
-  /** Whether the run gives this as its reason if it ends as failed. */
+  /** Whether the run gives this as its reason when it ends as failed. */
   isReason?: boolean;
   /** Whether the service itself has answered that it couldn't do what it was asked to do. */
   isAnswered?: boolean;

@@ -7,7 +7,7 @@ const SESSIONS = [
   /(\bHeader\\*"\s*:\s*\\*"Authorization\\*"\s*,\s*\\*"Value\\*"\s*:\s*\\*")[^"\\]+/gi,
 ];
 
-/** Removes the technician's session from a text that people or other systems will read. */
+/** Takes the technician's session out of a text that people or other systems will read. */
 export function withoutSecrets(text: string): string {
   return SESSIONS.reduce((masked, session) => masked.replace(session, "$1***"), text);
 }

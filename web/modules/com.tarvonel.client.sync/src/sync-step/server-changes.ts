@@ -96,7 +96,7 @@ export class StepServerChanges extends StepRecordDownloads {
     };
     const { news, agreed } = await mergeEdits(records, mergeRecord);
     const closed = await this.#closeQuestions(agreed);
-    // while a record is in dispute, the device doesn't take others' changes of its other fields
+    // while a record is in dispute, the device doesn't take what others type into its other fields
     const settled = records.filter(({ Id }) => closed.includes(String(Id)));
     for (const record of settled) await this._updateRecordIncremental(getTableForId(String(record["Id"]))!, record);
     await mergeEdits(settled, mergeRecord);

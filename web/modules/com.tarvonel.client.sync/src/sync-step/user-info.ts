@@ -57,7 +57,7 @@ export class StepUserInfo extends StepServerChanges {
     return isTrue(setting?.value);
   }
 
-  /** Asks the explorer to upload new records of its own. */
+  /** Has the explorer upload new records of its own. */
   async triggerExternalRequest(recordIds: string[]): Promise<ExternalAnswer> {
     const answer = await this._track(
       new Promise<ExternalAnswer>((handler) => this.getSyncManager().triggerExternalRequest(recordIds, { handler })),

@@ -18,7 +18,7 @@ import { InformedSync, type LastSync } from "./informed-sync.ts";
 import { type BoxedSync, ProgressBox } from "./progress-box.ts";
 import { type ScheduledType, SyncSchedule } from "./schedule.ts";
 
-/** Marks a run that the schedule has started, rather than the technician. */
+/** Marks a run that the schedule has started, and not the technician. */
 export interface ScheduleInfo {
   syncType: SyncType;
   scheduledTime?: Date;
@@ -496,7 +496,7 @@ export class SyncImpl extends InformedSync {
   }
 }
 
-/** Whether the technician has a profile. If the device knows of none, the office may have assigned one since. */
+/** Whether the technician has a profile. If the device knows of none, the office may have given them one since. */
 async function hasProfile(user: UserInfo): Promise<boolean> {
   if (!("KlorProfileId" in user) || user["KlorProfileId"]) return true;
   const data = { eventType: "SFDC", eventName: "UserInfo" };

@@ -6,7 +6,7 @@ import { unsentChecklistsOf } from "../download/belonging-records.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
 import type { SyncStep } from "../sync-step.ts";
 
-/** Deletes records as the technician would, together with their refusals, and with unsent lines, checklists and files. */
+/** Deletes records as the technician would, with their refusals, and with unsent lines, checklists and files. */
 export async function deleteHere(step: SyncStep, ids: readonly string[]): Promise<void> {
   if (ids.length === 0) return;
   // before the records themselves: if the power fails in between, the decision about these is still there

@@ -215,7 +215,7 @@ export class OneCallSync extends UploadStep {
     return { request: await this.#withoutRefused(request), isBroken };
   }
 
-  /** Whether there are web services to call between inserts and updates. */
+  /** Whether web services wait to be called between inserts and updates. */
   async isSyncBreakRequired(): Promise<boolean> {
     return (await this._getWebserviceActions(AROUND_INSERTS)).length > 0;
   }

@@ -158,7 +158,7 @@ export function renamingInValues({ localId, serverId }: Pick<InsertedRecord, "lo
   );
 }
 
-/** The log entry that makes the server delete a record which is gone from the device. */
+/** The log entry that has the server delete a record which is gone from the device. */
 export function deletionOf(Id: string): Partial<Row<"ClientSyncLog">> {
   const modified_at = DatetimeUtil.getCurrentDatetimeGMT();
   return { Id, operation: "delete", record_type: "master", parent_id: "", modified_at };

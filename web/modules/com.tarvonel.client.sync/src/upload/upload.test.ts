@@ -73,7 +73,7 @@ function decide(decision: string): void {
   device.device.run(`UPDATE ClientSyncConflict SET override_flag = '${decision}'`);
 }
 
-/** Has somebody work while the upload is on its way, and its answer hasn't arrived. */
+/** Has somebody work while the upload is on its way, and its answer isn't here yet. */
 async function duringSync(work: () => Promise<unknown>): Promise<void> {
   const { technician } = device.device;
   const { post } = technician;
