@@ -2,7 +2,8 @@
 export const numberFormat = { group: ",", decimal: "." };
 
 /**
- * Adopts the device's signs for numbers, if the device has reported them. A blank between thousands becomes a non-breaking one.
+ * Adopts the device's decimal and thousands separators, if it has reported them. A blank as separator becomes a non-breaking
+ * one.
  */
 export function adoptNumberFormat({
   DecimalSeparator: decimal,
@@ -22,7 +23,7 @@ export function formatNumber(value: unknown, decimals: number): string {
   return rest ? `${grouped}${numberFormat.decimal}${rest}` : grouped;
 }
 
-/** Arabic, Persian and Japanese keyboards have digits and signs of their own, and some texts have a true minus sign. */
+/** Arabic, Persian and Japanese keyboards have their own digits and separators, and some texts have a true minus sign. */
 export function inLatinDigits(written: string): string {
   return written
     .replace(/[٠-٩۰-۹０-９]/g, (digit) => String(digit.charCodeAt(0) & 15))
@@ -38,14 +39,14 @@ export function isNumeric(written: string): boolean {
   return /^[-+\d.,e]*$/i.test(inLatinDigits(written));
 }
 
-/** Writes a number that has a decimal point with the device's own signs. */
+/** Writes a number that has a decimal point with the device's decimal separator. */
 export function inOwnSigns(number: string): string {
   return number.replace(".", numberFormat.decimal);
 }
 
 /**
- * Reads a number as people write it, and returns it with a point before its decimals and no other sign. People use the signs of
- * their own language on any device, so a sign that can't group thousands is taken for the decimal one.
+ * Reads a number as people write it, and returns it with a decimal point and no other separator. People use the separators of
+ * their own language on any device, so one that can't group thousands is taken for the decimal one.
  */
 export function readNumber(written: string, precision?: number | null): string {
   const text = inLatinDigits(written).replace(/e(?![-+]?\d)|[^-+\d.,e]/gi, "");

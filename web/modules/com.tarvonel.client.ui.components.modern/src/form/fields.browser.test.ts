@@ -101,7 +101,7 @@ describe("numbers", () => {
     Object.assign(numberFormat, signs);
     const typed = show(xtype, {});
     await userEvent.click(typed.input);
-    await userEvent.keyboard(written); // typed fast, and perhaps with a decimal sign that the browser doesn't know
+    await userEvent.keyboard(written); // typed fast, and perhaps with a separator that the browser doesn't know
     const copied = show("klor.field.text", { value: written });
     copied.input.select();
     await userEvent.copy();
