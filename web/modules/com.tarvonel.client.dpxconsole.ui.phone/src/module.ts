@@ -19,6 +19,6 @@ KLOR.Package(`${shell}.impl`).Class("Module", Module);
 KLOR.Package(`${shell}.impl`).Class("Application", Application);
 KLOR.Package(`${shell}.api`).Class("TransientStateService", TransientStateService);
 KLOR.Package(`${shell}.console`).Class("ConcreteConsoleApp", ConcreteConsoleApp);
-// customers' own apps derive from it by this name
+// the apps of other modules derive from it by this name
 KLOR.Package(`${shell}.console`)["AbstractConsoleApp"] = ConcreteConsoleApp;
 define(`${shell}.console.View`, "dpx.card", View);

@@ -165,7 +165,7 @@ it("opens events to look at and to change, and says where there is no page for i
   const nextView = technician.device.hears("DPXDELIVERY.VIEW_LOADED");
   KLOR.getClient().addApplicationParameter("client-type", "laptop");
   pages.showRecord({ key: "00T000000000001EAA" });
-  await nextView; // laptops save within this view
+  await nextView; // on laptops, a save waits for this event
   KLOR.getClient().addApplicationParameter("client-type", "mobile");
   pages.editRecord({ key: "00T000000000001EAA", callback });
   await expect

@@ -1,4 +1,4 @@
-/** What the search screens do, for the code of others that names these classes. */
+/** The functions of the search screens, under the class names that other modules use. */
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
@@ -15,7 +15,7 @@ class DownloadOnDemandHelper extends Configurable {
   readonly downloadRecord = downloadRecord;
   readonly cancelDownloadRecord = cancelDownloadRecord;
 
-  /** Over the results that are on screen. */
+  /** Opens the record from the results that are on screen. */
   openRecord({ recordId }: ResultRow): void {
     const [view] = byType("dpx.search.resultview");
     if (view) void openRecord(recordId, view as unknown as View);

@@ -16,7 +16,7 @@ export class HomeView extends SearchesView {
     return translateSearch("IPAD.IPAD006_TAG239", "Explore");
   }
 
-  /** An open search does this itself. */
+  /** Leaves an open search alone, which does this itself. */
   syncCompleteRefresh(): void {
     const type = syncManager().getSyncType();
     if (!this.isHidden() && (type === "ONECALLSYNC" || type === "AGGRESSIVE")) this.refreshView();

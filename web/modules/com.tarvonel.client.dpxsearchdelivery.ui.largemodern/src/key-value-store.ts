@@ -3,7 +3,7 @@ import { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src
 import { translateSearch, WITHOUT_TAG } from "#toolkit/core/texts";
 import { define, type StoreOptions } from "#toolkit/toolkit";
 
-/** What can be chosen in the search bar: the text shown, and the value that it stands for. */
+/** The choices in a field of the search bar, each with its text and its value. */
 export class KeyValueStore extends KLORStore {
   protected override prepare(settings: StoreOptions): StoreOptions {
     return { fields: ["opLabel", "opValue"], ...settings };

@@ -3,9 +3,9 @@ import type { Criteria } from "#modules/com.tarvonel.client.dpxsearchdelivery/sr
 import type { CacheService } from "#toolkit/shared/data/cache-service";
 import type { Sorter, Store } from "#toolkit/toolkit";
 
-/** A search as it was left. */
+/** A search as the technician left it. */
 export interface LeftSearch extends Criteria {
-  /** By searched object, whether its results were folded. */
+  /** For each searched object, whether its results were folded. */
   interests: boolean[];
 }
 
@@ -36,7 +36,7 @@ export function rememberOrder(store: Store): void {
   if (store.isSorted()) cache().setItem(PREFIX + store.getStoreId(), JSON.stringify({ sorters: store.getSorters() }));
 }
 
-/** After a sync, all results unfold as they do at first. What was looked for stays. */
+/** Makes all results unfold as they do at first. The search terms stay. */
 export function forgetFolding(): void {
   const entries = Object.entries(cache().__cacheItems).filter(([key]) => key.startsWith(PREFIX));
   for (const [key, text] of entries) {

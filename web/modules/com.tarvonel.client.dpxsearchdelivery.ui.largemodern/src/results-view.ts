@@ -13,14 +13,14 @@ import { SearchResultGrid } from "./results/result-grid.ts";
 import { DpxSearchBar } from "./search-bar.ts";
 import { showTutorial } from "./tutorial.ts";
 
-/** What is to be looked for, under the names of the requests. */
+/** The criteria of a search, under the names that requests use. */
 export interface SearchOrder extends Partial<Pick<SearchQuestion, "KeyWord" | "Operator" | "RecordLimit">> {
   includeOnline?: boolean;
 }
 
-/** One of the searches, with what it has found on the device and, where the technician asks for it, on the server. */
+/** One of the searches, with its results from the device and, if the technician asks for them, from the server. */
 export class ResultsView extends SearchView {
-  /** On all pages together. */
+  /** The number for all pages together. */
   static get downloadCount(): number {
     return countDownloads();
   }
@@ -87,7 +87,7 @@ export class ResultsView extends SearchView {
     this.#grids = searchDetails.map((currentSearchDetails, position) =>
       SearchResultGrid.create({ currentSearchDetails, collapsed: interests[position] ?? searchDetails.length > 1 }),
     );
-    // where there are more than are shown, others may come first now
+    // if there are more results than are shown, another order may bring others to the top
     for (const grid of this.#grids) grid.on("sort", () => void this.finder!.refresh());
     this.add([
       this.#bar as unknown as Item,
@@ -122,7 +122,10 @@ export class ResultsView extends SearchView {
     return searching;
   }
 
-  /** Takes the keyboard to the first row that was found, or the title that it is folded under, or else to another term. */
+  /**
+   * Moves the keyboard focus to the first result, or to the title that it is folded under, or, without results, back to the
+   * search term.
+   */
   #goToResults(): void {
     const found = this.#grids.find((grid) => grid.getStore()!.getCount() > 0);
     if (!found) this.#bar.input.select();
@@ -130,7 +133,7 @@ export class ResultsView extends SearchView {
     else found.focusRow(0);
   }
 
-  /** Searches as if the technician had asked for that; what isn't told stays as they left it. */
+  /** Searches as if the technician had asked for it. Criteria that aren't given stay as the technician left them. */
   fireSearch({ KeyWord, Operator, RecordLimit, includeOnline = false }: SearchOrder = {}): void {
     if (!this.finder || this.isDestroyed) return;
     const { keyWord, operator, recordLimit } = this.#bar.getCriteria();
@@ -151,14 +154,14 @@ export class ResultsView extends SearchView {
     void this.finder!.refresh();
   }
 
-  /** What was found stays until somebody searches again. */
+  /** The results stay until the next search. */
   #reset(): void {
     this.cancelSearch();
     this.finder!.criteria = this.#bar.getCriteria();
     this.#remember();
   }
 
-  /** False when the technician looks for something else by then. */
+  /** Resolves to false if the technician has meanwhile started another search. */
   async #findAnew(criteria: Criteria, includesOnline: boolean): Promise<boolean> {
     this.#bar.showAnswered(includesOnline);
     this.#results.getScrollable()?.scrollTo(null, 0);
@@ -169,7 +172,7 @@ export class ResultsView extends SearchView {
     return true;
   }
 
-  /** Where signal is poor, some objects have been searched at the office and others haven't. */
+  /** With a poor connection, the server may have searched some objects and not others. */
   #tellFailure(failed: string[]): void {
     const isAll = failed.length === this.#search!.searchDetails.length;
     const text = isAll
@@ -178,7 +181,7 @@ export class ResultsView extends SearchView {
     KLOR.Msg.toast({ text: KLOR.string.substitute(text, { objects: escapeMarkup(failed.join(", ")) }) });
   }
 
-  /** The results stay as they are. */
+  /** Ends the search, but keeps the results. */
   cancelSearch(): void {
     if (!this.finder || this.isDestroyed) return;
     this.finder.stop();
@@ -202,7 +205,7 @@ export class ResultsView extends SearchView {
     for (const grid of this.#grids) grid.setConnected(isConnected);
   }
 
-  /** The technician goes on working with the search as it stands; only its results follow. */
+  /** Updates the results after a sync. Everything else in the search stays as it is. */
   syncCompleteRefresh(): void {
     const type = syncManager().getSyncType();
     if (!this.finder || (type !== "ONECALLSYNC" && type !== "AGGRESSIVE" && type !== "PURGE")) return;

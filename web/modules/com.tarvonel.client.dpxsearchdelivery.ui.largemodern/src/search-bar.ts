@@ -12,22 +12,22 @@ import { type Button, define, type ItemSettings } from "#toolkit/toolkit";
 import { operatorStore, recordLimitStore } from "./key-value-store.ts";
 
 export interface SearchBarOptions extends BoxPanelOptions {
-  /** What can be chosen, and what is chosen at first. */
+  /** The choices, and the one that is selected at first. */
   recordLimits: number[];
   defaultRecordLimit: number;
   onlineSearchEnabled: boolean;
 }
 
-/** Two taps of a gloved finger are meant as one. */
+/** Two taps within this time count as one: a gloved finger easily taps twice. */
 const ONE_TAP = 500;
 
 /**
- * What to look for, and where. Its button fires "search" (bar, whether also on the server); once that is answered, and until
- * something changes, it fires "reset" (bar) and takes everything back to the beginning. Who wants to see more of what was found
- * needs no button: "limit" (bar, number of records).
+ * The criteria of a search, and where to search. Its button fires "search" (bar, whether also on the server). After a search,
+ * and until the criteria change, the button resets the bar and fires "reset" (bar). Another number of records needs no button:
+ * it fires "limit" (bar, number of records) at once.
  */
 export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
-  /** What the results on screen answer. */
+  /** The criteria of the results on screen. */
   #answered?: Criteria;
   #isResetting = false;
   #tappedAt = Number.NEGATIVE_INFINITY;
@@ -87,7 +87,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
     super.initialize();
     this.#offerReset(false);
     const { input } = this;
-    input.autofocus = KLOR.getClient().isLaptop(); // on a tablet, the keys would cover the results
+    input.autofocus = KLOR.getClient().isLaptop(); // on a tablet, the on-screen keyboard would cover the results
     input.addEventListener("input", () => this.#handleChange(), { signal: this.lifetime });
   }
 
@@ -124,7 +124,9 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
     return { operator: "Contains", keyWord: "", recordLimit: this.settings.defaultRecordLimit };
   }
 
-  /** A search has begun. The server is asked only by who wants it each time: it may be slow. */
+  /**
+   * Called when a search has begun. The server is searched only if the technician asks for it each time, since it may be slow.
+   */
   showAnswered(wasOnline: boolean): void {
     this.#answered = this.getCriteria();
     this.#online.uncheck();
@@ -142,13 +144,13 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
     if (this.#isResetting && (!this.#isAnswered() || this.#online.isChecked())) this.#offerReset(false);
   }
 
-  /** Whether the results on screen are what the bar asks for, be it more or fewer of them. */
+  /** Whether the results on screen match the bar's criteria, whatever the number of records. */
   #isAnswered(): boolean {
     const { operator, keyWord } = this.getCriteria();
     return operator === this.#answered?.operator && keyWord === this.#answered.keyWord;
   }
 
-  /** Whether the technician waits for these results, with the keyboard still in the search term. */
+  /** Whether the technician is waiting for these results, with the keyboard focus still in the search term. */
   get isAwaiting(): boolean {
     return this.#isAnswered() && document.activeElement === this.input;
   }
@@ -160,7 +162,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
     this.fire("limit", this, this.#answered.recordLimit);
   }
 
-  /** Makes the button say "Reset" or "Search". By default, it offers a reset where something differs from the beginning. */
+  /** Makes the button say "Reset" or "Search". By default, it offers a reset if the criteria differ from the initial ones. */
   #offerReset(isOffered = JSON.stringify(this.#answered) !== JSON.stringify(this.#initialCriteria)): void {
     this.#isResetting = isOffered;
     const button = this.down<Button>("#searchButton")!;
@@ -176,7 +178,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
     else this.#search();
   }
 
-  /** On a tablet, the keys would cover what is found. */
+  /** Searches when the Enter key is pressed. On a tablet, the on-screen keyboard would cover the results, so it is closed. */
   #searchByKey(field: KLORTextField): void {
     if (!KLOR.getClient().isLaptop()) field.blur();
     this.#search();

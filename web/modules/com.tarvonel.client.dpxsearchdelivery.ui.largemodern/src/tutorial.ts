@@ -5,7 +5,7 @@ import { TutorialPopover as Popover } from "#modules/com.tarvonel.client.ui.comp
 import { translateSearchWords } from "#toolkit/core/texts";
 import { define, viewport } from "#toolkit/toolkit";
 
-/** What the application remembers of a technician who has just filled their device, and so is new to it. */
+/** Set after the first sync of a device, whose technician is probably new to the application. */
 interface Hinting {
   initialDpxSearchTutorialShown?: boolean;
 }
@@ -19,7 +19,7 @@ export function offerTutorialToNewcomers(): void {
   });
 }
 
-/** Says once that results fold, where there are several. */
+/** Explains once that results can be folded, as soon as there are several tables. */
 export function showTutorial(grids: CollapsibleGrid[]): void {
   const application = KLOR.getCurrentApplication() as Hinting | undefined;
   if (!application?.initialDpxSearchTutorialShown || grids.length < 2) return;

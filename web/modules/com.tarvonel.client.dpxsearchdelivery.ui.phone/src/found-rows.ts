@@ -6,13 +6,13 @@ import type {
   SearchResultSet,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 
-/** A record in the list of a phone: its first two fields, or else the first that says something, and what it is found under. */
+/** A record in a phone's list: its first two fields, or else the first that isn't empty, and the heading above it. */
 export interface FoundRow {
   Id?: string;
   name: string;
   description: string;
   object_name: string;
-  /** The heading, and where it stands. */
+  /** The heading, and its position in the list. */
   searchName: string;
   index: number;
   [field: string]: unknown;
@@ -31,7 +31,7 @@ export function foundRows(objects: DPXSearchDetailMetaModel[], results: SearchRe
   });
 }
 
-/** Objects of one name still have a heading each. */
+/** If several objects have the same name, their headings are numbered. */
 function headingOf(objects: DPXSearchDetailMetaModel[], index: number): string {
   const label = objects[index]!.targetObjectLabel;
   const before = objects.slice(0, index).filter(({ targetObjectLabel }) => targetObjectLabel === label).length;

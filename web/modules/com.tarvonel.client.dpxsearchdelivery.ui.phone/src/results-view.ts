@@ -9,11 +9,11 @@ import type { KLORTextField } from "#toolkit/shared/form";
 import { define, type Model } from "#toolkit/toolkit";
 import { foundRows } from "./found-rows.ts";
 
-/** Milliseconds after the last key. Nobody wants an answer to half a word. */
+/** Milliseconds after the last key: nobody wants the results for half a word. */
 const TYPING = 200;
 const MOST = 25;
 
-/** One of the searches: what is typed is looked for on the device, and stays with the search. */
+/** One of the searches. It looks for the typed text on the device, and remembers that text. */
 export class ResultsView extends SearchView {
   #search?: DPXSearchProcessMetaModel;
 
@@ -68,7 +68,7 @@ export class ResultsView extends SearchView {
       },
     ]);
     const { input } = this.#field;
-    // keyboards also put whole words in, without a key
+    // on-screen keyboards also insert whole words, without a key event
     input.addEventListener("input", () => this.#takeSoon(), { signal: this.lifetime });
   }
 
@@ -96,13 +96,13 @@ export class ResultsView extends SearchView {
     this.performSearch();
   }
 
-  /** Looks for what stands with the search. */
+  /** Looks for the text that the search remembers. */
   performSearch(): void {
     this.#list.getScrollable()?.scrollTo(null, 0);
     void this.find({ keyWord: this.#search!.keyWord ?? "", operator: "Contains", recordLimit: MOST });
   }
 
-  /** Whoever types on is not disturbed: only the results are covered. */
+  /** Covers only the results, so that the technician can go on typing. */
   protected override showProgress(isSearching: boolean): void {
     super.showProgress(isSearching);
     this.#list.setMasked(isSearching && {});

@@ -1,4 +1,4 @@
-/** Each request of the searches with its command. All but one need nothing but their operations. */
+/** The commands for the requests of searches. All but one only pass their request on to its operation. */
 import { KLOR } from "#lib/utils";
 import type { FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { StateRequest } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";

@@ -109,7 +109,7 @@ it("finds records on the device, as many as are wanted, and counts all", async (
 it("sorts numbers by what they are worth, and tells by which field it sorts", async () => {
   const { device } = technician;
   expect((await find({})).order).toEqual({ property: "Name", direction: "ASC" });
-  // the office has given the field other capitals since
+  // the office has since changed the capitals in the field's name
   device.run(`UPDATE ZAVAZ__Tarvonel_Config_Data__c
     SET ZAVAZ__Field_Name__c = 'numberofEmployees', ZAVAZ__Display_Type__c = 'INTEGER', ZAVAZ__Sort_Order__c = 'Descending'
     WHERE ZAVAZ__Search_Object_Field_Type__c = 'OrderBy' AND ZAVAZ__Object_Name2__c = 'Account'`);
@@ -155,7 +155,7 @@ it("names records that are not on the device, and tells which are in conflict", 
 });
 
 it("shows a machine's own name beside the name of the one that it is part of", async () => {
-  // the office has given the field other capitals since
+  // the office has since changed the capitals in the field's name
   technician.device.run(`UPDATE ZAVAZ__Tarvonel_Config_Data__c SET ZAVAZ__Lookup_Field_API_Name__c = 'ZAVAZ__PARENT__r',
     ZAVAZ__Field_Name__c = 'Name', ZAVAZ__Object_Name2__c = 'ZAVAZ__Installed_Product__c', ZAVAZ__Display_Type__c = 'STRING'
     WHERE Id = 'a2F000000000024EAA'`);

@@ -1,4 +1,4 @@
-/** How screens ask and how features answer: package "com.tarvonel.client.mvc.api". */
+/** How screens send requests and features answer them: package "com.tarvonel.client.mvc.api". */
 export * from "./api/command.ts";
 export * from "./api/operation.ts";
 export * from "./api/request.ts";

@@ -76,7 +76,7 @@ class SeeLoss extends CommandWithResponder<"MVCTEST.LOSE_TASKS"> {
   }
 }
 
-/** Hands the answer to somebody else than who asked. */
+/** Passes the answer to other code than the responder. */
 class SeeLossElsewhere extends SeeLoss {
   static readonly heard = vi.fn();
 
@@ -104,7 +104,7 @@ const classes = {
   },
 };
 
-/** As if a module had been loaded with this in its manifest. */
+/** The same as a loaded module with this configuration in its manifest. */
 const configuration = (name: string, data: object[]) => ({
   type: "com.tarvonel.client.runtime.namedinstance",
   id: name,
@@ -152,7 +152,7 @@ beforeAll(() => {
       },
     ],
   };
-  // the feature comes first: what it configures is defined by a later module
+  // the feature comes first, although a later module defines the instances that it configures
   const modules = [runtime, feature, mvc].map((manifest) => new ClientModule(KLOR.getClient(), manifest as Manifest));
   for (const module of modules) expect(module.resolveDefinitions() && module.resolveServices()).toBe(true);
 });

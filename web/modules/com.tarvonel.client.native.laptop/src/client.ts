@@ -5,16 +5,18 @@ import { wireCommandOf } from "#modules/com.tarvonel.client.native.laptop/src/wi
 import { type Reply, responseOf } from "#modules/com.tarvonel.client.native.laptop/src/wire-replies";
 import { AbstractClient, type Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
-/** The container takes no longer text in one call. */
+/** The container accepts no longer text in one call. */
 const PAGE_LENGTH = 100_000;
 
 declare global {
-  /** The container. On phones the page itself plays this part, and can pass on commands and answers as objects. */
+  /**
+   * The container. On phones, an object of the page itself takes its place, and can pass on commands and answers as objects.
+   */
   interface External {
     execute(command: string | object): unknown;
     takesObjects?: true;
   }
-  /** Takes the container's replies; every command names it. */
+  /** Takes the container's replies; every command names this function. */
   var nativeCallback: ((page: Reply | string) => void) & { takesObjects?: true };
 }
 
@@ -22,7 +24,7 @@ let callId = 0;
 const callRegistry = new Map<string, NonNullable<Command["callback"]>>();
 const pagedResponseRegistry = new Map<string, string[]>();
 
-/** Carries commands to the container as JSON text, and its replies back to those who wait for them. */
+/** Sends commands to the container as JSON text, and passes its replies to the callbacks of the commands. */
 export class Client extends AbstractClient {
   static override execute(command: Command): unknown {
     callId++;
@@ -74,7 +76,7 @@ export class Client extends AbstractClient {
   }
 }
 
-/** Tells the container's log that a page has arrived. */
+/** Tells the container's log that a page of a reply has arrived. */
 function acknowledge({ RequestId, Status, CurrentPage, TotalPages }: Reply): void {
   const Message = `Response received in JS callback with response status: ${Status} for Page: ${CurrentPage} of Total Pages: ${TotalPages}`;
   const receipt = {
@@ -88,11 +90,11 @@ function acknowledge({ RequestId, Status, CurrentPage, TotalPages }: Reply): voi
   try {
     external.execute(external.takesObjects ? receipt : JSON.stringify(receipt));
   } catch (error) {
-    console.error(error); // the reply counts, also when the container no longer listens
+    console.error(error); // the reply is still valid if the container no longer listens
   }
 }
 
-/** The whole reply, once its last page is there. */
+/** Joins the pages of a reply. Returns nothing before the last one has arrived. */
 function joinPages(reply: Reply): Reply | undefined {
   const { RequestId, Result = "", CurrentPage, TotalPages } = reply;
   if (!(TotalPages > 1)) return reply;

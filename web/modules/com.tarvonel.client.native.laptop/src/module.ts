@@ -7,7 +7,7 @@ export { Client };
 
 declare module "#lib/utils/klor" {
   interface Klor {
-    /** Log lines that were written before they could be sent. */
+    /** Log lines that could not be sent yet. */
     _debugDiv?: HTMLElement;
   }
 }

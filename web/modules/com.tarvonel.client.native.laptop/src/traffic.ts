@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import type { Command, ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
 declare global {
-  /** Switches for the developer console: collect the HTTP traffic in `httpRegistry`, write down each SQL text. */
+  /** Switches for the developer console: collect the HTTP traffic in `httpRegistry`, and log each SQL text. */
   var collectHttp: boolean;
   var showSQL: boolean;
   var httpRegistry: Record<string, HttpExchange>;

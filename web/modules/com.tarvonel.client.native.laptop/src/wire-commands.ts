@@ -1,13 +1,13 @@
 import type { Command, CommandParameters } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
-/** What the container calls a command, and what it is told. */
+/** A command in the form that the container expects. */
 export interface WireCommand {
   type: string;
   method: string;
   parameters: object;
 }
 
-/** The container's type and method, and its parameters out of those that the page uses. */
+/** The container's type and method for a command, and a function that translates the page's parameters. */
 type Form = [type: string, method?: string, translate?: Translation];
 type Translation = (asked: CommandParameters, command: Command) => object;
 

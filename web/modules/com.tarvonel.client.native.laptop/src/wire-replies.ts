@@ -17,7 +17,7 @@ export interface Reply {
   Permission?: string;
 }
 
-/** Unpacks a whole reply. What its `Result` holds depends on its type and method. */
+/** Unpacks a whole reply. The form of its `Result` depends on its type and method. */
 export function responseOf(reply: Reply): ServiceResponse {
   return { success: reply.Status, ...FORMS[reply.Type]?.(reply) };
 }
@@ -68,7 +68,7 @@ function http({ MethodName, Status, Result, Answer }: Reply): ServiceResponse {
 
 const PLAIN_TEXTS = ["GENERATEAPIKEY", "SIGNATUREDEVICECHECK", "BROWSER"];
 
-/** Most of these results are lists of one element. A reason for a failure may be plain text. */
+/** Most of these results are lists of one element. The reason for a failure may be plain text. */
 function miscellaneous({ MethodName, Result }: Reply): ServiceResponse {
   if (PLAIN_TEXTS.includes(MethodName)) return { data: Result };
   const result = KLOR.toObject(Result);
@@ -76,7 +76,7 @@ function miscellaneous({ MethodName, Result }: Reply): ServiceResponse {
   return { data: MethodName === "DEVICEINFO" ? withTruthValue(data, "barcode-enabled") : data };
 }
 
-/** Some devices write this truth value as text. */
+/** Some devices write this boolean as text. */
 function withTruthValue(device: unknown, name: string): unknown {
   const value = (device as Record<string, unknown> | undefined)?.[name];
   return value && typeof value === "string" ? { ...(device as object), [name]: isTrue(value) } : device;

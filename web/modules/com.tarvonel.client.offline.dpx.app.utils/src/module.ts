@@ -1,4 +1,4 @@
-/** What the price of a work order is made of. */
+/** Collects the data that the price of a work order depends on. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { init } from "./pricingdefinition.ts";

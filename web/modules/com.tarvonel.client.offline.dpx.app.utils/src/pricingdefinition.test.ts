@@ -51,7 +51,7 @@ beforeEach(async () => {
 
 afterEach(() => device.stop());
 
-/** Records get an id where it doesn't matter which. */
+/** Gives the records ids, for cases in which the id doesn't matter. */
 function fill<Table extends TableName>(table: Table, rows: Values<Table>[]): void {
   device.fill(
     table,
@@ -63,7 +63,7 @@ function setting(id: string, value: string): void {
   device.fill("MobileDeviceSettings", [{ setting_id: `WORD005_SET0${id}`, value }]);
 }
 
-/** As people type them. */
+/** With blanks and capitals as people type them. */
 function setStandardBooks(): void {
   setting("06", "Standard");
   setting("18", "offers ");
@@ -71,7 +71,7 @@ function setStandardBooks(): void {
   setting("17", "Hours");
 }
 
-/** A page with a work order and lines of these types, products and activities. */
+/** A page with a work order, and lines with these types, products and activities. */
 function page(lines: [type: string, product?: string, activity?: string][], id = ORDER): SaveRequest {
   const records = lines.map(([type, product, activity]) => ({
     targetRecordAsKeyValue: [

@@ -1,4 +1,7 @@
-/** What the price of a work order is made of, for stored snippets. Those of the product stand in `web/snippets`, with all price rules. */
+/**
+ * Gives stored snippets the data that the price of a work order depends on. The product's own snippets are in `web/snippets`,
+ * with all price rules.
+ */
 import { KLOR } from "#lib/utils";
 import type { SaveRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
 import "#modules/com.tarvonel.client.runtime/src/jsee";
@@ -23,8 +26,8 @@ export function init(): void {
 }
 
 /**
- * Calls back once, and only after this has returned. There is no definition when the page holds no work order, or its
- * prices can't be read.
+ * Calls back once, and only after this has returned. There is no definition if the page has no work order, or if its prices
+ * can't be read.
  */
 function getPricingDefinition(
   context: SaveRequest,

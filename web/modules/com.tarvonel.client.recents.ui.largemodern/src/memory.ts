@@ -1,4 +1,4 @@
-/** How the technician has left the tables. */
+/** Remembers how the technician has left the tables. */
 import { KLOR } from "#lib/utils";
 import type { CacheService } from "#toolkit/shared/data/cache-service";
 
@@ -10,7 +10,7 @@ export interface GridState {
   collapsed?: boolean;
 }
 
-/** By object. */
+/** The states of the tables, by object. */
 export type GridStates = Record<string, GridState>;
 
 type States = Record<TabName, GridStates | null>;
@@ -35,7 +35,7 @@ export function rememberStates(states: States): void {
   cache().setItem(STATES, JSON.stringify(states));
 }
 
-/** Whether the technician has been told that the tables fold. From now on they have. */
+/** Returns true the first time only: the technician has yet to be told that the tables fold. */
 export function takeTutorial(): boolean {
   const { tutorialShownToUser } = recall<{ tutorialShownToUser: boolean }>(PREFERENCES);
   cache().setItem(PREFERENCES, JSON.stringify({ tutorialShownToUser: true }));

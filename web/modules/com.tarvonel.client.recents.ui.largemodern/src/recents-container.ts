@@ -11,16 +11,16 @@ import { RecentsTab } from "./recents-tab.ts";
 
 const TABS: readonly TabName[] = ["all", "created"];
 
-/** What the technician has opened, edited and created lately; what they have created also by itself. */
+/** The records that the technician has opened, edited and created recently, and a list of the created ones alone. */
 export class RecentsContainer extends View {
   readonly #logger = KLOR.getLoggingService().getLogger("Recents-UI");
   activeTab: TabName = "all";
   #tabs?: Record<TabName, RecentsTab>;
-  /** Counts the readings: a slow one must not cover what a later one has found. */
+  /** Counts the reads, so that a slow one doesn't replace the result of a later one. */
   #turn = 0;
-  /** Another screen was shown since the tables were read. */
+  /** Whether another screen has been shown since the tables were read. */
   #isOutdated = false;
-  /** The title bar makes its buttons of these, again each time the screen comes back. */
+  /** The settings from which the title bar creates its buttons, each time the screen comes back. */
   readonly #buttons = {
     xtype: "klor.buttonset",
     itemId: "recentsTabButtons",
@@ -81,7 +81,7 @@ export class RecentsContainer extends View {
     this.#tabs!.created.showObjects(createdRecords);
   }
 
-  /** Reads the tables anew after a way back: what was opened from here stands first now. */
+  /** Reads the tables again after the technician comes back: records opened from here are first in the list. */
   override onShow(): void {
     if (this.#isOutdated && this.#tabs) {
       void this.#reload();
@@ -101,11 +101,11 @@ export class RecentsContainer extends View {
     if (this.#tabs) rememberStates({ all: this.#tabs.all.states, created: this.#tabs.created.states });
   }
 
-  /** The sync may have given records their names, and other ids. A hidden screen reads anew when it is shown. */
+  /** The sync may have given records names and other ids. A hidden screen reads the tables again when it is shown. */
   #refreshAfterSync(): void {
     const type = syncManager().getSyncType();
     if (!this.#tabs || this.isHidden() || (type !== "ONECALLSYNC" && type !== "AGGRESSIVE")) return;
-    this.#rememberStates(); // what the technician is reading stays open
+    this.#rememberStates(); // tables that the technician is reading stay open
     void this.#reload();
     this.#logger.info(`Refreshing RecentsContainer View ID:${this.getId()}`);
   }

@@ -13,9 +13,9 @@ import type { GridState } from "./memory.ts";
 export interface RecentsGridOptions extends CollapsibleGridOptions {
   objectName: string;
   object: RecentObject;
-  /** As it was left. */
+  /** The state in which the technician left the table. */
   lastState: GridState;
-  /** Under this id its rows are found. */
+  /** The id by which the store with its rows is found. */
   storeId: string;
 }
 
@@ -23,7 +23,7 @@ class RecentRow extends KLORModel {
   static override readonly fields = [
     // a new record gets its number from the server
     { name: "NameField", convert: (name: unknown) => name || translateSearch("IPAD.IPAD022_TAG011", "New Record") },
-    // tables sort by the stored time, and show it as the technician writes it
+    // tables sort by the stored time, but show it in the technician's format
     { name: "shownTime", convert: (_: unknown, { LastAccessed }: { LastAccessed?: unknown }) => shown(LastAccessed) },
   ];
 }
@@ -64,7 +64,7 @@ export class RecentsGrid extends CollapsibleGrid<RecentsGridOptions> {
     this.getStore()!.setData(rowsOf(object));
   }
 
-  /** Shows what holds the text, in its name or in its time as shown. */
+  /** Shows the rows that contain the text in their name or in the time shown. */
   search(text: string): void {
     const wanted = text.trim().toLowerCase();
     const holds = (row: Model, field: string) => String(row.get(field)).toLowerCase().includes(wanted);
@@ -77,7 +77,7 @@ export class RecentsGrid extends CollapsibleGrid<RecentsGridOptions> {
   }
 }
 
-/** By its id, the table knows a row again that a sync has read anew. */
+/** The id lets the table recognise a row after a sync. */
 function rowsOf({ data }: RecentObject): Row[] {
   return data.map((item) => ({ ...item, Id: item.RecordId }));
 }

@@ -9,7 +9,7 @@ import { RecentsGrid } from "./recents-grid.ts";
 
 export interface RecentsTabOptions extends BoxPanelOptions {
   name: TabName;
-  /** Said when there is nothing to list. */
+  /** Shown if there is nothing to list. */
   emptyText: string;
 }
 
@@ -63,7 +63,7 @@ export class RecentsTab extends KLORVertPanel<RecentsTabOptions> {
     return this.down<KLORTextField>(`#recentsSearchBox${this.name}`)!;
   }
 
-  /** The search term stays. As long as the tables are the same, the technician also stays where they were reading. */
+  /** Keeps the search term. If the tables are still the same, the scroll position stays, too. */
   showObjects(objects: RecentObjects): void {
     const names = Object.keys(objects);
     if (names.length > 0 && names.join() === this.grids.map(({ objectName }) => objectName).join()) {

@@ -6,7 +6,7 @@ const RecentsDeliveryEngineEventBus = declareEventBus(
   "RecentsDeliveryEngineEventBus",
 );
 
-/** Recent items are read by their screen itself; here they get their console app. */
+/** Exists only to give recent items a console app: their screen reads them itself. */
 export class DeliveryEngineImpl extends SearchTextsEngine {
   protected override readonly viewName = "RECENTS.VIEW";
   protected override readonly busClass = RecentsDeliveryEngineEventBus;

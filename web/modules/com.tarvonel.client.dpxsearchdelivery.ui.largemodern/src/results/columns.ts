@@ -15,12 +15,12 @@ export function fieldColumn(field: DPXSearchDetailFieldMetaModel): Column {
   };
 }
 
-/** Tells which records are on the server only, and brings them. */
+/** Marks the records that are only on the server, and downloads them. */
 export function onlineColumn(): Column {
   return { width: SIGN, sortable: false, cls: "x-cell-sign", renderer: (_value, row) => drawOnline(row as ResultRow) };
 }
 
-/** Leads to everything that is known of a record. */
+/** The button that shows all fields of a record. */
 export function infoColumn(show: (row: ResultRow) => void): Column {
   const renderer: Column["renderer"] = (_value, row) => {
     const onClick = (event: Event) => {

@@ -9,7 +9,7 @@ import { ResultRow } from "./result-row.ts";
 
 type Question = RequestData<"DPXSEARCHDELIVERY.DOWNLOAD_RECORD_ON_DEMAND">;
 
-/** Who waits for which record from the server. */
+/** The responders that wait for records from the server, by record. */
 const asked = new Map<string, { result(answer: object): void; fault(reason: object): void }>();
 
 beforeAll(() => {
@@ -33,14 +33,14 @@ it("brings three records at once, however their downloads end", async () => {
   expect(toast.mock.lastCall?.[0].text).toBe("You can download maximum of 3 record(s) at a time.");
 
   cancelDownloadRecord(first);
-  cancelDownloadRecord(nameless); // frees no place
+  cancelDownloadRecord(nameless); // this download never began, so it frees no place
   download(fourth);
   download(first);
   expect(statuses()).toEqual([true, true, "downloading", "downloading", "downloading"]);
 
   for (const row of [second, third]) row.setConnected(false);
   asked.get("b")!.result({ isSuccess: true, data: {} });
-  third.setConnected(true); // gone for a moment only
+  third.setConnected(true); // the connection was lost for a moment only
   asked.get("d")!.fault({ isSuccess: false, error: "<b>Not there</b>" });
   await vi.waitFor(() => expect(statuses()).toEqual([true, true, "downloaded", "downloading", "error"]));
   expect([second.isOnline, fourth.isOnline]).toEqual([false, true]);

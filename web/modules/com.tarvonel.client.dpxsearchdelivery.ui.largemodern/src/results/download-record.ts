@@ -6,10 +6,10 @@ import { translateSearchWords } from "#toolkit/core/texts";
 import type { ResultRow } from "./result-row.ts";
 
 const FEW = 3;
-/** What all results on all pages are waiting for, by the record's id. */
+/** The rows of all pages that are being downloaded, by record id. */
 const running = new Map<string, ResultRow>();
 
-/** The row of a record that is on its way, whatever was looked for since. */
+/** The row of a record that is being downloaded, even if another search has been made since. */
 export function findComing(recordId = ""): ResultRow | undefined {
   return running.get(recordId);
 }
@@ -18,12 +18,12 @@ export function countDownloads(): number {
   return running.size;
 }
 
-/** How many of them there may be. */
+/** How many downloads may run at once. */
 export function mostDownloads(): number {
   return Number(KLOR.getClient().getApplicationParameter("dpx-search-max-parallel-download-count")) || FEW;
 }
 
-/** Brings a record to the device, unless it is given up. */
+/** Downloads a record to the device, unless the technician cancels that. */
 export async function downloadRecord(row: ResultRow, { targetObjectName }: DPXSearchDetailMetaModel): Promise<void> {
   const { recordId } = row;
   if (!recordId) {
@@ -52,13 +52,13 @@ export async function downloadRecord(row: ResultRow, { targetObjectName }: DPXSe
   }
 }
 
-/** What has been stored meanwhile is taken back. */
+/** Cancels the download. Parts that have already been stored are removed. */
 export function cancelDownloadRecord(row: ResultRow): void {
   const { dodDefer } = row;
   if (dodDefer && end(row, dodDefer, "")) dodDefer.reject();
 }
 
-/** Does nothing when the download has ended otherwise before. */
+/** Does nothing if the download has already ended. */
 function end(row: ResultRow, dodDefer: Deferred, status: "downloaded" | "error" | ""): boolean {
   if (row.dodDefer !== dodDefer) return false;
   running.delete(row.recordId);
@@ -74,7 +74,7 @@ export function tellStatus(status: "downloading" | "downloaded" | "error" | "can
   );
 }
 
-/** Servers, proxies and the device each wrap the reason in their own way. */
+/** Finds the reason, which servers, proxies and the device each wrap in their own way. */
 export function reasonOf(fault: unknown): string {
   const { error: given } = (fault ?? {}) as { error?: { error?: unknown } };
   const error = read(given?.error ?? given);
@@ -85,7 +85,7 @@ export function reasonOf(fault: unknown): string {
   return String(first?.message || ResponseBody || message || JSON.stringify(error));
 }
 
-/** Objects may come as their text. */
+/** Objects may arrive as JSON text. */
 function read(value: unknown): unknown {
   return typeof value === "string" && /^\s*[{[]/.test(value) ? KLOR.toObject(value) : (value ?? undefined);
 }

@@ -16,11 +16,11 @@ import type { ResultRow } from "./result-row.ts";
 export interface RecordPopoverOptions extends PanelOptions {
   record: ResultRow;
   currentSearchDetails: DPXSearchDetailMetaModel;
-  /** Closes the popover and opens a record in its place. Without it the popover stays where it is. */
+  /** Closes the popover and opens a record in its place. Without this function, the popover stays open. */
   open?(recordId: string): void;
 }
 
-/** Says all that a search knows of a record. */
+/** Shows all fields that a search has returned for a record. */
 export function showRecordPopover(record: ResultRow, currentSearchDetails: DPXSearchDetailMetaModel, view: View): void {
   const open = (recordId: string) => {
     dialog.destroy();
@@ -35,7 +35,7 @@ export function showRecordPopover(record: ResultRow, currentSearchDetails: DPXSe
   });
 }
 
-/** All fields of a record, and a button that opens it or brings it to the device first. */
+/** All fields of a record, and a button that opens the record, or downloads it first. */
 export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
   readonly record!: ResultRow;
   readonly currentSearchDetails!: DPXSearchDetailMetaModel;
@@ -87,7 +87,7 @@ export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
     return this.down<Button>("#popoverRecordViewOpenLink")!;
   }
 
-  /** What is on the device opens anywhere. */
+  /** Hides the button while there is no connection, unless the record is on the device. */
   #showState(): void {
     const { isOnline, status } = this.record;
     this.#button.setHidden(isOnline && (status === "offline" || !this.#isConnected));
@@ -97,7 +97,7 @@ export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
 
   #tap(event: Event): void {
     const { isOnline, status, recordId } = this.record;
-    // the keyboard has the whole button only
+    // a key press hits the whole button, never the text for cancelling alone
     const isCancelled = event.type === "click" || (event.target as Element).closest(".cancel-download-text") !== null;
     if (!isOnline) this.open(recordId);
     else if (status === "") void downloadRecord(this.record, this.currentSearchDetails);

@@ -30,12 +30,12 @@ export interface SearchResultGridOptions extends CollapsibleGridOptions {
   hide4thColumn?: boolean;
 }
 
-/** More columns than these can't be read; the rest is told beside a row. */
+/** More columns would be too narrow to read. The other fields are shown by a button in each row. */
 const MOST_COLUMNS = 4;
 
 export interface SearchResultGrid extends Accessors<Pick<SearchResultGridOptions, "hide4thColumn">> {}
 
-/** What has been found of one object. */
+/** The results for one object. */
 export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
   static override readonly options: Partial<SearchResultGridOptions> & Record<string, unknown> = {
     hide4thColumn: false,
@@ -86,7 +86,7 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
     return objectOf(result) === this.currentSearchDetails.detailObjectId;
   }
 
-  /** A record that is on its way to the device keeps its row. */
+  /** A record that is being downloaded keeps its row. */
   showResult(result: SearchResultSet, scope: Scope): void {
     if (scope.includesOnline !== this.#includesOnline) {
       this.#includesOnline = scope.includesOnline;
@@ -106,11 +106,12 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
     if (changed.length > 0) this.draw();
   }
 
-  /** In an online row, only its sign can be tapped. */
+  /** In a row that is only on the server, only the sign can be tapped. */
   onItemTap(_grid: this, _index: number, _element: HTMLElement, record: Model, event: Event): void {
     const row = record as ResultRow;
     const isOn = (cls: string) => (event.target as Element).closest(`.${cls}`) !== null;
-    const isMeant = (event as UIEvent).detail < 2; // who taps twice out of habit doesn't give up what the first tap began
+    // the second tap of a habitual double tap mustn't cancel the download that the first one has begun
+    const isMeant = (event as UIEvent).detail < 2;
     if (!row.isOnline) void openRecord(row.recordId, this.up(View)!);
     else if (isOn("dpxsearch-dod-cancel-link") && isMeant) cancelDownloadRecord(row);
     else if (isOn("dpxsearch-download-icon")) void downloadRecord(row, this.currentSearchDetails);

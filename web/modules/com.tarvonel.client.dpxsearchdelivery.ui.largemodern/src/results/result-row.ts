@@ -5,12 +5,12 @@ import type { SearchResult } from "#modules/com.tarvonel.client.offline.sal.mode
 import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { define, type Row } from "#toolkit/toolkit";
 
-/** How far a record that only the server has is on its way to the device. */
+/** The state of the download of a record that only the server has. */
 export type DownloadStatus = "" | "downloading" | "downloaded" | "error" | "offline";
 
 /**
- * A found record. Its data are the shown fields by their full names, beside a reference, with "__key", its id, and beside a
- * choice, with "__label", what the technician reads.
+ * A found record. Its data are the shown fields, by their full names. For a reference, the name with "__key" added holds its
+ * id; for a choice, the name with "__label" added holds the text that people read.
  */
 export class ResultRow extends KLORModel {
   /** Rejecting it cancels the download that is under way. */
@@ -38,8 +38,8 @@ export class ResultRow extends KLORModel {
   }
 
   /**
-   * The connection has gone or come back; what is on its way tells itself how it ends. Answers whether that changes the row,
-   * and leaves it to the grid to draw all of them at once.
+   * Called when the connection is lost or restored. A running download reports its end by itself. Returns whether the row has
+   * changed, so that the grid can draw all changed rows at once.
    */
   setConnected(isConnected: boolean): boolean {
     if (!this.isOnline || isConnected === (this.status !== "offline")) return false;
@@ -60,7 +60,7 @@ export function rowOf(record: SearchResult, { fields }: Pick<DPXSearchDetailMeta
   return { ...row, Id: idOf(record) };
 }
 
-/** Makes numbers of numbers: sorted as texts, 10 comes before 9. */
+/** Turns texts into numbers for number fields: sorted as texts, 10 would come before 9. */
 function inOrder(text: string, type: string): string | number {
   const isNumber = text !== "" && NUMBER_TYPES.includes(type.toLowerCase()) && Number.isFinite(Number(text));
   return isNumber ? Number(text) : text;

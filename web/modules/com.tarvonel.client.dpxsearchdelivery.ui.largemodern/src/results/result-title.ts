@@ -4,11 +4,11 @@ import { translateSearch } from "#toolkit/core/texts";
 
 export interface Counts extends Scope {
   shown: number;
-  /** What matches on the device, also beyond the limit. */
+  /** The number of matches on the device, including those beyond the limit. */
   total: number;
 }
 
-/** What has been found of an object, as markup. Who hasn't got all of it is told what to do. */
+/** The title above an object's results, as markup. If some results are missing, it tells the technician what to do. */
 export function resultTitle(label: string, { shown, total, limit, includesOnline }: Counts): string {
   const name = escapeMarkup(label);
   if (total <= limit || includesOnline) return `${name} (${shown})`;

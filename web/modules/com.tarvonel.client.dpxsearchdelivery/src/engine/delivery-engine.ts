@@ -30,12 +30,12 @@ export class DeliveryEngineImpl extends SearchTextsEngine {
 
   declare protected root?: SearchRoot;
 
-  /** The most results of a searched object: as the org has set it, if it has. */
+  /** The greatest number of results for a searched object, if the org has set one. */
   searchResultsMaxCount: string | null = null;
   defaultResultsMaxCount = 25;
   #searches?: DPXSearchMetaModel;
 
-  /** Reads the searches anew. What can't be read is missing, but keeps nobody waiting. */
+  /** Reads the searches again. If that fails, the technician is told, and there are none. */
   override async run(options: EngineOptions = {}): Promise<void> {
     this.options = options;
     const [searches, user, limits] = await Promise.all([

@@ -34,10 +34,10 @@ export class DPXSearchProcessMetaModel extends BaseObject {
   readonly description: string;
   readonly processId: string;
   readonly isDefault: boolean | string;
-  /** By which screens and requests name the search. */
+  /** The id by which screens and requests name the search. */
   readonly processObjectId: string;
   readonly searchDetails: DPXSearchDetailMetaModel[];
-  /** Screens remember here what the technician has looked for. */
+  /** Screens store the technician's search term here. */
   keyWord?: string;
 
   constructor(
@@ -59,13 +59,13 @@ export class DPXSearchProcessMetaModel extends BaseObject {
 
 export class DPXSearchDetailMetaModel extends BaseObject {
   readonly targetObjectName: string;
-  /** Screens may add to it. */
+  /** Screens may add to this text. */
   targetObjectLabel: string;
   readonly objectDisplaySequence: number;
   readonly fields: DPXSearchDetailFieldMetaModel[];
-  /** By which requests and answers name the searched object. */
+  /** The id by which requests and answers name the searched object. */
   readonly detailObjectId: string;
-  /** Screens remember here whether the technician has folded the results. */
+  /** Screens store here whether the technician has folded the results. */
   collapsed?: boolean;
 
   constructor(
@@ -110,17 +110,17 @@ export class DPXSearchDetailFieldMetaModel extends BaseObject {
     return this.data.Id;
   }
 
-  /** Under which answers carry the field's value. */
+  /** The name under which answers contain the field's value. */
   getFullFieldName(): string {
     return fieldKey(this);
   }
 
-  /** Whether records are called by it. */
+  /** Whether this is the field that names the object's records. */
   isNameField(): boolean {
     return this.getFullFieldName() === this.parent.data.objectDetails.objectNameField;
   }
 
-  /** What the technician calls the choices that records keep as `value`. Other values stand for themselves. */
+  /** The text that the technician reads for a stored choice. Other values are returned as they are. */
   labelOf(value: string): string {
     const choices = choicesOf(this.data);
     const labels = value.split(";").map((each) => choices.find((choice) => choice.value === each)?.label ?? each);

@@ -3,26 +3,26 @@ import type { DeliveryEngineImpl, DPXSearchProcessMetaModel } from "../engine.ts
 import { mergeResults, type OnlineAnswer } from "./merge-results.ts";
 import { type Criteria, searchDevice, searchServer } from "./search-everywhere.ts";
 
-/** How much was looked for, and where. */
+/** The extent of a search. */
 export interface Scope {
-  /** The most records of each object. */
+  /** The greatest number of records for each object. */
   limit: number;
   includesOnline: boolean;
 }
 
 type Show = (results: SearchResultSet[], scope: Scope) => void;
 
-/** What has become of a search. */
+/** The result of a search. */
 export interface Outcome {
-  /** The labels of the objects for which the server has failed. */
+  /** The labels of the objects that the server has failed to search. */
   failed: string[];
 }
 
-/** Looks for what the technician wants. Whoever asks again hears nothing more of what they wanted before. */
+/** Runs a search. A new one cancels the one before. */
 export class Finder {
   criteria!: Criteria;
   #online: OnlineAnswer[] = [];
-  /** Count the questions and the searches of the device, so that late answers to earlier ones are dropped. */
+  /** Count the searches, and the readings of the device, so that late answers to earlier ones are dropped. */
   #question = 0;
   #look = 0;
 
@@ -33,8 +33,8 @@ export class Finder {
   ) {}
 
   /**
-   * Shows what the device has at once, and what the server has when it answers. Tells in the end where the server has failed, or
-   * nothing when something else was asked meanwhile.
+   * Shows the results from the device at once, and those from the server when they arrive. Resolves to the objects for which
+   * the server has failed, or to nothing if another search has begun meanwhile.
    */
   async find(criteria: Criteria, includesOnline: boolean): Promise<Outcome | undefined> {
     const question = ++this.#question;
@@ -45,12 +45,12 @@ export class Finder {
     const online = (await fromServer) || [];
     if (question !== this.#question) return undefined;
     this.#online = online;
-    if (includesOnline) await this.refresh(); // a sync may have brought some of it meanwhile
+    if (includesOnline) await this.refresh(); // a sync may have brought some of these records meanwhile
     const failed = this.search.searchDetails.filter((_, at) => at in online && !online[at]);
     return question === this.#question ? { failed: failed.map((object) => object.targetObjectLabel) } : undefined;
   }
 
-  /** Searches the device again. What the server has said stays behind it. */
+  /** Searches the device again. The results from the server stay below. */
   async refresh(): Promise<void> {
     const look = ++this.#look;
     const { recordLimit: limit } = this.criteria;
@@ -59,7 +59,7 @@ export class Finder {
     this.show(mergeResults(this.#online, found, limit), { limit, includesOnline: this.#online.some(Boolean) });
   }
 
-  /** Ends the search. Late answers change nothing, and what the server has said is forgotten. */
+  /** Ends the search. Late answers change nothing, and the server's results are forgotten. */
   stop(): void {
     this.#question++;
     this.#look++;

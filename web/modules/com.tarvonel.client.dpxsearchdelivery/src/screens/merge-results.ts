@@ -3,12 +3,12 @@ import type {
   SearchResultSet,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 
-/** What the server has answered for one object: nothing when that failed, an empty object when it has found nothing. */
+/** The server's answer for one object: nothing if that failed, an empty object if there are no results. */
 export type OnlineAnswer = Partial<SearchResultSet> | undefined;
 
 /**
- * Puts what only the server has behind what the device has found, as far as the limit leaves room. `totalCount` remains what
- * the device knows.
+ * Adds the records that only the server has below those of the device, up to the limit. `totalCount` still counts only those on
+ * the device.
  */
 export function mergeResults(online: OnlineAnswer[], local: SearchResultSet[], limit: number): SearchResultSet[] {
   return local.map((found) => {
@@ -17,7 +17,7 @@ export function mergeResults(online: OnlineAnswer[], local: SearchResultSet[], l
       .filter((answer) => answer && objectOf(answer) === objectOf(found))
       .flatMap((answer) => answer!.MapStringMap ?? [])
       .filter((record) => !known.has(idOf(record)));
-    const order = known.size === 0 || others.length === 0 ? found.order : undefined; // each part has its own
+    const order = known.size === 0 || others.length === 0 ? found.order : undefined; // the two parts are sorted separately
     return { ...found, order, MapStringMap: [...found.MapStringMap, ...others].slice(0, limit) };
   });
 }
@@ -27,7 +27,7 @@ export function objectOf({ stringMap = [] }: Partial<SearchResultSet>): string |
   return stringMap.find(({ key }) => key === "SEARCH_OBJECT_ID")?.value;
 }
 
-/** The device and the server write it differently. */
+/** The device and the server name this field differently. */
 export function idOf({ id, Id }: SearchResult): string | undefined {
   return id ?? Id;
 }

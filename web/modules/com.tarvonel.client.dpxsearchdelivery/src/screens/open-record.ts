@@ -1,7 +1,7 @@
 import { KLOR, withFallback } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 
-/** Opens a record from the results. Where that fails, whoever opens records has told the technician. */
+/** Opens a record from the results. If that fails, the code that opens records tells the technician. */
 export async function openRecord(key: string, view: View): Promise<void> {
   if (!key) {
     const logger = KLOR.getLoggingService().getLogger("dpxsearch-ui");

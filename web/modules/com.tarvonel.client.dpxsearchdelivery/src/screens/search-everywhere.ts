@@ -10,14 +10,14 @@ import { findStore } from "#toolkit/data/store";
 import type { DeliveryEngineImpl, DPXSearchDetailMetaModel, DPXSearchProcessMetaModel } from "../engine.ts";
 import type { OnlineAnswer } from "./merge-results.ts";
 
-/** What the technician looks for, and how many records of each object they want to see. */
+/** The search term, and how many records of each object the technician wants to see. */
 export interface Criteria {
   operator: MatchOperator;
   keyWord: string;
   recordLimit: number;
 }
 
-/** Looks on the device, for each object of the search. */
+/** Searches the device for each object of the search. */
 export function searchDevice(
   engine: Pick<DeliveryEngineImpl, "getEventBus">,
   search: DPXSearchProcessMetaModel,
@@ -47,12 +47,12 @@ export function searchServer(
   return Promise.all(answers);
 }
 
-/** The id of the store that holds the results of an object. Their order is remembered under it. */
+/** The id of the store with an object's results. Their order is remembered under this id. */
 export function storeIdOf({ detailObjectId }: { detailObjectId: string }): string {
   return `store-search-result-${detailObjectId}`;
 }
 
-/** As the technician has sorted what is shown. */
+/** The order in which the technician has sorted the results. */
 function orderOf(object: DPXSearchDetailMetaModel): ResultOrder | undefined {
   const [sorter] = findStore(storeIdOf(object))?.getSorters() ?? [];
   return typeof sorter === "object" ? sorter : undefined;

@@ -4,13 +4,13 @@ import type { DeliveryEngineImpl, DPXSearchProcessMetaModel } from "../engine.ts
 import type { Finder, Outcome } from "./finder.ts";
 import type { Criteria } from "./search-everywhere.ts";
 
-/** Milliseconds. A search on the device that takes longer shows that it is still going on. */
+/** Milliseconds. A search on the device that takes longer shows its progress. */
 const PATIENCE = 500;
 
-/** One of the searches, with what it has found. Who comes back to it sees what has become of the records meanwhile. */
+/** One of the searches, with its results. They are updated when the technician comes back to it. */
 export abstract class SearchView extends View {
   protected finder?: Finder;
-  /** Another screen was shown, on which the technician may have changed what was found. */
+  /** Whether another screen was shown, on which the technician may have changed some of the records. */
   #wasLeft = false;
 
   protected get engine(): DeliveryEngineImpl {
@@ -26,7 +26,7 @@ export abstract class SearchView extends View {
     return this.engine.getMetaModel().find(({ processObjectId }) => processObjectId === this.searchId);
   }
 
-  /** Answers nothing when the technician looks for something else by then. */
+  /** Resolves to nothing if the technician has meanwhile started another search. */
   protected async find(criteria: Criteria, includesOnline = false): Promise<Outcome | undefined> {
     if (includesOnline) this.showProgress(true);
     else KLOR.timer.job(this.#waiting, PATIENCE, () => this.isDestroyed || this.showProgress(true));

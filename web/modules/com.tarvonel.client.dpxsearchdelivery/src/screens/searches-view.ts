@@ -5,7 +5,7 @@ import type { KLORList } from "#toolkit/shared/data";
 import type { Model, Row } from "#toolkit/toolkit";
 import type { DeliveryEngineImpl } from "../engine.ts";
 
-/** What can be searched. A tap opens the search. */
+/** The list of searches. A tap opens one. */
 export abstract class SearchesView extends View {
   protected abstract get title(): string;
 
@@ -39,7 +39,7 @@ export abstract class SearchesView extends View {
   }
 }
 
-/** A name, and below it what explains it. */
+/** A name, with its explanation below. */
 export function drawNamed({ name, description }: Row): TemplateResult {
   return html`<div class="x-row-name">${name}</div>
     ${description && html`<div class="x-row-text">${description}</div>`}`;

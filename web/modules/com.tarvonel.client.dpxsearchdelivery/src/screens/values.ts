@@ -4,12 +4,12 @@ import { translateSearch, translateSearchWords } from "#toolkit/core/texts";
 import { numberFormat } from "#toolkit/fields/number-format";
 import type { DPXSearchDetailFieldMetaModel } from "../engine.ts";
 
-/** A date alone, which appointments have in place of a time where they take whole days. */
+/** A date without a time, as whole-day appointments have it. */
 const DAY = "2026-06-16";
 
 /**
- * How the value of a field reads. Times come on the server's clock; new records get their names there. What the office has
- * written for people already, as it may do with what only it has found, stays as it is.
+ * The value of a field as text for people. Times are stored in server time, and new records get their names from the server.
+ * Values that the server has already formatted, as it may do in online results, stay as they are.
  */
 export function readable(field: DPXSearchDetailFieldMetaModel, value: string): string {
   if (!value) return field.isNameField() ? translateSearch("IPAD.IPAD022_TAG011", "New Record") : "";
@@ -23,7 +23,7 @@ function inWords({ displayType }: DPXSearchDetailFieldMetaModel, value: string):
   if (displayType === "BOOLEAN" && /^(?:true|false)$/i.test(value)) {
     return translateSearchWords(isTrue(value) ? "YES" : "NO");
   }
-  // in groups of three, a year or a serial number would be hard to read
+  // with thousands separators, a year or a serial number would be hard to read
   const isNumber = NUMBER_TYPES.includes(displayType.toLowerCase()) && Number.isFinite(Number(value));
   return isNumber ? value.replace(".", numberFormat.decimal) : "";
 }

@@ -4,7 +4,7 @@ import type { Controller } from "../impl/controller.ts";
 import type { Answer, Ask, Question, RequestName } from "./request.ts";
 import { answerOf, responderOf, type Waiting } from "./responder.ts";
 
-/** Decides what a request needs: it may check or combine before operations do the work. Made for one request. */
+/** Handles one request: it may check the request, or combine several operations, which do the work. */
 export class Command<Name extends RequestName = RequestName> extends AbstractCommand {
   #controller?: Controller;
   #eventBus?: EventDispatcher;
@@ -25,10 +25,12 @@ export class Command<Name extends RequestName = RequestName> extends AbstractCom
     return this.#eventBus!;
   }
 
-  /** Answers the responder, or lets an operation do it. If it is `async`, the responder also hears of its failure. */
+  /**
+   * Answers the responder, or lets an operation do it. If this method is `async` and fails, the responder's `fault` is called.
+   */
   override executeAsync(_request: Ask<Name>, _responder?: Waiting<Answer<Name>>): void | PromiseLike<void> {}
 
-  /** Hands a request to the operation that the loaded modules configure under the id. */
+  /** Passes a request to the operation that the loaded modules configure under the id. */
   protected _executeOperationAsync<Id extends RequestName>(
     request: Ask<Id>,
     responder: Waiting<Answer<Id>> | undefined,
@@ -59,7 +61,9 @@ export class CommandWithResponder<Name extends RequestName = RequestName>
     this.#responder?.result(data as Answer<Name>);
   }
 
-  /** Without a responder, `result` is called without an answer: a subclass may pass it to somebody else there, who still waits. */
+  /**
+   * Without a responder, `result` is called without an answer: a subclass may pass it on there to other code that still waits.
+   */
   fault(reason: unknown): void {
     if (this.#responder) this.#responder.fault(reason);
     else this.result();
@@ -67,7 +71,7 @@ export class CommandWithResponder<Name extends RequestName = RequestName>
 }
 
 /**
- * The command for a request that needs nothing but its operation:
+ * The command for a request that is only passed on to its operation:
  *
  *     commands.Class("GetTasksList", relay("TASKS.GET_TASKS_LIST"));
  */

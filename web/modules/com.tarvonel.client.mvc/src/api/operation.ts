@@ -22,13 +22,14 @@ export class Operation<Name extends RequestName = RequestName> extends AbstractO
     this.#eventBus = eventBus;
   }
 
-  /** Called by the model. The responder hears exactly once, whatever happens to the work. */
+  /** Called by the model. The responder is called exactly once, whatever happens to the work. */
   override performAsync(request: Ask<Name>, waiting?: Waiting<Answer<Name>>): void {
     const { perform, performAsync } = Operation.prototype;
-    if (this.perform === perform && this.performAsync !== performAsync) return; // the subclass answers by itself, and has only called `super`
+    // the subclass answers the responder itself, and has only called `super`
+    if (this.perform === perform && this.performAsync !== performAsync) return;
 
     const responder = responderOf(waiting);
-    // callers may leave out a request that asks for nothing in particular
+    // callers may leave out the request if it has no parameters
     this.#attempt(request ?? ({} as Ask<Name>)).then(
       (answer) => responder.result(answer),
       (reason) => responder.fault(reason),

@@ -18,18 +18,18 @@ export type RequestName = keyof Requests & string;
 export type Ask<Name extends RequestName> = Member<Requests[Name], "ask">;
 export type Answer<Name extends RequestName> = Member<Requests[Name], "answer">;
 
-/** The question as the last argument of a call; a request that asks nothing has none. */
+/** The request as the last argument of a call; it can be left out if it has no parameters. */
 export type Question<Name extends RequestName> = undefined extends Ask<Name> ? [ask?: Ask<Name>] : [ask: Ask<Name>];
 
 type Member<Request, Name extends string> = Request extends Record<Name, infer Type> ? Type : undefined;
 
-/** What an event carries from a screen to its command. */
+/** The data of the event that takes a request from a screen to its command. */
 export interface RequestData<Name extends RequestName = RequestName> {
   request: Ask<Name>;
   responder?: Waiting<Answer<Name>>;
 }
 
-/** Whoever has an event bus on which a controller listens. */
+/** An object with an event bus on which a controller listens. */
 export type Engine = EventDispatcher | { getEventBus(): EventDispatcher };
 
 /**

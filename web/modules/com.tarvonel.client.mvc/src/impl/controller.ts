@@ -40,7 +40,7 @@ export class Controller extends AbstractNamedInstance<CommandMapping, { eventBus
     const logger = KLOR.getLoggingService().getLogger(`MVC-CONTROLLER(${this.#name})`);
     const fail = (error: unknown) => {
       logger.error(error);
-      responderOf(data?.responder).fault(error); // no operation will answer any more
+      responderOf(data?.responder).fault(error); // no operation is going to answer
     };
     try {
       const command = KLOR.create<Command>(this.#commands.get(type!)!);

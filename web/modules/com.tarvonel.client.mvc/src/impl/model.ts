@@ -21,7 +21,7 @@ export class Model extends AbstractNamedInstance<OperationMapping> {
     }
   }
 
-  /** If no loaded module serves the id, the responder's `fault` is called; most responders ignore it. */
+  /** If no loaded module has an operation for the id, the responder's `fault` is called; most responders ignore it. */
   executeOperationAsync<Answer>(
     request: unknown,
     responder: Waiting<Answer> | undefined,

@@ -25,7 +25,7 @@ export class View extends AbstractNamedInstance<ComponentMapping, { eventBus?: E
     }
   }
 
-  /** A new screen, which finds this view in its parameter `__view`; nothing when the page has no such screen. */
+  /** Creates a screen, which gets this view as its parameter `__view`. Returns nothing if the page has no such screen. */
   createComponent<Screen extends object>(id: string, params: Record<string, unknown> = {}): Screen | undefined {
     const className = this.#components.get(id);
     const isThere = className && (KLOR.getCreateHelper(className) || KLOR.getClass(className, true));

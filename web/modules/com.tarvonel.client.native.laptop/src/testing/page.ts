@@ -1,4 +1,4 @@
-/** What a page needs to talk to its container, in one script. */
+/** Everything that a page needs to talk to its container, in one script. */
 import "#lib/framework";
 import "#modules/com.tarvonel.client.native.laptop/src/module";
 

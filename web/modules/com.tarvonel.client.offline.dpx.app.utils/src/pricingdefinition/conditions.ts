@@ -11,11 +11,13 @@ declare module "#lib/utils" {
   }
 }
 
-/** The conditions of a contract's rules, each group under the expression that joins them. Nothing where none is named. */
+/**
+ * The conditions of a contract's rules, each group under the expression that joins them. Empty if no rule names an expression.
+ */
 export async function readConditions(expressions: string[]): Promise<PricingEntry[]> {
   if (expressions.length === 0) return [];
   const named = [...new Set(expressions)];
-  // a rule may name the expression by the short form of its id, with which the long one begins
+  // a rule may name the expression by the short form of its id, which is the beginning of the long one
   const beginsWithOne = (column: string) => `(${named.map(() => `instr(${column}, ?) = 1`).join(" OR ")})`;
   const [found, conditions] = await Promise.all([
     select(selections.expression, beginsWithOne("Id"), named),
@@ -23,7 +25,7 @@ export async function readConditions(expressions: string[]): Promise<PricingEntr
   ]);
   const fields = await shareFields(packageName("Service_Order__c"));
   for (const condition of conditions) {
-    // the office may have changed the letter case of the field's name since
+    // the office may have changed the capitals in the field's name since
     const field = fieldNamed(fields, packageField(condition, "Field_Name__c"));
     if (field) setPackageField(condition, "Field_Name__c", field.name);
   }
@@ -38,7 +40,7 @@ export async function readConditions(expressions: string[]): Promise<PricingEntr
 }
 
 /**
- * The rules, or none where the office hides which of them have conditions: a discount for a few customers isn't one for
+ * Returns the rules, or none if the office hides which of them have conditions: a discount for a few customers mustn't apply to
  * all. If the office has no conditions of prices at all, every rule counts.
  */
 export async function withKnownConditions<Rule extends object>(rules: Rule[]): Promise<Rule[]> {
@@ -46,7 +48,7 @@ export async function withKnownConditions<Rule extends object>(rules: Rule[]): P
   return isHidden && (await hasConditions()) ? [] : rules;
 }
 
-/** The same tables hold searches, too. An expression that belongs to a search names it. */
+/** The same tables also contain searches. An expression that belongs to a search names its module. */
 async function hasConditions(): Promise<boolean> {
   const found = await read(
     `SELECT 1 FROM ZAVAZ__Tarvonel_Config_Data__c AS condition JOIN ZAVAZ__Tarvonel_Processes__c AS expression

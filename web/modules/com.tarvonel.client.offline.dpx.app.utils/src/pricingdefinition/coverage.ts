@@ -22,7 +22,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** What covers a whole work order, and the price books of its contract, at most one each. */
+/** The contract or warranty of a whole work order, and the price books of its contract, at most one each. */
 export interface Coverage extends PriceBooks {
   entries: PricingEntry[];
   /** Ids of the conditions that the contract's rules name. */
@@ -55,15 +55,15 @@ export async function findCoverage(order: PricedOrder): Promise<Coverage> {
   return { entries: [definition, ...terms.entries], ...(await findBooks(contract)), expressions: terms.expressions };
 }
 
-/** The first entitlement of the whole work order, or else that of one of its products. */
+/** The first entitlement of the whole work order, or else of one of its products. */
 function entitlementOf(found: Selected<"entitlement">[]): Selected<"entitlement"> | undefined {
   const ofOrder = found.filter((each) => !packageField(each, "Work_Detail__c"));
   const [first, ...others] = ofOrder.length > 0 ? ofOrder : found;
-  // where the office hides which entitlements are over, the last one counts
+  // if the office hides which entitlements have ended, the last one counts
   return packageField(first, "Inactive_Date__c") === undefined ? (others.at(-1) ?? first) : first;
 }
 
-/** What a contract says of prices. */
+/** The terms of a contract that concern prices. */
 async function readTerms(
   contract: string,
   entitlement: Selected<"entitlement">,
@@ -112,7 +112,7 @@ export async function findBooks(contract: Selected<"contract">): Promise<PriceBo
   return { parts, labour };
 }
 
-/** The id of the price book that a contract names, by its id, the short form of that, or its name. */
+/** The id of the price book that a contract names. The contract may give its id, the short form of that, or its name. */
 async function findBook(table: BookTable, idOrName: string | null | undefined): Promise<string[]> {
   if (!idOrName) return [];
   const isNamed = "? IN (Id, substr(Id, 1, 15), Name)";

@@ -15,11 +15,11 @@ import { readReferenceNames } from "./reference-names.ts";
 import { selections } from "./selections.ts";
 import { coverServicedProducts } from "./serviced-products.ts";
 
-/** Reads all that the lines on a page are priced by. Nothing is kept: the next call may find another contract. */
+/** Reads everything that the prices of a page's lines depend on. Nothing is kept: the next call may find another contract. */
 export async function loadPricingDefinition(page: SaveRequest): Promise<PricingDefinition> {
   const order = pricedOrder(page);
   if (order.currency === "") order.currency = await readUsualCurrency();
-  // questions that need no other answer are asked first
+  // queries that don't depend on others are sent first
   const covering = findCoverage(order);
   const stored = read<Row<"ZAVAZ__Service_Order__c">>("SELECT * FROM ZAVAZ__Service_Order__c WHERE Id IN (?)", [
     order.ids,
@@ -42,7 +42,7 @@ export async function loadPricingDefinition(page: SaveRequest): Promise<PricingD
   ];
 }
 
-/** The profile says which books count, and what labour is priced by. */
+/** Reads the data that depend on the technician's profile: it says which price books count, and how labour is priced. */
 async function readByProfile(
   order: PricedOrder,
   profile: Profile,
@@ -79,8 +79,8 @@ async function readByProfile(
 }
 
 /**
- * A new work order gets the technician's currency from the org. The others that the technician has made tell which that is,
- * or else most of those on the device.
+ * A new work order gets the technician's currency from the org. Until then, this is the usual currency of the technician's
+ * other work orders, or else of all those on the device.
  */
 async function readUsualCurrency(): Promise<string | undefined> {
   const [usual] = await read<{ currency: string }>(

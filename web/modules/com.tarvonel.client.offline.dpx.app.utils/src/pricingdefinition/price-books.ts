@@ -10,13 +10,13 @@ export interface PriceBooks {
   labour: string[];
 }
 
-/** What price books are asked for: products and kinds of work. */
+/** The products and kinds of work whose prices are needed. */
 export interface Wanted {
   parts: SqlValue[];
   activities: SqlValue[];
 }
 
-/** The price books that the settings name, as far as a line needs them. */
+/** The price books that the settings name, but only those that a line needs. */
 export function standardBooks(
   { settings, recordTypes, namesBooks, books }: Profile,
   { parts, activities }: Wanted,
@@ -40,7 +40,7 @@ export function standardBooks(
   };
 }
 
-/** A contract's own books hold for all record types. */
+/** A contract's own price books apply to all record types. */
 export function contractBookEntries({ recordTypes }: Profile, { parts, labour }: PriceBooks): PricingEntry[] {
   const forAll = (value: string) => RECORD_TYPES.map((name) => ({ key: recordTypes.get(name), value }));
   return [

@@ -3,23 +3,23 @@ import type { SqlValue } from "#lib/utils/sql-literal";
 import type { Pair, SaveRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
 import { allIdsOf, currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 
-/** What the price lists are asked for. A line that doesn't say what it is about asks for null. */
+/** The values of a page that are looked up in the price lists. A line without a product or a kind of work looks up null. */
 export interface PricedOrder {
-  /** A new work order may just be getting its id from the server. */
+  /** Several, since a new work order may just be getting its id from the server. */
   ids: string[];
   /** The values on its page, by field. */
   values: Record<string, unknown>;
-  /** Nothing where the org has only one; empty while the org hasn't given a new work order its own. */
+  /** Undefined if the org has only one currency; empty while the org hasn't given a new work order its own. */
   currency?: string;
-  /** Products of parts lines. */
+  /** The products of parts lines. */
   parts: SqlValue[];
-  /** Kinds of work of labour lines. */
+  /** The kinds of work of labour lines. */
   activities: SqlValue[];
-  /** Products that labour lines are about: their own, or that of the work order. */
+  /** The products that labour lines are about: their own, or that of the work order. */
   serviced: SqlValue[];
-  /** What each line on the page belongs to: the line of a serviced product, or nothing. */
+  /** For each line on the page, the line of the serviced product that it belongs to, or an empty text. */
   owners: Map<string, string>;
-  /** Lines that the technician has deleted on the page. */
+  /** The lines that the technician has deleted on the page. */
   deleted: string[];
 }
 
@@ -46,7 +46,7 @@ export function pricedOrder({ headerRecord, detailRecords }: SaveRequest): Price
       lines.flatMap((line) => {
         const lineId = storedValue(line, "Id");
         const owner = line.find((field) => field?.key === packageName("Work_Detail__c"))?.value;
-        // null where the technician has just taken the line from its product
+        // null if the technician has just removed the line from its product
         return lineId && owner !== undefined ? [[currentIdOf(String(lineId)), currentIdOf(String(owner ?? ""))]] : [];
       }),
     ),

@@ -14,21 +14,21 @@ const BOOK_SETTINGS = [...Object.values(BOOKS.parts), ...Object.values(BOOKS.lab
 const LABOUR_PRICES = "WORD005_SET019";
 const ENTITLEMENT_CHECK = "WORD005_SET020";
 
-/** Parts have a kind of price books of their own, and labour has another. */
+/** Parts and labour have different kinds of price books. */
 export type BookTable = "Pricebook2" | "ZAVAZ__Service_Pricebook__c";
 export type Book = Pick<Row<"Pricebook2">, "Id" | "Name">;
 
-/** What the technician's profile says of prices. */
+/** The settings for prices in the technician's profile. */
 export interface Profile {
   settings: Map<string, string>;
-  /** Ids of the record types of lines, by name. */
+  /** The ids of the record types of lines, by name. */
   recordTypes: Map<string, string>;
   namesBooks: boolean;
   /** The price books that the settings name. */
   books: { parts: Book[]; labour: Book[] };
-  /** Whether labour is priced like parts, by its product. */
+  /** Whether the price of labour depends on its product, as for parts. */
   pricesLabourByProduct: boolean;
-  /** Only the text "false" spares the check. */
+  /** The check is skipped only if the setting is the text "false". */
   sparesEntitlementCheck: boolean;
 }
 
@@ -59,7 +59,7 @@ export async function readProfile(): Promise<Profile> {
   };
 }
 
-/** People type the names of books into settings, and the org doesn't mind their capitals. */
+/** People type the names of price books into settings, and the org ignores capitals. */
 export function isBookOf(setting: string | undefined, { Name }: Book): boolean {
   return setting?.trim().toLowerCase() === Name.toLowerCase();
 }

@@ -4,7 +4,7 @@ import type { TableName } from "#modules/com.tarvonel.client.offline.sal.model/s
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { Selection } from "./selections.ts";
 
-/** How the rows of a table say that they are still in force. */
+/** The conditions for rows that are still in force, by table. */
 const IN_FORCE: Partial<Record<TableName, string>> = {
   Pricebook2: "IsActive = 'true'",
   PricebookEntry: "IsActive = 'true'",
@@ -14,12 +14,12 @@ const IN_FORCE: Partial<Record<TableName, string>> = {
   ZAVAZ__Entitlement_History__c: "ZAVAZ__Inactive_Date__c = ''",
 };
 
-/** How the database says that it has no such thing, as against not being able to read it. */
+/** The database's message for a missing table or column, as opposed to other failures. */
 const IS_MISSING = /no such (table|column)/;
 
 /**
- * Columns that tell what a rate is for, and prices themselves. Without them, hourly rates would be charged once, and
- * parts would cost nothing.
+ * Prices, and the columns that say what a rate applies to. Without them, hourly rates would be charged once, and parts would
+ * cost nothing.
  */
 const DECISIVE = [
   "ZAVAZ__Unit__c",
@@ -29,10 +29,13 @@ const DECISIVE = [
   "ZAVAZ__Regular_Rate__c",
 ];
 
-/** One for each "?"; a list stands for any of its values. */
+/** One value for each "?"; a list matches any of its values. */
 type Values = readonly (SqlValue | readonly SqlValue[])[];
 
-/** Rows of a selection; with a currency, only those in it. The oldest come first: often the first that fits counts. */
+/**
+ * Reads the rows of a selection, if a currency is given only those in it. The oldest come first, since often the first match
+ * counts.
+ */
 export async function select<Selected extends object>(
   { table, columns }: Selection<Selected>,
   where: string,
@@ -42,21 +45,24 @@ export async function select<Selected extends object>(
   const [condition, asked] = currency ? [`${where} AND CurrencyIsoCode = ?`, [...values, currency]] : [where, values];
   const queryFor = (columns: readonly string[], and = "") =>
     `SELECT ${columns.join(", ")} FROM ${table} WHERE ${condition}${and} ORDER BY Id COLLATE BINARY`;
-  // fields that the office hides from technicians have no column here; most count as empty
+  // fields that the office hides from technicians have no column here; most of them count as empty
   const leastColumns = ["*", ...columns.filter((column) => DECISIVE.includes(column))];
   const isInForce = IN_FORCE[table] && ` AND ${IN_FORCE[table]}`;
   return read([queryFor(columns, isInForce), queryFor(leastColumns, isInForce), queryFor(leastColumns)], asked);
 }
 
-/** A query for the rows that are in force, and one for all: these count where the office hides from technicians which ones are. */
+/**
+ * A query for the rows in force, and one for all rows, which is used if the office hides from technicians which rows are in
+ * force.
+ */
 export function inForce(table: TableName, queryFor: (isInForce: string) => string): string[] {
   return [queryFor(IN_FORCE[table]!), queryFor("1")];
 }
 
 /**
- * Answers the first of these queries whose tables and columns are on the device. Names begin with `ZAVAZ__` in them, whatever the org's
- * namespace. An ordinary org lacks several of the tables, and the work order is priced without them. Any other failure ends the
- * pricing: it would give wrong prices.
+ * Returns the rows of the first query whose tables and columns are on the device. In the queries, names begin with `ZAVAZ__`,
+ * whatever the org's namespace. An ordinary org lacks several of the tables, and the work order is priced without them. Any
+ * other failure ends the pricing, since prices would be wrong.
  */
 export async function read<Row extends object>(queries: string | string[], values: Values): Promise<Row[]> {
   let missing: unknown;

@@ -4,7 +4,7 @@ import { shareFields } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { read } from "./read.ts";
 
-/** The names of the records that a work order refers to, by field. Conditions compare them, and not ids. */
+/** The names of the records that a work order refers to, by field. Conditions compare these names instead of ids. */
 export async function readReferenceNames(
   order: Row<"ZAVAZ__Service_Order__c"> | undefined,
 ): Promise<{ key: string; value: string }[]> {

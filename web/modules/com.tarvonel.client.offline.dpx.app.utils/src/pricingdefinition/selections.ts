@@ -1,10 +1,10 @@
-/** What pricing reads: a table of the catalogue, and the columns that prices follow from. */
+/** The data that pricing reads: tables of the catalogue, with the columns that prices depend on. */
 import type { Row, TableName } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 
 export interface Selection<Selected = unknown> {
   table: TableName;
   columns: readonly string[];
-  /** Exists for the compiler alone. */
+  /** Exists only for the compiler. */
   row?: Selected;
 }
 
@@ -111,7 +111,7 @@ export const selections = {
     "ZAVAZ__Expression_Rule__c",
   ]),
 
-  // of the contracts that single lines are under
+  // for the contracts of single lines
   linePartsPrice: from("PricebookEntry", ["Id", ...partsPrice]),
   lineLabourPrice: from("ZAVAZ__Service_Pricebook_Entry__c", ["Id", ...labourPrice]),
   lineSpecialPartsPrice: from("ZAVAZ__Parts_Pricing__c", [

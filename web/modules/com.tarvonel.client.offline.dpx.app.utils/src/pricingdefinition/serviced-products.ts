@@ -16,7 +16,7 @@ declare module "#lib/utils" {
   }
 }
 
-/** A line that names a product which the technician services, and what covers that product. */
+/** The line of a product that the technician services, with the product's warranty and contract. */
 interface ServicedProduct {
   Id: string;
   warranty?: string | null;
@@ -24,17 +24,17 @@ interface ServicedProduct {
   CurrencyIsoCode?: string | null;
 }
 
-/** The work order's lines that belong to a serviced product. */
+/** Returns the ids of the work order's lines that belong to these serviced products. */
 type LinesOf = (products: ServicedProduct[]) => string[];
 
 interface CoveringContract {
   id: string;
   currency?: string;
-  /** Of the products that it covers. */
+  /** The ids of the lines that belong to the covered products. */
   lines: string[];
 }
 
-/** What covers each serviced product by itself, for snippets that price line by line. Nothing where no product is covered. */
+/** The coverage of each serviced product, for snippets that price line by line. Empty if no product is covered. */
 export async function coverServicedProducts(
   order: PricedOrder,
   profile: Profile,
@@ -59,7 +59,7 @@ async function readServicedProducts(
 ): Promise<ServicedProduct[]> {
   const recordType = recordTypes.get("Products Serviced");
   if (!recordType) return [];
-  // all columns, since not every org has the one for the currency, or shows technicians the others
+  // all columns, since some orgs have none for the currency, or hide the others from technicians
   const lines = await read<Pick<ServicedProduct, "Id" | "CurrencyIsoCode">>(
     "SELECT * FROM ZAVAZ__Service_Order_Line__c WHERE RecordTypeId = ? AND ZAVAZ__Service_Order__c IN (?)",
     [recordType, ids],
@@ -72,9 +72,7 @@ async function readServicedProducts(
   }));
 }
 
-/**
- * Reads the lines of each product. What the page says of a line counts, since it may hold more lines than are saved.
- */
+/** Reads the lines of each product. The values on the page take precedence, since it may contain unsaved lines. */
 async function readLines({ ids, owners }: PricedOrder, products: ServicedProduct[]): Promise<LinesOf> {
   const saved = await read<{ Id: string; product: string }>(
     `SELECT Id, ZAVAZ__Work_Detail__c AS product FROM ZAVAZ__Service_Order_Line__c
@@ -83,7 +81,7 @@ async function readLines({ ids, owners }: PricedOrder, products: ServicedProduct
   );
   const known = saved.map(({ Id, product }) => [currentIdOf(Id), currentIdOf(product)] as const);
   const lines = [...new Map([...known, ...owners])];
-  // a page that was open during a sync still knows its new lines by the device's own ids
+  // a page that was open during a sync still has the device's own ids for its new lines
   return (asked) =>
     asked.flatMap(({ Id }) =>
       lines.filter(([, product]) => product === currentIdOf(Id)).flatMap(([line]) => allIdsOf(line)),
@@ -98,7 +96,7 @@ function contractsOf(products: ServicedProduct[], currency: string | undefined, 
   });
 }
 
-/** A product with a contract is covered by that alone. */
+/** If a product has a contract, its warranty doesn't count here. */
 function markEntitled(products: ServicedProduct[]): PricingEntry[] {
   for (const { Id, contract, warranty } of products) {
     if (contract) logger().info(`${Id} is entitled by ServiceContract`);
@@ -115,7 +113,10 @@ function markEntitled(products: ServicedProduct[]): PricingEntry[] {
   ];
 }
 
-/** The contracts on record for the products, or for their work order; where no check is wanted, all that the products name. */
+/**
+ * The contracts on record for the products, or for their work order. If no check is wanted, all contracts that the products
+ * name.
+ */
 async function readDefinitions(
   { ids }: PricedOrder,
   products: ServicedProduct[],
@@ -202,7 +203,7 @@ async function readAgreedPrices(contracts: CoveringContract[], { parts, activiti
   return entries;
 }
 
-/** Also of products that have a contract: a line's own warranty counts by itself. */
+/** Includes products that have a contract: a line's own warranty counts separately. */
 async function readWarranties(products: ServicedProduct[], linesOf: LinesOf): Promise<PricingEntry[]> {
   const linesUnder = (id: string) => linesOf(products.filter(({ warranty }) => warranty === id));
   const ids = [...new Set(products.flatMap(({ warranty }) => warranty || []))].filter(
