@@ -66,7 +66,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
   readonly #layouts = new Map<ViewMode, EventLayoutBase>();
   readonly #bars = new Bars();
   /** The last touch, and the bar on which it began. */
-  #pressed?: { touch: Event; bar?: HTMLElement };
+  #pressed?: { touch: PointerEvent; bar?: HTMLElement };
 
   init(calendar: CalendarGridView): void {
     this.calendar = calendar;
@@ -165,9 +165,20 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
   }
 
   #drawBars(): void {
+    this.#holdTouch();
     const layout = this.getViewModeProcessor();
     const bars = this.calendar.getViewMode() === "MAP" ? undefined : layout?.eventBarStore;
     this.#bars.draw(this.getEventWrapperEl()!, () => bars && layout!.renderEventBars(bars));
+  }
+
+  /**
+   * If a sync replaces the text under a finger, only an element that has captured the pointer hears that the finger is lifted.
+   * Capturing it on every touch would make quick swipes go a day too far now and then.
+   */
+  #holdTouch(): void {
+    const { touch, bar } = this.#pressed ?? {};
+    if (!touch || !bar?.isConnected) return;
+    if ((touch.target as Element).hasPointerCapture(touch.pointerId)) bar.setPointerCapture(touch.pointerId);
   }
 
   /** The element of a bar, which stays the same for the same key. A tap on it is reported for the event with the given id. */
@@ -203,11 +214,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     const begin = (touch: PointerEvent) => {
       if (!touch.isPrimary) return;
       this.setLongPressedFlag(false);
-      const bar = this.barOf(touch);
-      // if a sync replaces the text under a finger, only an element that has captured the pointer hears that the finger is
-      // lifted
-      bar?.setPointerCapture(touch.pointerId);
-      this.#pressed = { touch, bar };
+      this.#pressed = { touch, bar: this.barOf(touch) };
     };
     element.addEventListener("pointerdown", begin, { signal: lifetime });
     element.addEventListener("keydown", (event) => isOnBar(event) && this.#onKey(event), { signal: lifetime });
