@@ -1,2 +1,2 @@
-/** What other modules build on: package "com.tarvonel.client.runtime.api". */
+/** The base classes for other modules: package "com.tarvonel.client.runtime.api". */
 export * from "./api/named-instance.ts";

@@ -20,11 +20,11 @@ import type { TasksBoxOptions } from "./api/tasks-box.ts";
 import "./api/tasks-box.ts";
 import { Tasks, type TasksList, taskTemplate } from "./api/tasks-list.ts";
 
-/** What the technician has to do besides the work orders: the most urgent first. */
+/** The technician's tasks besides the work orders, with the most urgent first. */
 export class TasksView extends View {
   readonly #store = KLOR.create("klor.store", { model: Tasks, sorters: [compareTasks] });
   #list?: TasksList;
-  /** What the org lets the technician see of a task, and do with it. */
+  /** The org's description of tasks: which fields the technician may see, and what they may do. */
   #describe?: Readonly<ObjectDescribe>;
   #fields: ReadonlyMap<string, DescribedField> = new Map();
   readonly #addButton = {
@@ -33,7 +33,9 @@ export class TasksView extends View {
     text: translateWords("+ Add"),
     handler: () => this.#openEditor({ type: "new" }),
   };
-  /** Each sync reads the tasks anew, but nobody needs to hear twice that there can't be any. */
+  /**
+   * Whether the technician has been told that there can't be any tasks: once is enough, although each sync reads them again.
+   */
   #isTold = false;
 
   override get deliveryEngine(): DeliveryEngineImpl {
@@ -45,7 +47,7 @@ export class TasksView extends View {
     this.bind(syncManager(), "SYNC_STOPPED", () => this.deliveryEngine.reset());
   }
 
-  /** Comes again each time the engine has read the tasks. */
+  /** Runs each time the engine has read the tasks. */
   override async ready(): Promise<void> {
     const describe = await withFallback(MetaData.describeObject({ objectName: "Task" }), () => undefined);
     if (this.isDestroyed) return;
@@ -65,7 +67,7 @@ export class TasksView extends View {
     this.#list.setItemTpl(taskTemplate(new Set(this.#fields.keys())));
   }
 
-  /** Subcontractors, say, have no tasks. That is no error. */
+  /** Some technicians, such as subcontractors, have no tasks. That isn't an error. */
   #showHidden(): void {
     this.setViewInfo({ windowTitle: translateWords("Tasks"), subTitle: "", hideContextMenu: true });
     this.#store.setData([]);
@@ -131,7 +133,7 @@ export class TasksView extends View {
     known?.set(saved);
     const shown = known ?? this.#store.add(saved)[0]!;
     this.#store.sort([compareTasks]);
-    KLOR.doLater(() => this.#list?.focusRow(this.#store.indexOf(shown))); // once the editor has gone
+    KLOR.doLater(() => this.#list?.focusRow(this.#store.indexOf(shown))); // once the dialog has closed
   }
 
   #remove(record: Model): void {
@@ -139,7 +141,7 @@ export class TasksView extends View {
     if (shown) this.#store.remove(shown);
   }
 
-  /** A sync may have read the list anew while the task was open, and given it the server's id. */
+  /** While the task was open, a sync may have read the list again, and given the task the server's id. */
   #find(id: unknown): Model | undefined {
     return this.#store.getById(id) ?? this.#store.getById(currentIdOf(String(id)));
   }

@@ -1,3 +1,3 @@
-/** What the list of tasks shows: package "com.tarvonel.client.tasks.engine". */
+/** Reads and keeps the technician's tasks: package "com.tarvonel.client.tasks.engine". */
 export * from "./engine/delivery-engine.ts";
 export * from "./engine/tasks-meta-model.ts";

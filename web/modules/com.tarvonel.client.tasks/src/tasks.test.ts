@@ -44,7 +44,7 @@ const stored = (id?: string) => technician.device.read(`SELECT * FROM Task WHERE
 const logged = () =>
   technician.device.read<{ new_values: string }>("SELECT Id, operation, new_values FROM ClientSyncLog");
 
-/** The editor with one thing changed. */
+/** Saves the task in the editor, with one thing changed. */
 function edit(record: Task, change: Partial<Ask<"TASKS.MANAGE_TASK">> = {}) {
   const { Subject, ActivityDate, Priority } = record;
   const input = { description: Subject!, date: ActivityDate!, priority: Priority! };

@@ -6,7 +6,7 @@ import {
 import { translate } from "#toolkit/core/texts";
 import { define, type Model, type Row } from "#toolkit/toolkit";
 
-/** On a phone what waits for a decision comes first, and each conflict has a screen of its own. */
+/** On a phone, undecided conflicts come first, and each conflict has its own screen. */
 export class SyncConflictView extends SharedSyncConflictView {
   protected override readonly listOptions = { itemTpl: drawConflict, grouped: true };
   protected override readonly storeOptions = {

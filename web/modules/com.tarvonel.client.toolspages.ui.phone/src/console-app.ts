@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { ConcreteConsoleApp } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 
-/** The tools as an app of their own, for configurations that name it, and for modules that lead to one of its views. */
+/** The tools as a separate app, for configurations that name it, and for modules that open one of its views. */
 class ConsoleAppImpl extends ConcreteConsoleApp {
   goToSyncPage(): void {
     this.#open("synchome");

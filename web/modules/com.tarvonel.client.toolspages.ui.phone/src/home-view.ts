@@ -20,7 +20,7 @@ const USER =
   "Signed into <span class='org'>{{environment}}</span> as <span class='org'>{{user_name}}</span><br/><span class='username'>{{user_login}}</span>";
 const CONFLICTS = "Sync Conflicts ({{conflictCount}})";
 
-/** The tools: the ways to syncs and conflicts, the consent to location tracking, who works with what, and the way out. */
+/** The tools: buttons for syncs and conflicts, the consent to location tracking, the version and the user, and the sign-out. */
 export class HomeView extends View {
   readonly enableDebugger = enableDebugger;
   readonly locationTrackingSetting = storeConsent;
@@ -110,7 +110,7 @@ export class HomeView extends View {
     this.down("#tools-user-label")!.setHtml(KLOR.string.substitute(translate("IPAD006_TAG195", USER), escaped));
   }
 
-  /** Whoever was never asked counts as having agreed, as in the first sync on a phone. Only a tap stores a choice. */
+  /** A technician who was never asked counts as having agreed, as in the first sync on a phone. Only a tap stores a choice. */
   #showConsent(consent: unknown): void {
     const box = this.down<CheckField>("#tools-settings-loc")!;
     showConsent(box, (consent || "ALLOW") === "ALLOW");

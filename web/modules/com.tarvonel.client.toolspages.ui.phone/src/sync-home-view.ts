@@ -4,7 +4,7 @@ import {
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import { define, type Item } from "#toolkit/toolkit";
 
-/** Phones have the buttons below, where the thumb is. */
+/** On phones the buttons are at the bottom, within reach of the thumb. */
 export class SyncHomeView extends SharedSyncHomeView {
   protected override readonly dataSync = "INCREMENTAL";
 

@@ -1,12 +1,12 @@
 import { type StatusCardOptions, SyncStatusCard } from "#modules/com.tarvonel.client.toolspages/src/screens";
 
 export interface SyncStatusOptions extends StatusCardOptions {
-  /** Whether a tap on the status is answered, and by what. */
+  /** Whether the status can be tapped, and the function that handles the tap. */
   enabled?: boolean;
   statusHandler?(): void;
 }
 
-/** A card on which other modules can set what a tap on the status does. */
+/** A card whose status other modules can make tappable. */
 export class SyncStatus extends SyncStatusCard {
   #handler?: () => void;
   #statusCls = "";
@@ -21,7 +21,7 @@ export class SyncStatus extends SyncStatusCard {
     if ((this.settings as SyncStatusOptions).enabled) this.enable();
   }
 
-  /** Only the status can be tapped; the card itself looks the same. */
+  /** Enables only the status, since nothing else on the card can be tapped. */
   override enable(): void {
     this.down("#syncStatus")!.enable();
   }
@@ -38,7 +38,7 @@ export class SyncStatus extends SyncStatusCard {
     if (!this.down("#syncStatus")!.getDisabled()) this.#handler?.();
   }
 
-  /** Replaces the class that was set last. A blank only removes it; an empty text changes nothing. */
+  /** Replaces the class that was set last. A blank only removes that class; an empty text changes nothing. */
   setStatusCls(cls?: string): void {
     if (!cls) return;
     const status = this.down("#syncStatus")!;

@@ -1,18 +1,18 @@
 import { KLOR } from "#lib/utils";
 import { relay } from "#modules/com.tarvonel.client.mvc/src/api";
 
-/** What the next data sync does with a record in conflict: empty for nothing yet. */
+/** What the next data sync does with a record in conflict; empty while that is undecided. */
 export type Resolution = "CLIENT_OVERRIDE" | "SERVER_OVERRIDE" | "CLIENT_DELETE" | "";
 
 declare module "#modules/com.tarvonel.client.mvc/src/api" {
   interface Requests {
     "TOOLSPAGES.UPDATE_CONFLICT": {
       ask: { action: Resolution | null; record: { Id: string; local_id: unknown; error_type?: string | null } };
-      /** False when it could not be written down, null when a sync was faster: there is something else to decide now, or nothing. */
+      /** False if it could not be stored, null if a sync was faster: then there is something else to decide, or nothing. */
       answer: boolean | null;
     };
     "TOOLSPAGES.GET_OUTPUT_DOCS_COUNT": { ask: object; answer: number };
-    /** Null when nobody can tell. */
+    /** Null if they can't be counted. */
     "TOOLSPAGES.COUNT_UNSENT_RECORDS": { ask: object; answer: number | null };
     "TOOLSPAGES.ALLOW_API_ACCESS": { ask: object; answer: unknown };
   }

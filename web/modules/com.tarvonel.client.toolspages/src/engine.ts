@@ -4,7 +4,7 @@ import { declareEventBus, FeatureEngine } from "#modules/com.tarvonel.client.dpx
 
 const ToolspagesEngineEventBus = declareEventBus("com.tarvonel.client.toolspages.impl", "ToolspagesEngineEventBus");
 
-/** Answers the tools: syncs, conflicts, reset, about. */
+/** The engine of the tools: syncs, conflicts, reset, about. */
 export class DeliveryEngineImpl extends FeatureEngine {
   protected override readonly viewName = "TOOLSPAGES.VIEW";
   protected override readonly busClass = ToolspagesEngineEventBus;
@@ -16,7 +16,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
   }
 }
 
-/** For others' screens that need data of their own for the tools. */
+/** For screens of other modules that need data of their own for the tools. */
 export class ToolspagesMetaModel extends BaseObject {
   constructor(
     readonly deliveryEngine: DeliveryEngineImpl,

@@ -12,7 +12,7 @@ import { FEED_TAB, FeedView } from "./feed/feed-view.ts";
 import { logger } from "./logger.ts";
 
 interface TroubleshootTabs extends TabPanelOptions {
-  /** Stand behind the tabs. */
+  /** Shown after the tabs. */
   tabBarItems?: Item[];
 }
 
@@ -25,7 +25,7 @@ class TroubleshootMain extends KLORTabPanel<TroubleshootTabs> {
 
 type WorkOrder = Record<string, { fieldvalue?: { key: string; value: string } } | undefined> & { Name?: unknown };
 
-/** What helps with the product of a work order: its documents and manuals, and what colleagues write about it. */
+/** Help with the product of a work order: its documents and manuals, and colleagues' posts about it. */
 export class TroubleshootHomeView extends FeedView {
   /** The product's name. */
   recordName = "";
@@ -72,7 +72,7 @@ export class TroubleshootHomeView extends FeedView {
     const product = order[packageName("Product__c")];
     if (!product?.fieldvalue) return;
     this.recordId = product.fieldvalue.key;
-    this.recordName = String(unwrapByName(product)); // by which its documents are found
+    this.recordName = String(unwrapByName(product)); // its documents are found by this name
     logger().info(`Setting Troubleshoot View Info: ${this.recordId}`); // names stay out of the log
     this.setViewInfo({
       windowTitle: `${translateSearchWords("Troubleshooting")} - ${escapeMarkup(this.recordName)}`,

@@ -1,4 +1,4 @@
-/** Each request about a product with its command. They need nothing but their operations. */
+/** The commands for the requests about a product. Each only passes its request on to its operation. */
 import { KLOR } from "#lib/utils";
 import { relay } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {} from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";

@@ -10,7 +10,7 @@ import type {
   Reply,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
 
-/** Callbacks get it as `this`; without one, the engine. */
+/** Callbacks get the context as `this`, or the engine if there is none. */
 interface WithContext {
   context?: unknown;
 }
@@ -21,17 +21,17 @@ export interface FeedQuestion extends WithContext {
 }
 
 export interface NewPost extends FeedQuestion, Post {
-  /** Hears of a post that the server has not taken. */
+  /** Called if the server has refused the post. */
   fault?(failure: Failure): void;
 }
 
 export interface DocumentQuestion extends DocumentSearch, WithContext {
-  /** Without a connection, the list holds only what is on the device. */
+  /** Without a connection, the list contains only the documents on the device. */
   callback?(documents: ProductDocument[] | Failure, offlineRecordsOnly: boolean): void;
 }
 
 export interface WantedDocument extends Pick<ProductDocument, "Id" | "Name">, WithContext {
-  /** The object that holds it. */
+  /** The object that contains the document. */
   docType: ProductDocument["attType"];
   success?(answer: Reply): void;
   fault?(failure: Failure): void;
@@ -42,7 +42,7 @@ const TroubleshootDeliveryEventBus = declareEventBus(
   "TroubleshootDeliveryEventBus",
 );
 
-/** Knows what helps with a product: its documents, and what colleagues write about it. */
+/** The engine behind the help with a product: its documents, and colleagues' posts about it. */
 export class DeliveryEngineImpl extends SearchTextsEngine {
   protected override readonly viewName = "TROUBLESHOOTDELIVERY.VIEW";
   protected override readonly busClass = TroubleshootDeliveryEventBus;
@@ -52,14 +52,14 @@ export class DeliveryEngineImpl extends SearchTextsEngine {
     question.callback?.call(question.context ?? this, feed);
   }
 
-  /** Answers with the conversation as it is afterwards, whether the post is in it or not. */
+  /** The callback gets the conversation as it is afterwards, whether it contains the post or not. */
   async saveFeedInfo(post: NewPost): Promise<void> {
     const answer = await request(this, "TROUBLESHOOTDELIVERY.SAVE_FEED_INFO", post);
     if (!answer.isSuccess) post.fault?.call(post.context ?? this, answer);
     await this.getFeedInfo(post);
   }
 
-  /** Brings the list up to date first, if the server can be reached. */
+  /** Updates the list first, if the server can be reached. */
   async getTroubleshootDocuments(question: DocumentQuestion): Promise<void> {
     const [, manual] = await Promise.all([
       request(this, "TROUBLESHOOTDELIVERY.GET_PRODUCT_DOCUMENTS", question),

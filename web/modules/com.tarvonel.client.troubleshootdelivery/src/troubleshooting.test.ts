@@ -37,7 +37,7 @@ afterAll(async () => {
   await org.stop();
 });
 
-/** Names of the documents, with a star for those that are on the device. */
+/** The names of the documents, with a star for those on the device. */
 function list(parentId = MACHINE, productName = "Filling Machine FM-20"): Promise<unknown> {
   return new Promise((tell) => {
     const callback = (documents: ProductDocument[] | Failure) =>

@@ -1,13 +1,13 @@
 import { withoutSecrets } from "#modules/com.tarvonel.client.sync/src/sync-step/secrets";
 
 /**
- * Where log lines carry what technicians and customers have written: in values of JSON and of SQL, in the names of files
- * and in what an address asks for. A line may end in the middle of it. The names of JSON members tell nothing.
+ * The places in log lines that may contain texts of technicians and customers: values in JSON and SQL, file names, and the
+ * parameters of addresses. A line may end in the middle of one. The names of JSON members are harmless.
  */
 const CONTENTS =
   /([{,]\s*"\w+"\s*:)|(\{\w+\}[\\/]|\battachment: |\?\w+=).*|"(?:[^"\\]|\\.)*(?:"|\\?$)|(?<!\w)'(?:[^']|'')*(?:'|$)/g;
 
-/** What a line says about the application, and nothing about those who use it. */
+/** Removes everything from a line that concerns the application's users. */
 export function discreet(text: string): string {
   return withoutSecrets(text).replace(CONTENTS, (found, member?: string, place?: string) => {
     if (member) return member;
@@ -15,7 +15,7 @@ export function discreet(text: string): string {
   });
 }
 
-/** Goes through every text of a JSON value, however deep it lies. */
+/** Changes every text in a JSON value, at any depth. */
 export function mapTexts<Value>(value: Value, change: (text: string) => string): Value {
   return JSON.parse(JSON.stringify(value), (_, part) => (typeof part === "string" ? change(part) : part));
 }

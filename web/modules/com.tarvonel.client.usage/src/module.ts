@@ -1,4 +1,4 @@
-/** Reports about the laptop's syncs and errors. */
+/** Reports on a laptop's syncs and errors. */
 import { ModuleActivator } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import "./appdata/app-data.ts";
@@ -6,7 +6,7 @@ import { LogTarget } from "./appdata/log-target.ts";
 import "./usagedataapi/usage-info.ts";
 
 class Module extends ModuleActivator {
-  /** The logging service makes the target as soon as it finds the class, and the target listens to the sync manager. */
+  /** The logging service creates the target as soon as it finds the class, and the target then listens to the sync manager. */
   override afterInitialize(): void {
     KLOR.Package("com.tarvonel.client.usage.appdata").Class("LogTarget", LogTarget);
     KLOR.getLoggingService().generateMissingLogTargets();

@@ -10,7 +10,7 @@ const SERVER = "https://tools.example";
 const manager = new EventDispatcher();
 const logger = KLOR.getLoggingService().getLogger("SYNC");
 
-/** What the laptop is asked to do, without what it is only asked to read. */
+/** The commands that the laptop has received, without those that only read something. */
 let done: string[];
 /** Commands that contain one of these texts fail. */
 let refused: string[];

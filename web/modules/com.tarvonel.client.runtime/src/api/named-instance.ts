@@ -8,7 +8,7 @@ export interface InstanceConfiguration<Item> {
 
 /** An object that features ask for by name, and that all modules configure. */
 export class AbstractNamedInstance<Item = unknown, Params = unknown> extends BaseObject {
-  /** Called once, with what every module configures under the name and what the creator passes. */
+  /** Called once, with the data that all modules configure under the name, and with the creator's parameters. */
   initialize(_name: string, _configurations: readonly InstanceConfiguration<Item>[], _params?: Params): void {}
 }
 

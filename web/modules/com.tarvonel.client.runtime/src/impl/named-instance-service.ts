@@ -6,9 +6,9 @@ import type { AbstractNamedInstance, InstanceConfiguration } from "../api.ts";
 declare module "#lib/core" {
   interface Definitions {
     "com.tarvonel.client.runtime.namedinstance": {
-      /** Which class serves a name. */
+      /** The class to create for a name. */
       define?: { name: string; type: string };
-      /** What the module adds to what is known under a name. */
+      /** The data that the module adds to a name's configuration. */
       configure?: { name: string; data: unknown[] };
     };
   }
@@ -22,7 +22,7 @@ interface Entry {
   configurations: InstanceConfiguration<unknown>[];
 }
 
-/** Makes named instances, each with all that any module configures under its name. */
+/** Creates named instances, each with the data that all modules configure under its name. */
 export class NamedInstanceService extends BaseObject {
   readonly #entries = new Map<string, Entry>();
 
@@ -40,7 +40,7 @@ export class NamedInstanceService extends BaseObject {
     }
   }
 
-  /** Calls the handler before it returns, in spite of its name. Every call makes a new object. */
+  /** In spite of its name, calls the handler before it returns. Every call creates a new object. */
   createNamedInstanceAsync<T extends AbstractNamedInstance>(
     name: string,
     { handler, context, additionalParams }: HandlerOptions<T> & { additionalParams?: unknown },

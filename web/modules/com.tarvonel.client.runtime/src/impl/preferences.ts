@@ -4,7 +4,7 @@ import { KLOR } from "#lib/utils";
 declare module "#lib/core" {
   interface Services {
     "com.tarvonel.client.preferences": Preferences;
-    /** Comes with the widget library that the page loads. */
+    /** Part of the widget library that the page loads. */
     "com.tarvonel.client.cache": { getItem(key: string): string | null; setItem(key: string, value: string): void };
   }
 }

@@ -17,7 +17,7 @@ class Application extends AbstractApplication {
 }
 KLOR.Package("test").Class("Application", Application);
 
-/** Prepares for a while, and fails only then. */
+/** Takes a while to prepare, and fails only then. */
 class LateApplication extends AbstractApplication {
   override beforeRun({ handler, context }: BeforeRunOptions): void {
     setTimeout(() => handler.call(context), 10);

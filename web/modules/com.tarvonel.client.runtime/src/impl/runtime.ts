@@ -78,11 +78,15 @@ export class Runtime extends BaseObject {
 
   #run(): void {
     KLOR.getClient().getProgressMonitor().finish();
-    void orShowFailure(() => this.#application?.run()); // the application may have taken its time to prepare
+    // guarded separately, since the application may have taken time to prepare
+    void orShowFailure(() => this.#application?.run());
   }
 }
 
-/** Runs a step of the start. If it fails, at once or later, a notice says so: otherwise nothing would happen on the page any more. */
+/**
+ * Runs a step of the start. If it fails, at once or later, a notice says so: otherwise the page would stay empty without a
+ * reason.
+ */
 async function orShowFailure(step: () => unknown): Promise<void> {
   try {
     await step();

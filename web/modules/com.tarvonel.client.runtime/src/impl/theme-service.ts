@@ -9,7 +9,7 @@ interface ThemeEntry {
   /** A style sheet among the resources of the module. */
   path?: string;
   properties?: ThemeProperties;
-  /** The one platform on which the entry counts. */
+  /** The only platform to which the entry applies. */
   "valid-platforms"?: string;
 }
 
@@ -22,13 +22,13 @@ declare module "#lib/core" {
   }
 }
 
-/** Puts a theme's style sheets into the page. All modules together make a theme. */
+/** Adds a theme's style sheets to the page. Every module may contribute some. */
 export class ThemeService extends BaseObject {
   readonly #logger = KLOR.getLoggingService().getLogger("THEME-SERVICE");
   readonly #properties: ThemeProperties = {};
   #current?: string;
 
-  /** With `loadLater` the theme only becomes the current one. */
+  /** With `loadLater`, the theme becomes the current one but isn't loaded yet. */
   loadTheme(type: string, handler: () => void, context?: unknown, loadLater = false): void {
     this.#current = type;
     if (loadLater) {

@@ -1,6 +1,6 @@
 const TOKEN = /\s*(\d+|AND|OR|NOT|[()])/iy;
 
-/** Combines results of conditions as a text such as "1 AND (2 OR NOT 3)" says. Throws when the text says nothing. */
+/** Combines the results of conditions according to a text such as "1 AND (2 OR NOT 3)". Throws if the text makes no sense. */
 export function combine(expression: string, results: readonly boolean[]): boolean {
   const tokens = tokensOf(expression);
   if (tokens.length === 0) return false;

@@ -13,20 +13,20 @@ declare module "#lib/utils" {
 }
 
 /**
- * Compares a record's fields: `$EQ(ZAVAZ__Order_Status__c,"Open")` asks one thing, `$DATELT($DATE(Due__c),$DATETODAY())`
- * another. One result for each text; see operators.ts for what the functions mean. The texts are read, never run: what a
- * record holds stays data.
+ * Compares a record's fields. `$EQ(ZAVAZ__Order_Status__c,"Open")` is one comparison, `$DATELT($DATE(Due__c),$DATETODAY())`
+ * another. Returns one result for each text; operators.ts says what the functions mean. The texts are parsed, never run as
+ * code, so a record's values can't do anything.
  */
 function executeExpressions(expressions: readonly string[], data: FieldValues): Result[] {
   return expressions.map((expression) => compare(expression, data));
 }
 
-/** Whether the comparison could not be made for want of a value. */
+/** Whether the comparison could not be made because a value was missing. */
 function executeExpressionsResultInvalid(result: Result): boolean {
   return result === "missing value";
 }
 
-/** The day in the value of a date field. "Today" also fills in a time, which belongs to no time zone and must not be compared. */
+/** The day in the value of a date field. "Today" also fills in a time, which belongs to no time zone and must be ignored. */
 export function dayIn(value: unknown): unknown {
   return typeof value === "string" ? value.replace(/^(\d{4}-\d\d-\d\d)[ T].*$/, "$1") : value;
 }

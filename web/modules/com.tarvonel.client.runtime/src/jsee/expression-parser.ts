@@ -8,7 +8,7 @@ export interface Call {
   operands: Expression[];
 }
 
-/** `$D.Parts[0].Price__c`, step by step. */
+/** A path such as `$D.Parts[0].Price__c`, step by step. */
 export interface Reference {
   path: string[];
 }
@@ -22,10 +22,10 @@ const WORDS = new Map<string, unknown>([
   ["false", false],
 ]);
 
-/** Every expression that was parsed. The configuration holds few of them, but each is evaluated for record after record. */
+/** All parsed expressions. The configuration has only a few, but each is evaluated for many records. */
 const known = new Map<string, Expression>();
 
-/** Reads a text of names, quoted texts, numbers, null, true, false and calls with such operands. */
+/** Parses a text that consists of names, quoted texts, numbers, null, true, false, and calls with such operands. */
 export function parseExpression(text: string): Expression {
   let expression = known.get(text);
   if (!expression) {

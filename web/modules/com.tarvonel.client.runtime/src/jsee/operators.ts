@@ -2,12 +2,12 @@ import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
 import { toServersTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { isTrue } from "#lib/utils";
 
-/** A day of the user's calendar. As text, days compare in the right order. */
+/** A day of the user's calendar, as a text that sorts in the right order. */
 type Day = string;
 
 const DAY = "YYYY-MM-DD";
 
-/** A comparison with a value that isn't there is neither true nor false. */
+/** A comparison with a missing value is neither true nor false. */
 export type Result = boolean | "missing value";
 
 type Operator = (left: unknown, right: unknown) => Result;
@@ -17,7 +17,7 @@ const texts = (value: unknown, separator: RegExp) =>
   String(value)
     .split(separator)
     .map((text) => text.trim());
-/** Records separate their choices by semicolons; people write lists with commas too, which may also belong to a choice. */
+/** Records separate choices by semicolons. People also separate them by commas, but a comma may be part of a choice, too. */
 const haveCommon = (field: unknown, list: unknown) => {
   const listed = [...texts(list, /;/), ...texts(list, /[;,]/)];
   return texts(field, /;/).some((text) => listed.includes(text));
@@ -74,20 +74,22 @@ function isMissing(value: unknown): boolean {
   return value === null || value === undefined;
 }
 
-/** Below 0 when the first comes first, 0 when both are the same; NaN, and so never true, when they can't be compared. */
+/**
+ * Negative if the first value comes first, 0 if both are equal. NaN if they can't be compared, so that no comparison is true.
+ */
 function order(left: unknown, right: unknown): number {
   if (left instanceof Date !== right instanceof Date) return order(dayOf(left), dayOf(right));
   if (left instanceof Date || typeof left === "number" || typeof right === "number") {
     return Number(left) - Number(right);
   }
-  // "08:00" on the device is "08:00:00.000Z" where somebody has copied it from the org
+  // "08:00" on the device is "08:00:00.000Z" if somebody has copied it from the org
   const [first, second] = [left, right].map((value) => String(toServersTimeOfDay(value))) as [string, string];
   return first < second ? -1 : first > second ? 1 : 0;
 }
 
 /**
  * A point in time, or a day; null for a value that is neither. A text with a time is in server time. A `Date` shows the time on
- * the user's clock, as the dates of pages do. "Today" and the like are the user's days, too.
+ * the user's clock, as the dates of pages do. "Today" and similar words mean the user's days, too.
  */
 function toDate(value: unknown): Date | Day | null {
   if (typeof value === "string" && !value.includes(":")) return readDay(value);

@@ -1,10 +1,10 @@
 type Sortable = Record<string, string | number>;
 
-/** The functions that every snippet finds, beside its `$RETURN`. */
+/** The functions that every snippet can call, besides its `$RETURN`. */
 export const snippetFunctions = {
   $ADD: (a: number, b: number) => a + b,
   $SUB: (a: number, b: number) => a - b,
-  $ISNULL: (value: unknown) => Boolean(value), // against its name, and stored snippets may count on it
+  $ISNULL: (value: unknown) => Boolean(value), // the opposite of its name, but stored snippets may rely on it
   $BOOL: (value: unknown) => Boolean(value),
   $SORT: sortByField,
   $FORMAT: fillPlaceholders,
@@ -15,7 +15,7 @@ function sortByField(items: Sortable[], field: unknown): Sortable[] | undefined 
   return items.sort((a, b) => (a[field]! > b[field]! ? 1 : b[field]! > a[field]! ? -1 : 0));
 }
 
-/** Fills "{0}", "{1}" and so on, one after another: a place that an earlier text brings in is filled as well. */
+/** Fills "{0}", "{1}" and so on, one after another. If an inserted text contains such a place, that is filled, too. */
 function fillPlaceholders(text: unknown = "", ...values: unknown[]): string {
   return values.reduce<string>(
     (filled, value, index) => filled.replaceAll(`{${index}}`, () => String(value)),

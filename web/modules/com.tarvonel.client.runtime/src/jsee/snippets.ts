@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import { snippetFunctions } from "./snippet-functions.ts";
 
 /**
- * What stored snippets call. Other modules add operations of their own:
+ * The functions that stored snippets call through `$EXPR`. Other modules add their own:
  *
  *     declare module "#modules/com.tarvonel.client.runtime/src/jsee" {
  *       interface ExpressionEngine {
@@ -35,7 +35,7 @@ Object.assign($EXPR, {
   Logger: KLOR.getLoggingService().getLogger("JSEE"),
 });
 
-/** What the language itself brings along, on a page or elsewhere. */
+/** The names that belong to the language itself, on a page or elsewhere. */
 const LANGUAGE = new Set(
   `Array ArrayBuffer BigInt BigInt64Array BigUint64Array Boolean DataView Date Error EvalError Float32Array Float64Array
   Infinity Int16Array Int32Array Int8Array Intl JSON Map Math NaN Number Object Promise Proxy RangeError ReferenceError
@@ -44,15 +44,15 @@ const LANGUAGE = new Set(
   undefined unescape`.split(/\s+/),
 );
 
-/** Functions of the page that people use in scripts without a thought. A snippet that logs a line must not fail for it. */
+/** Functions of the page that people take for granted in scripts. A snippet mustn't fail because it logs a line. */
 const USUAL = new Set("alert clearInterval clearTimeout confirm console prompt setInterval setTimeout".split(" "));
 
 const GIVEN = ["context", "callback", "callbackContext", "async", "$EXPR", "$RETURN", ...Object.keys(snippetFunctions)];
 
 /**
- * Makes a function that runs a text with `this` as its outermost scope. Stored snippets are written in the loose form of
- * the language, which also has `with`. What they are given are parameters of the inner function, since these keep their
- * values when a snippet declares them once more: `var context = $EXPR.toObject(context)`.
+ * Creates a function that runs a text with `this` as its outermost scope. Stored snippets are written in the language's sloppy
+ * mode, which also allows `with`. Their given values are parameters of the inner function, since parameters keep their values
+ * if a snippet declares them again: `var context = $EXPR.toObject(context)`.
  */
 const runnerIn = new Function(
   `with (this) return function (${GIVEN}) { return eval(arguments[${GIVEN.length}]) }`,
@@ -60,10 +60,10 @@ const runnerIn = new Function(
 
 /**
  * Runs a snippet of the org's configuration and returns the value of its last statement. A snippet that isn't `async` also
- * hands that value to the callback; an `async` one calls `$RETURN` when it is ready.
+ * passes that value to the callback; an `async` one calls `$RETURN` when it is ready.
  *
  * A snippet can use its context, the functions of snippet-functions.ts, `$EXPR`, JavaScript itself and the functions in `USUAL`,
- * but no other name of the page. So the org's own code can't come to depend on the page; it wouldn't stop code that wants to
+ * but no other name of the page. This keeps the org's own code from depending on the page, but doesn't stop code that wants to
  * break out.
  */
 function executeExpression(
@@ -87,8 +87,8 @@ function executeExpression(
 }
 
 /**
- * The global object of a snippet, which it also finds as `window`. It holds what the snippet sets without declaring it, and claims
- * to know every name, so that the snippet finds none on the page.
+ * The global object of a snippet, which the snippet also finds as `window`. It holds the variables that the snippet sets
+ * without declaring them, and claims to have every name, so that the snippet finds none on the page.
  */
 function ownScope(): object {
   const isFound = (name: string) => LANGUAGE.has(name) || (USUAL.has(name) && name in globalThis);
@@ -99,7 +99,7 @@ function ownScope(): object {
   return Object.assign(scope, { window: scope });
 }
 
-/** Timers and message boxes work only as functions of the page's own window. */
+/** Timers and message boxes work only if they are called on the page's own window. */
 function ofPage(name: string): unknown {
   const value = Reflect.get(globalThis, name);
   return USUAL.has(name) && typeof value === "function" ? value.bind(globalThis) : value;

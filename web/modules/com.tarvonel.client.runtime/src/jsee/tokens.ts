@@ -1,4 +1,4 @@
-/** Cuts a text into its words and signs, which are the first group of the pattern. */
+/** Cuts a text into words and signs. The pattern's first group matches one of them. */
 export function tokensOf(text: string, pattern: RegExp): string[] {
   const tokens: string[] = [];
   pattern.lastIndex = 0;

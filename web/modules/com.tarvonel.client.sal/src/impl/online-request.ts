@@ -10,7 +10,7 @@ export interface RequestOptions {
 
 export interface CallParameters {
   url?: string;
-  /** The method of a service that is called by name. */
+  /** The method's name, for services whose methods are called by name. */
   methodName?: string;
   method?: string;
   data?: string | object | null;
@@ -56,7 +56,7 @@ export class RestRequest extends EventDispatcher {
     return new RPRuntimeMode().getUrl(url, this._options.apiVersion ?? "v24.0");
   }
 
-  /** Overridden for servers that take requests at another address. */
+  /** Overridden for servers that accept requests at another address. */
   _adjustEndpoint(_headers: Record<string, string>, _call: CallParameters): void {}
 
   _callAsyncSuccess(data: unknown, _status: unknown): void {

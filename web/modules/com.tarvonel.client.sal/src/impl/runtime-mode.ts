@@ -10,18 +10,18 @@ export interface SoapService {
 const USUAL_SERVICES = {
   /** The org's own API. */
   "soap-api": { address: "/services/Soap/api/{{version}}/", namespace: "" },
-  /** The office's web services, each a class. */
+  /** The office's web services, one for each class. */
   "soap-class": { address: "/services/Soap/class/{{class}}/", namespace: "" },
 };
 
-/** The service that the configuration describes under that name, or else the usual one. */
+/** The service that is configured under that name, or else the usual one. */
 export function soapService(name: keyof typeof USUAL_SERVICES, values: Record<string, string>): SoapService {
   const configured = KLOR.getClient().getApplicationParameter<Partial<SoapService>>(name);
   const { address, namespace } = { ...USUAL_SERVICES[name], ...configured };
   return { address: KLOR.string.substitute(address, values), namespace: KLOR.string.substitute(namespace, values) };
 }
 
-/** Knows the addresses of the CRM server's services. They are paths: whoever sends a request completes them. */
+/** Knows the addresses of the CRM server's services. They are paths, which the code that sends a request completes. */
 export class RPRuntimeMode extends BaseObject {
   init(): void {}
 
@@ -46,7 +46,7 @@ export class RPRuntimeMode extends BaseObject {
 /** For pages that the CRM server itself serves. */
 export class VFRuntimeMode extends RPRuntimeMode {}
 
-/** For pages from another server, which have to name that of the CRM. */
+/** For pages from another server, which have to give the CRM server's address. */
 export class SARuntimeMode extends RPRuntimeMode {
   protected override _base(): string {
     return KLOR.getClient().getApplicationParameter<string>("instance-url") ?? "";
@@ -64,7 +64,7 @@ export class SAL extends BaseObject {
   static initialized = false;
   static rtMode?: RPRuntimeMode;
 
-  /** Tries once; a page without a valid choice stays without one. */
+  /** Tries only once. A page without a valid choice has no connection. */
   static init(): void {
     if (SAL.initialized) return;
     SAL.initialized = true;

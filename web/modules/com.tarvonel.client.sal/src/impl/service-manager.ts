@@ -17,7 +17,7 @@ declare module "#lib/core" {
   }
 }
 
-/** Makes services for one end point of the server. */
+/** Creates services for one end point of the server. */
 export class RestServiceManager extends BaseObject {
   constructor(readonly params: ServiceParameters = {}) {
     super();
@@ -34,7 +34,7 @@ export class SoapServiceManager extends RestServiceManager {
   }
 }
 
-/** Asks one service of the server. Fires the events of its requests as its own. */
+/** Sends requests to one service of the server, and fires their events as its own. */
 export class ServiceRequest extends EventDispatcher {
   readonly apiVersion?: string;
 
@@ -50,7 +50,7 @@ export class ServiceRequest extends EventDispatcher {
     this._send(new ApexRestRequest({ sessionId }), { method: "POST", ...call, url });
   }
 
-  /** Asks the REST data API, such as "sobjects/Account/describe". */
+  /** Calls the REST data API, for example "sobjects/Account/describe". */
   callApiAsync(call: CallParameters): void {
     const apiVersion = this.apiVersion && `v${this.apiVersion}`;
     this._send(new RestRequest({ sessionId: this._parent.params.sessionId, apiVersion }), call);

@@ -20,7 +20,7 @@ export class SoapRequest extends RestRequest {
     return new RPRuntimeMode().getSoapUrl("", this._options.apiVersion ?? "28");
   }
 
-  /** The whole text of a method's call. The data are members, or finished XML. */
+  /** The whole text of a method call. The data are an object's members, or finished XML. */
   _getData(soapData: string | object, { methodName }: { methodName: string }): string {
     const { namespace } = this._service();
     const scope = namespace && ` xmlns="${escapeMarkup(namespace)}"`;
@@ -41,14 +41,14 @@ export class SoapRequest extends RestRequest {
 }
 
 /**
- * Writes all other letters as numbers. "text/xml" alone promises no more than ASCII: many servers would read "MÃ¼ller"
- * for "Müller".
+ * Writes all other characters as numbers. "text/xml" alone promises no more than ASCII: many servers would read "MÃ¼ller" for
+ * "Müller".
  */
 function inAscii(xml: string): string {
   return xml.replace(/[^\t\n\r -~]/gu, (character) => `&#${character.codePointAt(0)};`);
 }
 
-/** Calls a web service of the org's own, whose methods take one argument. */
+/** Calls one of the org's own web services, whose methods take one argument. */
 export class WSSoapRequest extends SoapRequest {
   override _getUrl(): string {
     return new RPRuntimeMode().getApexSoapUrl(this._options.endPoint ?? "");
@@ -67,14 +67,12 @@ interface Refusal {
   Envelope?: { Body?: { Fault?: { faultstring?: string } } };
 }
 
-/**
- * Whether this is the whole answer of a SOAP service, and neither a hotel's log-in page nor an answer that broke off.
- */
+/** Whether this is the complete answer of a SOAP service, rather than a hotel's log-in page or an answer that broke off. */
 export function isSoapAnswer(answer: unknown): boolean {
   return /<\/(\w+:)?Envelope\s*>\s*$/.test(String(answer));
 }
 
-/** Why a web service has refused, in its own words; nothing if the answer is no refusal. */
+/** The reason why a web service has refused a request, in its own words; undefined if the answer isn't a refusal. */
 export function soapFaultOf(answer: unknown): string | undefined {
   if (typeof answer !== "string" || !answer.trimStart().startsWith("<")) return undefined;
   try {

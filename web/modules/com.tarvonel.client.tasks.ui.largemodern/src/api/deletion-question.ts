@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { translate, translateWords } from "#toolkit/core/texts";
 
-/** False also for those who leave by the back key. */
+/** Also resolves to false if the technician presses the back key. */
 export async function askToDelete(): Promise<boolean> {
   const ui = "klor-button-square";
   const answer = await KLOR.Msg.alert({

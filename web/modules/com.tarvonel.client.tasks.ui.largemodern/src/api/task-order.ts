@@ -1,12 +1,12 @@
 import type { Model } from "#toolkit/toolkit";
 
 const RANKS: Record<string, number> = { High: 1, Normal: 2, Low: 3 };
-/** The rank of a priority that only this org has. */
+/** The rank of priorities that only this org has. */
 const OTHER = 4;
 
 /**
- * By priority; then what is due latest comes first, and what has no day last; then by subject. A task without a priority is
- * a normal one.
+ * Sorts tasks by priority. Within a priority the latest due date comes first, and tasks without one come last; then they are
+ * sorted by subject. A task without a priority counts as normal.
  */
 export function compareTasks(first: Model, second: Model): number {
   const [{ data: a }, { data: b }] = [first, second];

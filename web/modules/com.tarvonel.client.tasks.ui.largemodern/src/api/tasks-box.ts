@@ -26,28 +26,28 @@ export interface TasksBoxOptions extends PickerOptions {
   type?: "new" | "edit";
   /** The task to edit. */
   record?: Model;
-  /** Gets the task as it is stored now. */
+  /** Called with the task as it has been stored. */
   saveButtonHandler?(task: Answer<"TASKS.MANAGE_TASK">): void;
   deleteButtonHandler?(record: Model): void;
   isActivityDateHidden?: boolean;
   isSubjectHidden?: boolean;
   isPriorityHidden?: boolean;
-  /** Fields that the technician may only read: the org would never hear of a change. */
+  /** Fields that the technician may only read: the org would never receive a change. */
   closed?: readonly string[];
   subjectLength?: number;
 }
 
 const PRIORITIES = ["Low", "Normal", "High"];
 
-/** In this dialog a technician writes a task down, changes it or deletes it. It stays until that is stored. */
+/** The dialog in which a technician writes, changes or deletes a task. It stays open until that is stored. */
 export class TasksBox extends KLORPicker<TasksBoxOptions> {
   static override readonly options: PickerOptions & Record<string, unknown> = { cls: "x-picker tasks-box" };
 
-  /** The task as it was when it was opened: a sync may have changed the one in the list since. */
+  /** The task as it was when the dialog opened: since then, a sync may have changed the one in the list. */
   readonly #task = { ...this.settings.record?.getData() } as Partial<Task>;
-  /** What the technician has changed of it. */
+  /** The technician's unsaved changes. */
   readonly #draft = new Draft<Partial<TaskInput>>(() => `TASK.${currentIdOf(this.#task.Id ?? "new")}`);
-  /** What the fields began with. */
+  /** The initial values of the fields. */
   #start!: TaskInput;
   #isBusy = false;
 
@@ -92,7 +92,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     return this.down<KLORRadioGroup>("#priority");
   }
 
-  /** Lets the technician type a new task at once on a laptop. On a tablet, the keys would cover the dialog. */
+  /** On a laptop, lets the technician type a new task at once. On a tablet, the on-screen keyboard would cover the dialog. */
   #letType(): void {
     if (this.#isNew && KLOR.getClient().isLaptop()) this.#text?.focus();
   }
@@ -205,7 +205,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     });
   }
 
-  /** What isn't shown stays as it is, and so does a priority that only the org knows. */
+  /** Fields that aren't shown keep their values, and so does a priority that only the org knows. */
   #read(): TaskInput {
     const { Subject, ActivityDate, Priority } = this.#task;
     const day = this.#isClosed("ActivityDate") ? undefined : this.#day?.getValue(); // it shows today where there is none
@@ -216,7 +216,10 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     };
   }
 
-  /** Closes when it is done. After a failure, of which the technician knows by then, all that was typed is still there. */
+  /**
+   * Closes the dialog when the request has succeeded. After a failure, which the technician has been told of, all input is
+   * still there.
+   */
   async #send(ask: TaskRequest, tell: (task: Answer<"TASKS.MANAGE_TASK">) => void): Promise<void> {
     const application = KLOR.getCurrentApplication<Application>()!;
     const answer = await withFallback(request(application, "TASKS.MANAGE_TASK", ask), () => undefined);
@@ -226,7 +229,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     this.destroy();
   }
 
-  /** A second tap does nothing until the first is answered. */
+  /** Ignores taps while an earlier one is being handled. */
   async #alone(work: () => Promise<void>): Promise<void> {
     if (this.#isBusy) return;
     this.#isBusy = true;
@@ -237,7 +240,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     }
   }
 
-  /** The back key and Escape are easily hit: what was typed doesn't go without a question. */
+  /** Asks before unsaved input is lost: the back key and Escape are easily pressed by mistake. */
   override cancel(): void {
     void this.#alone(async () => {
       const isTyped = Object.keys(this.#changes).length > 0;

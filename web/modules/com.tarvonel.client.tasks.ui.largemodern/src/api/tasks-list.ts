@@ -13,12 +13,12 @@ declare module "#lib/utils" {
 
 const SIGNS: Record<string, string> = { High: "icon-double-exclamation-points", Low: "icon-double-arrow" };
 
-/** A task on screen. It keeps all columns of its row, also those that nobody sees. */
+/** A task on screen. It keeps all columns of its row, even those that aren't shown. */
 export class Tasks extends KLORModel {
   static override readonly fields = ["Id", "Subject", "ActivityDate", "Priority", "OwnerId"];
 }
 
-/** The tasks below each other. A swipe to the left offers to delete one: "deleterow" (list, index, row element, record). */
+/** The list of tasks. A swipe to the left offers to delete one: "deleterow" (list, index, row element, record). */
 export class TasksList extends KLORList {
   static override readonly options: KLORListOptions & Record<string, unknown> = {
     cls: "klor-list tasks-list",
@@ -50,7 +50,7 @@ export class TasksList extends KLORList {
   }
 }
 
-/** How a task reads; what the org doesn't let the technician see is left out. */
+/** The text of a task, without the fields that the org hides from the technician. */
 export function taskTemplate(fields: ReadonlySet<string>): (task: Partial<Task>) => TemplateResult {
   return ({ Subject, ActivityDate, Priority }) => {
     const sign = fields.has("Priority") && SIGNS[Priority ?? ""];

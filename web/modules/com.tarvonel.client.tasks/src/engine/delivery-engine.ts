@@ -8,7 +8,7 @@ import { TasksMetaModel } from "./tasks-meta-model.ts";
 
 const TasksEngineEventBus = declareEventBus("com.tarvonel.client.tasks.impl", "TasksEngineEventBus");
 
-/** Reads the technician's tasks, and tells the screen each time that they are there anew. */
+/** Reads the technician's tasks, and tells the screen each time it has done so. */
 export class DeliveryEngineImpl extends FeatureEngine {
   protected override readonly viewName = "TASKS.VIEW";
   protected override readonly busClass = TasksEngineEventBus;

@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 
-/** The tasks as they were last read, or false when that has failed. */
+/** The tasks as they were last read, or false if that failed. */
 export class TasksMetaModel extends BaseObject {
   constructor(
     readonly engine: DeliveryEngineImpl,

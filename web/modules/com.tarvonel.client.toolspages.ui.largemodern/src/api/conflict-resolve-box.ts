@@ -21,11 +21,11 @@ export interface ConflictResolveOptions extends PanelOptions {
   /** The record's kind and name. */
   objectType?: string;
   name?: string;
-  /** What the server has said. */
+  /** The server's message. */
   syncDetails?: string;
-  /** Tells which record it is, and opens it. */
+  /** Whether to name the record, with a button that opens it. */
   showViewInfo?: boolean;
-  /** Called once the choice is written down. */
+  /** Called once the choice is stored. */
   applyHandler?(action: Resolution | null, record: DetailedConflict): void;
 }
 
@@ -38,7 +38,7 @@ const OUTCOMES: Record<string, string> = {
 const FILE_DELETED = `This file will be deleted.</br></br>${LATER}`;
 const UNDECIDED = "This item will remain in conflict.</br></br>Changes will not be synchronized.";
 
-/** Tells why a change was not taken, and asks what the next data sync does with it. Stands in a dialog. */
+/** Says why the server refused a change, and asks what the next data sync should do with it. Shown in a dialog. */
 export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
   #choice: Resolution | null = null;
 
@@ -90,7 +90,7 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
   async __doApply(): Promise<void> {
     const { record, applyHandler } = this.settings;
     const apply = this.down("#apply")!;
-    apply.disable(); // a second tap would confirm the same again
+    apply.disable(); // a second tap would confirm the same choice again
     const synchronizer = KLOR.getCurrentApplication()!;
     const isStored = await request(synchronizer, "TOOLSPAGES.UPDATE_CONFLICT", { action: this.#choice, record });
     if (isStored === false) {
@@ -116,7 +116,7 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
   }
 }
 
-/** Shows why a change was not taken, and asks what becomes of it. The record's own page need not name it. */
+/** Shows why a change was refused, and asks what to do with it. On the record's own page, the record needn't be named. */
 export function openConflict(
   record: DetailedConflict,
   { applyHandler, showViewInfo = true }: Pick<ConflictResolveOptions, "applyHandler" | "showViewInfo"> = {},
@@ -155,7 +155,7 @@ function button(text: string, handler: () => void): Item {
   return { xtype: "klor.button", text: translateWords(text), handler } as Item;
 }
 
-/** What can be done depends on why the change was refused. */
+/** The possible choices depend on why the change was refused. */
 function choicesOf(record: DetailedConflict): Choice[] | undefined {
   const { error_type, operation } = record;
   if (error_type === "conflict") {

@@ -2,7 +2,7 @@ import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src
 import { define, type Item, type PanelOptions } from "#toolkit/toolkit";
 
 export interface ToolsPanelOptions extends Omit<PanelOptions, "items"> {
-  /** One column, or what is told and what can be done. */
+  /** Either one column, or two: information, and buttons. */
   items: Item[][];
   applyClass?: string;
 }

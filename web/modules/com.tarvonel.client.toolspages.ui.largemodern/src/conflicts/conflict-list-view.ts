@@ -8,7 +8,7 @@ import { translateWords } from "#toolkit/core/texts";
 import { define, type Row } from "#toolkit/toolkit";
 import { openConflict } from "../api/conflict-resolve-box.ts";
 
-/** What the list says of a choice that is already made, and how it looks. */
+/** How the list shows a choice that has already been made. */
 const STATES: Record<string, [text: string, state: string, sign: string]> = {
   SERVER_OVERRIDE: ["Changes will be lost", "x-state-warning", "icon-warning"],
   CLIENT_DELETE: ["Item will be deleted", "x-state-warning", "icon-warning"],
@@ -16,14 +16,14 @@ const STATES: Record<string, [text: string, state: string, sign: string]> = {
   "": ["Unresolved", "x-state-danger", "icon-sync-error"],
 };
 
-/** On a tablet the decision is made in a dialog above the list. */
+/** On a tablet, the technician decides in a dialog over the list. */
 export class SyncConflictView extends SharedSyncConflictView {
   protected override readonly listOptions = { itemTpl: drawConflict };
   protected override readonly titleOf = conflictsTitle;
 
   protected override open(conflict: DetailedConflict): void {
     const applyHandler = (override_flag: string | null) => {
-      // a sync that has ended meanwhile has brought new rows
+      // if a sync has ended meanwhile, the list has new rows
       const rows = this.list?.getStore()?.getRange() ?? [];
       rows.find((each) => each.get("local_id") === conflict.local_id)?.set({ override_flag });
     };
@@ -44,7 +44,7 @@ function drawConflict({ label, displayValue, override_flag }: Row): TemplateResu
   </div>`;
 }
 
-// configurations know it by either name
+// configurations use either name
 const screens = "com.tarvonel.client.toolspages.ui.largemodern";
 define(`${screens}.api.SyncConflictView`, "dpx.tools.sync.conflict", SyncConflictView);
 define(`${screens}.conflictlistview.SyncConflictView`, "tools.sync.conflict.list", SyncConflictView);

@@ -2,7 +2,7 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { translateWords } from "#toolkit/core/texts";
 
-/** Shows the key with which other programs read the data, and copies it on demand. It is kept nowhere. */
+/** Shows the key with which other programs can read the data, and copies it on demand. The key isn't stored anywhere. */
 export async function showApiKey(): Promise<void> {
   try {
     const { data } = await Facade.createGenerateApiKeyRequest().execute();

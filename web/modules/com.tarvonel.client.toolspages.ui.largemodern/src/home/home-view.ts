@@ -48,12 +48,12 @@ const ACTIONS = [
   "resetAppButton",
   "srSyncButton",
 ];
-/** Milliseconds after a sync, in which the sync manager finishes its own work. */
+/** Milliseconds that the sync manager needs after a sync to finish its own work. */
 const SETTLED = 1000;
 
 /** The tools: every sync with its state, conflicts, reset, about, location consent and sign-out. */
 export class HomeView extends View implements ToolActions {
-  /** The progress of a configuration sync or purge. The console hides it while it asks something. */
+  /** The progress of a configuration sync or purge. The console hides it while it asks a question. */
   msgbox: Component | null = null;
   readonly convertErrorMessageTimezone = convertErrorMessageTimezone;
   readonly formatErrorTime = formatErrorTime;
@@ -63,7 +63,7 @@ export class HomeView extends View implements ToolActions {
   #sections?: KLORNavContainer;
   #status?: StatusArea;
   #isOnline = true;
-  /** The technician is being asked about a start. Until they answer, the buttons stay disabled. */
+  /** Whether the technician is being asked about a start. The buttons stay disabled until they answer. */
   #isDeciding = false;
   /** Whether the run that is about to stop has succeeded. */
   #hasSucceeded = false;
@@ -105,10 +105,10 @@ export class HomeView extends View implements ToolActions {
     this.#status = new StatusArea(this, this.#sections);
     if (isLaptop) void this.#showLocationState();
     this.onShow();
-    this.takeKeyboard(); // the panels that are gone had it
+    this.takeKeyboard(); // the previous panels had the keyboard focus
   }
 
-  /** The buttons call these without the view. */
+  /** Arrow functions, since the buttons call them without the view as `this`. */
   get #actions(): ToolActions {
     return {
       startSync: (type) => void this.startSync(type),
@@ -126,10 +126,10 @@ export class HomeView extends View implements ToolActions {
   }
 
   runConnectivityMonitor(): void {
-    if (!this.isDestroyed) this.#watch.start(); // nobody would stop it
+    if (!this.isDestroyed) this.#watch.start(); // a destroyed view would never stop it
   }
 
-  /** Reads anew what runs here, and who works with it. */
+  /** Updates the information about the application and its user. */
   getProgramInformation(): void {
     void this.#status?.showAbout();
   }
@@ -141,7 +141,7 @@ export class HomeView extends View implements ToolActions {
   #onConnection(isOnline: boolean): void {
     if (isOnline !== this.#isOnline) {
       this.#isOnline = isOnline;
-      // this says why the buttons are grey
+      // explains why the buttons are disabled
       this.setViewInfo({ subTitle: isOnline ? "" : translateWords("No Connectivity") });
     }
     if (!isOnline || syncManager().getIsRunning()) this.disableButtons();
@@ -157,7 +157,10 @@ export class HomeView extends View implements ToolActions {
     for (const id of ACTIONS) this.down(`#${id}`)?.enable();
   }
 
-  /** Whether the technician is still here. On another screen they may be typing, so nothing begins then that would close it. */
+  /**
+   * Whether the technician is still on this screen. On another one they may be typing, so nothing may start that would close
+   * it.
+   */
   get #isInView(): boolean {
     return this.isCurrent;
   }
@@ -170,7 +173,9 @@ export class HomeView extends View implements ToolActions {
     return this.#decide(() => this.#start(type));
   }
 
-  /** The buttons wait until it is clear whether something starts: a second tap asks nothing again. */
+  /**
+   * Disables the buttons until it is clear whether something starts, so that a second tap doesn't ask the same question again.
+   */
   async #decide(start: () => Promise<boolean>): Promise<void> {
     this.#isDeciding = true;
     this.disableButtons();
@@ -181,7 +186,7 @@ export class HomeView extends View implements ToolActions {
       this.#isDeciding = false;
       if (!hasStarted) {
         this.enableButtons();
-        this.takeKeyboard(); // the pressed button lost it when it was disabled
+        this.takeKeyboard(); // the pressed button lost the focus when it was disabled
       }
     }
   }
@@ -233,7 +238,7 @@ export class HomeView extends View implements ToolActions {
     return isConfirmed;
   }
 
-  /** Shows that something is going on for as long as the server takes to answer. */
+  /** Covers the screen while the server is being asked. */
   async #wait<Answer>(work: () => Promise<Answer>): Promise<Answer> {
     this.blockApplication();
     try {
@@ -275,7 +280,7 @@ export class HomeView extends View implements ToolActions {
     });
   }
 
-  /** Asks as long as there is no answer and the technician wants to try again. */
+  /** Asks until there is an answer, or until the technician gives up. */
   async #waitForServer<Answer>(ask: () => Promise<Answer | undefined>): Promise<Answer | undefined> {
     for (;;) {
       const answer = await this.#wait(ask);
@@ -286,7 +291,7 @@ export class HomeView extends View implements ToolActions {
     }
   }
 
-  /** If another sync has begun before the technician answered, this one follows it, unless they have left the screen. */
+  /** If another sync has begun before the technician answered, this one starts after it, unless they have left the screen. */
   async #performBoxed(type: "CONFIG" | "PURGE"): Promise<void> {
     this.#progress = new ProgressBox(type, () => this.onCancel());
     this.msgbox = this.#progress.component;
@@ -304,7 +309,7 @@ export class HomeView extends View implements ToolActions {
     this.#progress = undefined;
   }
 
-  /** Gives up the sync whose progress is shown. */
+  /** Cancels the sync whose progress is shown. */
   onCancel(): void {
     const type = this.#progress?.type;
     if (!type) return;
@@ -313,7 +318,7 @@ export class HomeView extends View implements ToolActions {
     this.#storeStatus(type, translateWords("Canceled"));
     syncManager().setLastFailedRequestId(false, true);
     this.application.getSyncImpl()?.stopSync?.();
-    this.#refreshSoon(); // a sync that was still looking for a connection doesn't tell that it has stopped
+    this.#refreshSoon(); // if the sync was still looking for a connection, no event says that it has stopped
   }
 
   #storeStatus(type: string, status: string): void {
@@ -367,7 +372,7 @@ export class HomeView extends View implements ToolActions {
     });
   }
 
-  /** The consent stands there at once: the device may take a minute to say whether it lets itself be located. */
+  /** Shows the stored consent at once: the device may take a minute to say whether location is available. */
   async #showLocationState(): Promise<void> {
     const box = () => this.down<CheckField>("#locationTrackingCheckBox");
     showConsent(box(), (await Cache.readFromDBCache(LOCATION_CONSENT)) === "ALLOW");

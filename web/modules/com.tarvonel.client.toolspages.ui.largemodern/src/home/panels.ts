@@ -1,10 +1,10 @@
-/** What stands on the tools' home screen, section by section. */
+/** The tools' home screen, section by section. */
 
 import { storeConsent } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import { translate, WITHOUT_TAG } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
 
-/** What the buttons do. */
+/** The functions of the buttons. */
 export interface ToolActions {
   startSync(type: "ONECALLSYNC" | "REPORTS" | "CONFIG" | "PURGE" | "INITIAL"): void;
   resolveConflict(): void;
@@ -24,7 +24,7 @@ const fact = (name: string, value: Item): Item => ({
   cls: "tools-fact",
   items: [{ xtype: "klor.label", cls: "tools-subheader", text: name }, value],
 });
-/** What is known, side by side as far as there is room. */
+/** Several values, side by side if there is space. */
 const facts = (...items: Item[]): Item => ({ xtype: "klor.horizontalpanel", cls: "tools-facts", items });
 const button = (id: string, text: string, handler: () => void, more: { hidden?: boolean; cls?: string } = {}): Item =>
   ({ xtype: "klor.button", id, text, handler, ...more }) as Item;

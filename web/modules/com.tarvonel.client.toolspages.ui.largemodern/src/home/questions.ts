@@ -1,4 +1,4 @@
-/** What the tools ask on tablets and laptops before something starts. */
+/** The questions that the tools ask on tablets and laptops before something starts. */
 import type { EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import {
@@ -41,7 +41,7 @@ export function confirmPurge(itemId: string): Promise<boolean> {
   });
 }
 
-/** The configuration is too old for a purge. */
+/** Offers a configuration sync, since the configuration is too old for a purge. */
 export function confirmUpdate(itemId: string): Promise<boolean> {
   const text = translateWords("Configuration must be updated before you can purge data");
   return confirm({ text, itemId, confirm: { tag: WITHOUT_TAG, text: "Update" } });
@@ -71,7 +71,7 @@ export async function confirmSignOut(bus: EventDispatcher): Promise<boolean> {
   return confirm({ text: [waiting, usual].filter(Boolean).join("<br><br>"), confirm: SIGN_OUT, remember });
 }
 
-/** The server hasn't answered. Whether the technician wants to try again. */
+/** Asks whether to try again, since the server hasn't answered. */
 export async function confirmRetry(): Promise<boolean> {
   const choice = await KLOR.Msg.alert({
     title: translate("IPAD011_TAG008", "Connection Error"),

@@ -11,9 +11,11 @@ import type { Button, Panel } from "#toolkit/toolkit";
 
 const KINDS: RunKind[] = ["DATA", "CONFIG", "PURGE"];
 
-/** What the tools' sections tell: how each sync has ended, what waits for somebody, and what runs here. */
+/**
+ * Fills the texts of the tools' sections: how each sync has ended, which changes are waiting, and the application's version.
+ */
 export class StatusArea {
-  /** How many changes the server has not taken. */
+  /** The number of changes that the server has refused. */
   conflicts = 0;
 
   constructor(

@@ -4,7 +4,7 @@ import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens
 import { RunView, tutorial } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import { translate, translateWords } from "#toolkit/core/texts";
 
-/** What a step means to somebody who waits. */
+/** The steps of the sync, in words that the waiting technician understands. */
 const PHASES: Record<string, string> = {
   SyncInitServer: "Initializing...",
   SyncLocalMetadata: "Downloading Configuration",
@@ -27,7 +27,7 @@ const DOWNLOADING =
 const STAY =
   "<b>Please do not press the home button or switch to another application because this will stop the download process.</b>";
 
-/** The whole screen while the device fills itself: what happens, pictures to look at, and the progress. */
+/** The whole screen during the first sync: the present step, pictures to look at, and the progress. */
 export abstract class FirstSyncScreen extends RunView {
   protected override initialize(): void {
     super.initialize();
@@ -41,7 +41,7 @@ export abstract class FirstSyncScreen extends RunView {
     this.syncFinished();
   }
 
-  /** What follows the end of the sync, whether it has succeeded or not. */
+  /** Called when the sync has ended, whether it has succeeded or not. */
   abstract syncFinished(): void;
 
   override ready(): void {

@@ -14,7 +14,7 @@ export class ResetAppView extends FirstSyncScreen {
     this.bind(syncManager(), "SYNC_CONNECTION_ERROR_DIALOG_CANCEL", () => super.onRunStopped());
   }
 
-  /** Another sync that was still running is none of this screen's business. */
+  /** Ignores the end of another sync that was still running. */
   protected override isMine(): boolean {
     return this.#hasBegun;
   }
@@ -23,7 +23,7 @@ export class ResetAppView extends FirstSyncScreen {
     this.application.__openFirstConsoleApp();
   }
 
-  /** The reset was refused while another sync ran; now it can begin. */
+  /** If another sync has ended, because of which the reset was refused, starts the reset. */
   protected override onRunStopped(): void {
     if (this.#hasBegun) super.onRunStopped();
     else void this.application.getSyncImpl()?.performSync?.("INITIAL");

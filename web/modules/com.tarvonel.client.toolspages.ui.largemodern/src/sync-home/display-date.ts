@@ -8,7 +8,7 @@ const DAYS: Record<number, [tag: string, text: string]> = {
   1: ["IPAD006_TAG216", "Tomorrow"],
 };
 
-/** A moment near today by the technician's clock, as in "Tomorrow 12:07 AM" or "3/9 at 9:30 AM". */
+/** A time near today on the technician's clock, such as "Tomorrow 12:07 AM" or "3/9 at 9:30 AM". */
 export function displayDate(moment: Date | undefined, now = new Date()): string {
   if (!moment) return "";
   const date = onUsersClock(moment);
@@ -16,7 +16,7 @@ export function displayDate(moment: Date | undefined, now = new Date()): string 
   const half = date.getHours() < 12 ? translate("IPAD006_TAG138", "AM") : translate("IPAD006_TAG171", "PM");
   const time = `${date.getHours() % 12 || 12}:${String(date.getMinutes()).padStart(2, "0")} ${half}`;
   for (const [days, text] of Object.entries(DAYS)) {
-    // by the calendar: a day may last 23 or 25 hours
+    // not by adding hours: a day may last 23 or 25 of them
     const day = new Date(today.getFullYear(), today.getMonth(), today.getDate() + Number(days));
     if (day.toDateString() === date.toDateString()) return `${translate(...text)} ${time}`;
   }
@@ -24,7 +24,7 @@ export function displayDate(moment: Date | undefined, now = new Date()): string 
   return KLOR.string.substitute(text, { month: date.getMonth() + 1, day: date.getDate(), time });
 }
 
-/** A date that shows on the device what the technician's clock shows at that moment. */
+/** A date whose local time on the device is the time on the technician's clock. */
 function onUsersClock(moment: Date): Date {
   return DatetimeUtil.parseDate(DatetimeUtil.convertToTimezone(moment.toISOString()));
 }

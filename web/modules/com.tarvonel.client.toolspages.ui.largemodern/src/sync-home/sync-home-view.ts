@@ -7,7 +7,7 @@ import { translate } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 import { displayDate } from "./display-date.ts";
 
-/** Tells on a tablet also when data will be synchronized next. */
+/** On a tablet, the screen also says when the next data sync is due. */
 export class SyncHomeView extends SharedSyncHomeView {
   protected override readonly dataSync = "ONECALLSYNC";
   readonly getDisplayDate = displayDate;

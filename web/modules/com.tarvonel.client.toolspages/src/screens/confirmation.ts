@@ -10,9 +10,9 @@ export interface Confirmation {
   /** null for a notice that can only be read. */
   cancel?: { tag: string; text: string } | null;
   confirm: { tag: string; text: string };
-  /** The flag that remembers "Don't show this again". Without one the question always comes. */
+  /** The flag that remembers "Don't show this again". Without a flag, the question is always asked. */
   remember?: string;
-  /** What gets lost can't be brought back: Enter, pressed once too often, doesn't agree to it. */
+  /** Whether something would be lost for good. The Enter key then doesn't confirm, since it may be pressed once too often. */
   isFinal?: boolean;
 }
 

@@ -11,12 +11,12 @@ import { type DetailedConflict, isFile } from "./conflicts-model.ts";
 
 interface Row extends DetailedConflict {
   displayValue?: string;
-  /** Its place in the list, counted from 1. */
+  /** The conflict's position in the list, counted from 1. */
   index?: number;
   total?: number;
 }
 
-/** One conflict on a screen of its own. */
+/** One conflict on its own screen. */
 export class SyncConflictDetailView extends View {
   #row = {} as Row;
   #choice: Resolution = "";
@@ -65,7 +65,7 @@ export class SyncConflictDetailView extends View {
     });
   }
 
-  /** Closes the screen once the conflict is gone: the technician may have corrected the record by way of its details. */
+  /** Closes the screen if the conflict is gone: the technician may have corrected the record after opening it from here. */
   #leaveIfSettled(): void {
     const { Id, local_id, error_type } = this.#row;
     syncManager().getDetailedSyncConflicts((conflicts) => {
@@ -77,10 +77,10 @@ export class SyncConflictDetailView extends View {
 
   #identity(): Item[] {
     const { label = "", displayValue = "", error_type, error_message = "", operation } = this.#row;
-    // not where the record is deleted, here or at the server
+    // if the record was deleted, here or on the server, there are no two times to compare
     const hasTimes = error_type === "conflict" && operation !== "delete" && /:\s*\d{4}-/.test(error_message);
     const times = hasTimes ? convertErrorMessageTimezone(error_message).split("\n") : [];
-    // in large letters, the hour moves to the next line as a whole
+    // with an ordinary blank, so that in large letters the hour moves to the next line as a whole
     const [server, device] = times.map((line) =>
       line
         .slice(line.indexOf(":") + 1)

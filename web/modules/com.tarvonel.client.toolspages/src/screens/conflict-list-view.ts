@@ -6,21 +6,21 @@ import type { Model, StoreOptions } from "#toolkit/toolkit";
 import { convertErrorMessageTimezone, formatErrorTime } from "./conflict-times.ts";
 import { Conflicts, type DetailedConflict } from "./conflicts-model.ts";
 
-/** The records whose changes the server has not taken. A tap decides about one of them. */
+/** The records whose changes the server has refused. A tap on one opens the decision about it. */
 export abstract class SyncConflictView extends View {
   readonly convertErrorMessageTimezone = convertErrorMessageTimezone;
   readonly formatErrorTime = formatErrorTime;
   protected list?: KLORList;
-  /** What a row looks like, and what the rows are grouped by. */
+  /** The look of a row, and the criterion by which rows are grouped. */
   protected abstract readonly listOptions: KLORListOptions;
   protected readonly storeOptions: StoreOptions = {};
-  /** What the title bar says while so many are listed. Without it the title stays. */
+  /** The title for this number of conflicts. Without this function, the title doesn't change. */
   protected titleOf?(count: number): string;
 
   override ready(): void {
     const title = translate("IPAD006_TAG209", "Sync Conflicts");
     this.setViewInfo({ backText: title, subTitle: "", hideContextMenu: true });
-    // files go up after the records, and may be refused then
+    // files are uploaded after the records, and may then be refused
     for (const end of ["SYNC_STOPPED", "SYNC_ATTACHMENTS_STOPPED"]) {
       this.bind(syncManager(), end, () => void this.#read());
     }
@@ -30,7 +30,7 @@ export abstract class SyncConflictView extends View {
       flex: 1,
       itemHeight: null,
       cls: "klor-list",
-      scrollToTopOnRefresh: false, // each way back from a conflict fills it anew
+      scrollToTopOnRefresh: false, // the list is filled again each time the technician comes back from a conflict
       emptyText: translate("IPAD006_TAG168", "No results found"),
       ...this.listOptions,
     });

@@ -39,7 +39,7 @@ export function resolutionPanel(
   ];
 }
 
-/** The conflict that was shown is gone: trying again wouldn't help. */
+/** Says that the conflict is gone, so that trying again wouldn't help. */
 export async function tellChoiceCameLate(): Promise<void> {
   const text =
     "Your choice came too late: a sync has already dealt with this item. If it stays in conflict, please decide again.";

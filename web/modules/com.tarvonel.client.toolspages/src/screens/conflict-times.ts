@@ -2,10 +2,13 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 
-/** So many lines at the beginning of the server's message hold a time. */
+/** The number of lines at the beginning of the server's message that contain a time. */
 export const TIMES = 3;
 
-/** The server writes a conflict's times in its user's zone: "Last modified date in Online:2014-05-14 11:17:34; …". Each gets a line. */
+/**
+ * Converts the times in a conflict's message, which are in the time zone of the server's user, and puts each on its own line:
+ * "Last modified date in Online:2014-05-14 11:17:34; …".
+ */
 export function convertErrorMessageTimezone(message = ""): string {
   const offset = KLOR.getCurrentApplication<Application>()?.getUserInfo()["SalesForceTimezoneOffset"];
   const lines = message.split(";").map((part) => part.trim());
@@ -15,12 +18,12 @@ export function convertErrorMessageTimezone(message = ""): string {
     .join("\n");
 }
 
-/** By the device's clock, as all screens write a time. */
+/** The time on the device's clock, in the format of all screens. */
 export function formatErrorTime(time: string | Date): string {
   return DatetimeUtil.getFormattedDatetime(new Date(time));
 }
 
-/** Leaves a part alone that holds no time. */
+/** Leaves a part without a time unchanged. */
 function withDeviceTime(part: string, offset: string): string {
   const start = part.indexOf(":") + 1;
   const moment = new Date(`${part.slice(start).trim().replace(" ", "T")}${offset}`);

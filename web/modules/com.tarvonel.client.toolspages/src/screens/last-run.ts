@@ -8,10 +8,10 @@ export type RunKind = "DATA" | "CONFIG" | "PURGE";
 export type Outcome = "success" | "failure" | "offline" | "canceled" | "unknown";
 
 export interface LastRun {
-  /** When it was; a dash where none is known. */
+  /** The time of the run, or a dash if none is known. */
   time: string;
   outcome: Outcome;
-  /** How it ended, as markup. */
+  /** The result, as markup. */
   status: string;
 }
 
@@ -22,7 +22,9 @@ const OUTCOMES: [outcome: Outcome, tag: string, text: string][] = [
   ["canceled", WITHOUT_TAG, "Canceled"],
 ];
 
-/** When a sync of that kind ran last, and how it ended. The first sync brings data and configuration too. */
+/**
+ * The time and result of the last sync of that kind. The first sync counts as well, since it also loads data and configuration.
+ */
 export async function lastRunOf(bus: EventDispatcher, kind: RunKind): Promise<LastRun> {
   const kinds = kind === "PURGE" ? [kind] : [kind, "INITIAL"];
   const runs = await Promise.all(kinds.map((syncType) => request(bus, "SYNC.GET_SYNC_STATUS", { syncType })));
@@ -31,7 +33,7 @@ export async function lastRunOf(bus: EventDispatcher, kind: RunKind): Promise<La
   return { time: statusTime instanceof Date ? writeMoment(statusTime) : "-", ...outcomeOf(statusToUpdate) };
 }
 
-/** By the technician's clock, which the device's may differ from. */
+/** The time on the technician's clock, which may differ from the device's. */
 function writeMoment(moment: Date): string {
   return DatetimeUtil.humanizeRelativeDate(DatetimeUtil.convertToTimezone(moment.toISOString()), 1);
 }
@@ -40,7 +42,7 @@ function timeOf(time: unknown): number {
   return time instanceof Date ? time.getTime() : 0;
 }
 
-/** The outcome was stored in the language of that moment, or in English by the first sync. */
+/** The outcome was stored in the language used at that time, or in English by the first sync. */
 function outcomeOf(stored: unknown): Pick<LastRun, "outcome" | "status"> {
   const written = String(stored ?? "").trim();
   const known = OUTCOMES.find(([, tag, text]) => written === text || written === translate(tag, text));

@@ -5,12 +5,12 @@ import { LOCATION_CONSENT } from "#modules/com.tarvonel.client.sync/src/synchron
 import type { CheckField } from "#toolkit/toolkit";
 import { tellChoiceNotStored } from "./confirmation.ts";
 
-/** Shows the stored choice. That isn't a new choice. */
+/** Shows the stored choice, without storing it again. */
 export function showConsent(box: CheckField | undefined, isAllowed: boolean): void {
   if (box && !box.isDestroyed) box.quietly(() => box.setChecked(isAllowed));
 }
 
-/** Stores a choice. Where that fails, the box goes back: nobody is to be located who believes that they aren't. */
+/** Stores a choice. If that fails, the box shows the old choice again: nobody may be located who believes that they aren't. */
 export async function storeConsent(box: CheckField, isAllowed: boolean): Promise<void> {
   try {
     await runAsOne(caching(LOCATION_CONSENT, isAllowed ? "ALLOW" : "DONTALLOW"));
@@ -20,7 +20,7 @@ export async function storeConsent(box: CheckField, isAllowed: boolean): Promise
   }
 }
 
-/** A laptop that doesn't find out where it is, as in a cellar, may still be located later. */
+/** A laptop that can't find its position, for example in a cellar, may still be located later. */
 export async function isLocationOn(): Promise<boolean> {
   try {
     await Facade.createLocationTrackingRequest().execute();

@@ -3,7 +3,7 @@ import type { RequestState } from "#modules/com.tarvonel.client.sync/src/api";
 import { translate } from "#toolkit/core/texts";
 import type { Model } from "#toolkit/toolkit";
 
-/** Writes the outcome of a request, and its time, into its row. Screens that list a sync's requests put a row on each of them. */
+/** Writes a request's result and time into its row. Screens that list the requests of a sync give each of them a row. */
 export function completeLogRow({ data: request }: Event<RequestState>): void {
   const row = request?.["logStoreRecord"] as Model | undefined;
   if (!request || !row) return;

@@ -1,9 +1,9 @@
 import { WITHOUT_TAG } from "#toolkit/core/texts";
-/** What is said of the runs during which the application can't be used. */
+/** Texts about the runs during which the application can't be used. */
 export type LongRun = "CONFIG" | "PURGE" | "INITIAL";
 export type Text = readonly [tag: string, text: string];
 
-/** What is asked before such a run starts. */
+/** The question before such a run starts. */
 export const QUESTIONS: Record<LongRun, { title: Text; text: Text; start: Text }> = {
   CONFIG: {
     title: ["IPAD006_TAG198", "Start Config Sync?"],
@@ -35,7 +35,7 @@ export function isLongRun(type: string): type is LongRun {
   return Object.hasOwn(QUESTIONS, type);
 }
 
-/** What the progress screen says of a run that takes the whole screen. */
+/** The texts of the progress screen for a run that takes the whole screen. */
 export const PROGRESS: Record<LongRun, { title: Text; success: Text; progress: Text }> = {
   CONFIG: {
     title: ["IPAD006_TAG237", "Config Sync"],

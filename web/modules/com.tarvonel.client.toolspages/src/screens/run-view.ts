@@ -4,10 +4,10 @@ import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
 import { completeLogRow } from "./log-rows.ts";
 import type { SyncProgress } from "./sync-progress.ts";
 
-/** Milliseconds after a stop, in which the end of the run may still be told. A run without an end was interrupted. */
+/** Milliseconds after a stop within which the run's result may still arrive. A run without a result was interrupted. */
 const SETTLED = 100;
 
-/** A screen that follows one run: how far it has come, and how it ends. */
+/** A screen that follows one run: its progress, and its result. */
 export abstract class RunView extends View {
   protected phase = "";
   #step = 0;
@@ -70,7 +70,7 @@ export abstract class RunView extends View {
 
   protected abstract onRunEnded(isSuccess: boolean): void;
 
-  /** A run that stops without an end was interrupted: back to where it was started. */
+  /** Goes back to where the run was started if it stops without a result, since it was then interrupted. */
   protected onRunStopped(): void {
     setTimeout(() => {
       if (this.#hasEnded || this.isDestroyed) return;

@@ -1,4 +1,4 @@
-/** What the tools ask before a sign-out, on all devices. */
+/** The questions that the tools ask before a sign-out, on all devices. */
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#toolkit/core/texts";
 import { confirm } from "./confirmation.ts";
@@ -11,7 +11,7 @@ export function isSureToSignOut(text: string): Promise<boolean> {
   return confirm({ title: translate("IPAD006_TAG221", "Warning"), text, confirm: SIGN_OUT });
 }
 
-/** Whether a sign-out may interrupt the running sync, if there is one. */
+/** Asks whether the sign-out may interrupt the running sync. True if none is running. */
 export async function mayInterruptSync(): Promise<boolean> {
   return !syncManager().getIsRunning() || isSureToSignOut(translate("IPAD006_TAG213", RUNNING));
 }

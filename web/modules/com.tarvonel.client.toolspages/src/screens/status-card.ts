@@ -8,7 +8,7 @@ export interface StatusCardOptions extends BoxPanelOptions {
   onStatusTap?(): void;
 }
 
-/** When a kind of sync ran last and runs next, and how it ended. */
+/** The last and the next time of one kind of sync, and its last result. */
 export class SyncStatusCard extends KLORVertPanel<StatusCardOptions> {
   protected override prepare(settings: StatusCardOptions): StatusCardOptions {
     const { title = "", hideSchedule = false, onStatusTap, ...others } = settings;
@@ -59,7 +59,7 @@ export class SyncStatusCard extends KLORVertPanel<StatusCardOptions> {
     this.down("#syncStatus")!.setHtml(text || " ");
   }
 
-  /** The status in its colour, and whether a tap on it leads anywhere. */
+  /** Shows the status in its colour. With `canTap`, a tap on it is handled. */
   showOutcome(text: string, outcome?: Outcome, canTap = false): void {
     this.setStatus(text);
     const status = this.down("#syncStatus")!;

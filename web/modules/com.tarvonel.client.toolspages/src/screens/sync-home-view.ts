@@ -24,12 +24,12 @@ const OUTCOMES: Partial<Record<Outcome, Text>> = {
 const CANCEL: Text = ["IPAD006_TAG140", "Cancel"];
 const IN_PROGRESS: Text = ["IPAD018_TAG059", "In Progress"];
 const CONFLICTS: Text = ["IPAD006_TAG134", "{{conflictCount}} Sync issues need your attention (view)"];
-/** Milliseconds after a sync, in which the sync manager finishes its own work. */
+/** Milliseconds that the sync manager needs after a sync to finish its own work. */
 const SETTLED = 1000;
 
-/** Syncs on a single screen: three cards that tell how each kind ran last, and four buttons. */
+/** All syncs on one screen: three cards with the last run of each kind, and four buttons. */
 export abstract class SyncHomeView extends View {
-  /** The type of the data syncs that are started here. */
+  /** The type of the data syncs that this screen starts. */
   protected abstract readonly dataSync: "ONECALLSYNC" | "INCREMENTAL";
 
   protected override initialize(): void {
@@ -65,7 +65,7 @@ export abstract class SyncHomeView extends View {
     this.add(this.arrange(cards as (Item & StatusCardOptions)[], buttons));
   }
 
-  /** Where the cards and the buttons stand. */
+  /** Arranges the cards and the buttons. */
   protected abstract arrange(cards: (Item & StatusCardOptions)[], buttons: Item[]): Item[];
 
   override onShow(): void {
@@ -106,7 +106,7 @@ export abstract class SyncHomeView extends View {
     this.card("DATA").showOutcome(text, "failure", true);
   }
 
-  /** Whatever is no long run means a data sync: modules ask for it by several names. */
+  /** Any type that isn't a long run means a data sync: modules use several names for it. */
   async startSync(type: string): Promise<void> {
     this.disableButtons();
     if (!isLongRun(type)) return this.#startDataSync();
@@ -124,7 +124,7 @@ export abstract class SyncHomeView extends View {
     else this.enableButtons();
   }
 
-  /** If another sync has begun before the technician answered, this one follows it, unless they have left the screen. */
+  /** If another sync has begun before the technician answered, this one starts after it, unless they have left the screen. */
   async #startLongRun(type: LongRun): Promise<void> {
     await this.synchronizer.performSync(type);
     const manager = syncManager();
@@ -151,7 +151,7 @@ export abstract class SyncHomeView extends View {
     await Cache.writeToDBCache("SHOWN_SYNC_CONFIRM", "true");
   }
 
-  /** Shows the progress of a long run, also where it was started elsewhere: the application can't be used meanwhile. */
+  /** Shows the progress of a long run, even if it was started elsewhere, since the application can't be used meanwhile. */
   #onSyncStarted(): void {
     this.disableButtons();
     const manager = syncManager();
@@ -162,7 +162,7 @@ export abstract class SyncHomeView extends View {
     if (manager.isDataSync(type)) this.card("DATA")?.showOutcome(translate(...IN_PROGRESS));
   }
 
-  /** A stop that names no type ended no run: there is nothing new to show. */
+  /** If the event names no type, no run has ended, and there is nothing new to show. */
   #onSyncStopped(type?: string): void {
     this.enableButtons();
     if (type) setTimeout(() => this.isDestroyed || this.onShow(), SETTLED);

@@ -4,13 +4,13 @@ import type { Item } from "#toolkit/toolkit";
 
 export interface SyncProgressOptions extends BoxPanelOptions {
   message?: string;
-  /** Shows the pictures; a screen that has them elsewhere doesn't need them here. */
+  /** Whether to show the pictures here; some screens have them elsewhere. */
   hasTutorial?: boolean;
-  /** Adds a small bar that goes round and round as long as something happens. */
+  /** Adds a small bar that keeps moving while the sync is working. */
   showSubProgress?: boolean;
 }
 
-/** How far a sync has come, with pictures that tell about the application meanwhile. */
+/** The progress of a sync, with pictures that introduce the application meanwhile. */
 export class SyncProgress extends KLORVertPanel<SyncProgressOptions> {
   static override readonly options: SyncProgressOptions & Record<string, unknown> = { width: "100%", height: "100%" };
 
@@ -51,12 +51,12 @@ export class SyncProgress extends KLORVertPanel<SyncProgressOptions> {
   }
 }
 
-/** Nothing is known of a run without steps: its bar stays empty. */
+/** A run without steps has an empty bar, since its progress is unknown. */
 function percentOf(step: number, total: number): number {
   return total > 0 ? Math.round((step / total) * 100) : 0;
 }
 
-/** Five pictures that take turns; the theme brings them. */
+/** Five pictures in turn, supplied by the theme. */
 export function tutorial(): Item {
   const pictures = Array.from({ length: 5 }, (_, index) => ({
     xtype: "klor.image",

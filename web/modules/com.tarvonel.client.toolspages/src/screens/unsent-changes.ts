@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { translateWords } from "#toolkit/core/texts";
 
-/** Names, as markup, what a reset would lose for good. Empty when the server has it all. */
+/** Lists, as markup, the changes that a reset would lose for good. Empty if the server has all of them. */
 export async function warnOfUnsentChanges(bus: EventDispatcher): Promise<string> {
   const unsent = await request(bus, "TOOLSPAGES.COUNT_UNSENT_RECORDS", {});
   if (unsent === 0) return "";
@@ -14,7 +14,7 @@ export async function warnOfUnsentChanges(bus: EventDispatcher): Promise<string>
   return `<b>${KLOR.string.substitute(translateWords(warning), { unsent })}</b>`;
 }
 
-/** Says, as markup, that unsent changes wait on this device after a sign-out. Empty when the server has it all. */
+/** Says, as markup, that unsent changes stay on this device after a sign-out. Empty if the server has all of them. */
 export async function tellOfWaitingChanges(bus: EventDispatcher): Promise<string> {
   if ((await request(bus, "TOOLSPAGES.COUNT_UNSENT_RECORDS", {})) === 0) return "";
   const text = "Changes that were never sent to the server wait on this device until you sign in on it again.";

@@ -12,7 +12,7 @@ export type ListedDocument = Omit<ProductDocument, "online"> & { online: "true" 
 class DocumentStore extends KLORStore {}
 
 /**
- * The documents of a product. A tap on the cloud fires "download" (list, document), one on a document that is on the device
+ * The documents of a product. A tap on the cloud fires "download" (list, document), a tap on a document that is on the device
  * fires "open" (list, document).
  */
 export class DocumentsView extends KLORGrid {

@@ -23,12 +23,12 @@ interface DocumentsOptions extends ContainerOptions {
 }
 
 /**
- * The downloads under way, by the ids of their documents. Each answers whether the document is still "online" afterwards. Big
- * files take longer than anybody stays on this screen.
+ * The running downloads, by the ids of their documents. Each resolves to whether the document is still only "online"
+ * afterwards. They outlive the screen, since big files take longer than anybody stays on it.
  */
 const downloads = new Map<string, Promise<"true" | "false">>();
 
-/** The tab with a product's documents and manuals: here they are fetched and opened. */
+/** The tab with a product's documents and manuals, which downloads and opens them. */
 export class Documents extends KLORContainer<DocumentsOptions> {
   static override readonly options: ContainerOptions & Record<string, unknown> = { layout: "fit" };
 
@@ -45,7 +45,7 @@ export class Documents extends KLORContainer<DocumentsOptions> {
     return this.#list.getStore()!;
   }
 
-  /** What is on the device can be opened at once; the server may take its time. */
+  /** Lists the documents on the device first, since the server may take its time. */
   load(): void {
     const { engine, product } = this.settings;
     const endNotice = KLOR.Msg.toast({ text: translateSearchWords("Loading Troubleshoot Documents") });

@@ -32,8 +32,8 @@ class Post extends KLORModel {
 export class ChatterFeedRecordStore extends KLORStore {}
 
 /**
- * What colleagues write about a product, each post with its comments. A tap on "Reply" fires "reply" (list, post), one on a
- * link in a comment fires "link" (list, address).
+ * Colleagues' posts about a product, each with its comments. A tap on "Reply" fires "reply" (list, post), a tap on a link in a
+ * comment fires "link" (list, address).
  */
 export class ChatterFeedItemDataView extends KLORList {
   static override readonly options: KLORListOptions & Record<string, unknown> = {
@@ -41,7 +41,7 @@ export class ChatterFeedItemDataView extends KLORList {
     itemHeight: null,
     onItemDisclosure: false,
     disableSelection: true,
-    // somebody may be reading
+    // the technician may be reading
     scrollToTopOnRefresh: false,
     itemTpl: (post: Row) => drawPost(post as unknown as ShownPost),
   };
@@ -99,7 +99,7 @@ function drawSegment({ type, text, url }: MessageSegment): unknown {
   return text;
 }
 
-/** On the technician's clock. */
+/** The time on the technician's clock. */
 function formattedTimeStamp({ modifiedDate, createdDate }: Timestamps): string {
   const time = modifiedDate || createdDate;
   return time ? DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(time)) : "";

@@ -21,19 +21,19 @@ type KeptPost = WrittenPost & { draft: PostDraft };
 const REFRESH = 60_000;
 export const FEED_TAB = "chatterTab";
 
-/** Follows what colleagues write about a product for as long as somebody looks at it, and takes posts and answers. */
+/** Shows colleagues' posts about a product, updates them while they are on screen, and sends new posts and replies. */
 export abstract class FeedView extends View {
-  /** The product. */
+  /** The id of the product. */
   recordId = "";
   hasInternetConnection = false;
-  /** The org has switched conversations off. */
+  /** Whether the org has switched conversations off. */
   chatterFunctionalityDisabledInSfdc = false;
   newChatterFeedItemButton?: Button;
-  /** As it was last read. */
+  /** The conversation as it was last read. */
   #feed?: FeedReply;
   #refresh?: ReturnType<typeof setInterval>;
   readonly #connection = new ConnectionWatch((isThere) => this.#onConnection(isThere));
-  /** Counts the posts that the server has answered: a feed that was asked for before lacks the last one. */
+  /** Counts the posts that the server has answered: a feed that was requested before such an answer lacks the post. */
   #answeredPosts = 0;
 
   protected abstract get feedList(): ChatterFeedItemDataView;
@@ -70,7 +70,7 @@ export abstract class FeedView extends View {
     if (this.isFeedShown) tellFailure(failure);
   }
 
-  /** Asks for news and for the connection while somebody looks at the conversation. */
+  /** Checks for new posts and for the connection while the conversation is on screen. */
   protected followFeed(isImmediate = false): void {
     this.startChatterRefresh(isImmediate);
     if (this.isFeedShown) this.scheduleConnectivityCheck();
@@ -120,17 +120,17 @@ export abstract class FeedView extends View {
     this.newChatterFeedItemButton?.setDisabled(!isThere);
   }
 
-  /** Notes in each post whether it can be answered now. */
+  /** Stores in each post whether a reply is possible now. */
   updateFeedRecordStatus(connectivity: boolean): void {
     for (const post of this.feedList.getStore()!.getRange()) post.set({ connectivity });
   }
 
-  /** Shows the button for new posts where the tab is the conversation. */
+  /** Shows the button for new posts if the tab is the conversation. */
   showTroubleShootFeatures(tabItemId?: string): void {
     if (tabItemId === FEED_TAB) this.newChatterFeedItemButton?.show();
   }
 
-  /** Hides it where the tab is another one. */
+  /** Hides the button if the tab is another one. */
   hideTroubleShootFeatures(tabItemId?: string): void {
     if (tabItemId !== FEED_TAB) this.newChatterFeedItemButton?.hide();
   }
@@ -151,14 +151,14 @@ export abstract class FeedView extends View {
     else this.#openDialog(this.#keep({ record, content: "" }));
   }
 
-  /** Gives a text a draft, also one that another module hands over. */
+  /** Gives a text a draft, even if it comes from another module. */
   #keep({ record, content, draft }: WrittenPost): KeptPost {
     return { record, content, draft: draft ?? new PostDraft(this.recordId, record && String(record.get("id"))) };
   }
 
   #openDialog({ record, content, draft }: KeptPost): void {
     this.stopChatterRefresh();
-    this.scheduleConnectivityCheck(); // a text that wasn't taken comes back also on another screen
+    this.scheduleConnectivityCheck(); // a refused text also comes back while another screen is shown
     const dialog = KLOR.create("troubleshoot.newchatterpost", {
       draft,
       centerTitle: translateSearchWords(record ? "Reply" : "New Chatter Post"),
@@ -195,7 +195,7 @@ export abstract class FeedView extends View {
     const { content: text, draft } = written;
     const before = timesIn(this.#feed, text);
     draft.hold();
-    draft.writeAtOnce({ content: text }); // until the server has answered
+    draft.writeAtOnce({ content: text }); // kept until the server has answered
     let failure: Failure | undefined;
     void this.troubleShootDeliveryEngine.saveFeedInfo({
       ...kind,
@@ -209,14 +209,14 @@ export abstract class FeedView extends View {
         this.#answeredPosts++;
         this.loadOrRefreshFeedInfoStore(feed);
         if (failure && refusalIn(failure)) return;
-        // only the answer may have been lost
+        // the post may have arrived, and only the answer been lost
         if (failure && timesIn(feed, text) <= before) this.#giveBack(written, failure);
         else draft.forget();
       },
     });
   }
 
-  /** Opens the text again, also over another screen: nobody should have to write it twice. */
+  /** Opens the text again, even over another screen, so that nobody has to write it twice. */
   #giveBack(written: KeptPost, failure: Failure): void {
     this.#openDialog(written);
     if (failure.error) tellFailure(failure);
@@ -228,7 +228,7 @@ function tell(text: string): () => void {
   return KLOR.Msg.toast({ text: translateSearchWords(text) });
 }
 
-/** How often somebody has written this. */
+/** How many posts and comments have this text. */
 function timesIn(feed: FeedReply | undefined, text: string): number {
   if (!feed || !("data" in feed)) return 0;
   const entries = feed.data.feedItems.flatMap((post) => [post, ...post.comments]);

@@ -11,28 +11,28 @@ declare module "#lib/utils" {
 }
 
 export interface PostDialogOptions extends PickerOptions {
-  /** Keeps the text when the device goes off. */
+  /** Keeps the text even if the device is switched off. */
   draft?: PostDraft;
   centerTitle?: string;
-  /** The post that is answered. */
+  /** The post that the technician replies to. */
   currentFeedItemRecord?: Model;
-  /** What the text begins with. */
+  /** The initial text. */
   content?: string;
-  /** Whether a text from earlier has been posted after all, and needn't be offered again. */
+  /** Whether an earlier text has been posted after all, and needn't be offered again. */
   isPosted?(content: string): boolean;
   leftItemHandler?(): void;
   rightItemHandler?(): void;
 }
 
-/** What the technician has written. */
+/** The technician's text. */
 export interface WrittenPost {
-  /** The post that it answers. */
+  /** The post that it replies to. */
   record?: Model;
   content: string;
   draft?: PostDraft;
 }
 
-/** Takes a new post or an answer. Whoever has opened it closes it. */
+/** The dialog for a new post or a reply. The code that opens it must close it. */
 export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
   protected override prepare(settings: PostDialogOptions): PostDialogOptions {
     const { centerTitle, content } = settings;
@@ -74,13 +74,13 @@ export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
     this.on("destroy", () => draft.release());
     const write = () => draft.write(() => (this.isDestroyed ? undefined : { content: this.getFormValues().content }));
     this.element.addEventListener("input", write, { signal: this.lifetime });
-    if (content) return write(); // it was given back
+    if (content) return write(); // a refused text needn't be looked up
     const isEmpty = () => !this.isDestroyed && !this.getFormValues().content;
     const left = await draft.takeUp((text) => isEmpty() && !isPosted?.(text));
     if (left) this.#text.setValue(left);
   }
 
-  /** The back key and Escape are easily hit: a text doesn't go without a question. */
+  /** Asks before a text is lost: the back key and Escape are easily pressed by mistake. */
   override async cancel(): Promise<void> {
     const isWritten = this.getFormValues().content.trim() !== "";
     if (!isWritten || (await confirmCancel()) === "DISCARD") this.settings.leftItemHandler?.();

@@ -2,13 +2,13 @@ import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/
 
 type Text = { content: string };
 
-/** So many texts about one record, or answers to one post, may wait for the server at a time. */
+/** How many texts about one record, or replies to one post, can wait for the server at a time. */
 const PLACES = [1, 2, 3, 4, 5];
 
-/** The places of texts that are open in a dialog, or on their way. */
+/** The places of texts that are open in a dialog, or being sent. */
 const held = new Set<string>();
 
-/** A text about a record, or an answer to a post, until the server has it. Others may be on their way meanwhile. */
+/** Keeps a text about a record, or a reply to a post, until the server has it. Other texts may be on their way meanwhile. */
 export class PostDraft {
   readonly #places: string[];
   #place: string;
@@ -20,17 +20,17 @@ export class PostDraft {
     this.#place = this.#places.find((place) => !held.has(place)) ?? first;
   }
 
-  /** From now on nobody else writes here. */
+  /** Reserves the place, so that no other text is written there. */
   hold(): void {
     held.add(this.#place);
   }
 
-  /** Whoever writes next may take the text up. */
+  /** Frees the place: the next draft may continue its text. */
   release(): void {
     held.delete(this.#place);
   }
 
-  /** Finds a text that was still unsent when the device went off, and goes on with it. */
+  /** Finds a text that was still unsent when the device was switched off, and continues it. */
   async takeUp(isWanted: (content: string) => boolean): Promise<string | undefined> {
     for (const place of this.#places) {
       const left = await new Draft<Text>(() => place).read();
@@ -44,7 +44,7 @@ export class PostDraft {
     return undefined;
   }
 
-  /** Takes the text when typing pauses. */
+  /** Stores the text when typing pauses. */
   write(take: () => Text | undefined): void {
     this.#draft.write(take);
   }

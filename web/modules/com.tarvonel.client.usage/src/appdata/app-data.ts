@@ -24,23 +24,23 @@ const SYNC_TYPES = [
   "DATA",
 ];
 
-/** Reports syncs, and keeps the errors of the last one of each type on the device. */
+/** Reports syncs, and keeps the errors of the last failed one on the device. */
 export class GetAppData extends BaseObject {
   processErrors(run: UsageRun): void {
     this.getSyncUsageErrorData(run);
   }
 
-  /** The report goes its own way; nobody waits for it. */
+  /** Starts the report, which nobody has to wait for. */
   getSyncUsageErrorData(run: UsageRun): void {
     new GetUsageInfo(run);
   }
 
-  /** Without rows also after a failure. */
+  /** Also returns no rows after a failure. */
   __executeQuery(query: string) {
     return withFallback(execQuery({ query }), () => []);
   }
 
-  /** Only the last sync with failures is remembered. */
+  /** Stores a sync's errors. They replace those of all earlier syncs. */
   async __retrieveWriteErrors(
     { syncType, syncErrors }: { syncType: string; syncErrors?: { allFailures?: RequestState[] } },
     callback?: () => void,
@@ -60,7 +60,7 @@ export class GetAppData extends BaseObject {
     callback?.call(context);
   }
 
-  /** The script that the tools server has sent for people to run. */
+  /** A script from the tools server, which people may run themselves. */
   async __getUsageScriptInfo(): Promise<string> {
     const [row] = await this.__executeQuery("SELECT value FROM SFUsageData WHERE key = 'USAGE_SCRIPT_DATA'");
     return String(row?.["value"] ?? "").replaceAll("&#10;", "\n");
@@ -71,7 +71,7 @@ export class GetAppData extends BaseObject {
     return (await readAppSetting("EnableUsageTracking")) || "false";
   }
 
-  /** The one that the application has: two of them would start every sync twice. */
+  /** Returns the application's own synchronizer: a second one would start every sync twice. */
   __getSyncImpl(): Synchronizer | undefined {
     const synchronizer = getConsole()?.getSyncImpl?.();
     if (!synchronizer) KLOR.getLoggingService().getLogger("Get-Usage-API").error("Unable to load console synchronizer");

@@ -5,23 +5,23 @@ import { discreet } from "../discretion.ts";
 import { GetAppData } from "./app-data.ts";
 import { failureRecords } from "./failure-records.ts";
 
-/** Takes the reports of a sync whose server names no other address. */
+/** Receives the reports of a sync if the org's server gives no other address. */
 const DEFAULT_SERVER = "https://tools.tarvonel.example";
 
-/** Characters. Of a line the beginning counts, of a log its end: that is where a sync fails. */
+/** Characters. The beginning of a line matters, but the end of a log, since that is where a sync fails. */
 const LONGEST_LINE = 4000;
 const LONGEST_LOG = 500_000;
 
-/** How a sync has ended, as the sync manager tells it. */
+/** The sync manager's event at the end of a sync. */
 interface FinalEvent {
   syncType: string;
   allFailures?: RequestState[];
-  /** Which syncs the server wants to hear of: "always", "error" or "never". */
+  /** The syncs that the server wants reports of: "always", "error" or "never". */
   usageLogging?: unknown;
   toolsServerURL?: string;
 }
 
-/** Remembers what is logged during a sync, and has it reported at the end if the server asks for that. */
+/** Collects the log lines of a sync, and has them reported at the end if the server asks for that. */
 export class LogTarget extends AbstractLogTarget {
   #lines = "";
   #isCapturing = false;
@@ -82,7 +82,7 @@ function newerHalf(lines: string): string {
   return lines.slice(lines.indexOf("\n", lines.length / 2) + 1);
 }
 
-/** Only a laptop's container keeps reports that nobody takes. */
+/** Only a laptop's container can keep reports that could not be sent. */
 function isLaptop(): boolean {
   return ["laptop", "QDL"].includes(String(KLOR.getClient().getApplicationParameter("client-type")));
 }

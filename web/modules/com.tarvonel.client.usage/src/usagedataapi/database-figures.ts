@@ -7,13 +7,13 @@ export interface Table {
   fields: string[];
 }
 
-/** Answers the rows of a SELECT, and none when it fails. */
+/** Returns the rows of a SELECT, or none if it fails. */
 export type Reader = <Row extends object = SqlRow>(query: string) => PromiseLike<Row[]>;
 
-/** So many tables are counted at a time: while the database counts, nobody else is served. */
+/** How many tables are counted at a time: while the database counts, all other queries have to wait. */
 const TABLES_AT_ONCE = 8;
 
-/** Every table with its columns, except those that a sync is filling. */
+/** All tables with their columns, except those that a sync is filling. */
 export async function readTables(read: Reader): Promise<Table[]> {
   const columns = await read<{ name: string; field: string }>(
     `SELECT tables.name AS name, columns.name AS field
@@ -35,7 +35,7 @@ export async function countRows(read: Reader, tables: Table[]): Promise<{ name: 
   return counts;
 }
 
-/** The values of one column by those of another. */
+/** Groups the values of one column by those of another. */
 export function groupBy<Row extends object>(rows: Row[], key: keyof Row, value: keyof Row): Record<string, string[]> {
   const groups: Record<string, string[]> = {};
   for (const row of rows) {

@@ -7,10 +7,10 @@ import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { discreet, mapTexts } from "../discretion.ts";
 import { countRows, groupBy, readTables } from "./database-figures.ts";
 
-/** What is known of a sync that has just ended. */
+/** The data about a sync that has just ended. */
 export interface UsageRun {
   syncType: string;
-  /** The lines that were logged meanwhile. */
+  /** The lines that were logged during the sync. */
   logs: string;
   logType: "error" | "success";
   exceptions: { errorRecords: object[] };
@@ -26,23 +26,23 @@ const SYNC_FACTS = [
   "LAST_SYNC_TIME.INITIAL",
 ];
 
-/** Characters of the container's log that a report takes, the last ones. */
+/** The greatest number of characters that a report takes from the end of the container's log. */
 const LONGEST_LOG = 500_000;
 
-/** Gathers what a report tells about a laptop. Nothing that cannot be read keeps the rest from being told. */
+/** Collects the data of a report about a laptop. If some of them can't be read, the others are still reported. */
 export class UsageData extends Operation {
   protected readonly __nativeService = Facade;
-  /** The container's log of the day on which the report was made. */
+  /** The container's log for the day of the report. */
   protected readonly consoleLog = `ConsoleError${DatetimeUtil.getFormattedDatetime(new Date(), "YYYY-MM-DD")}.log`;
 
-  /** "error" once `__getSyncErrors` has found some. */
+  /** "error" once `__getSyncErrors` has found any errors. */
   __logType: UsageRun["logType"] = "success";
 
   constructor(protected readonly __syncData: UsageRun) {
     super();
   }
 
-  /** Reads the outcome of earlier syncs at once: the next moment that of this one takes its place. */
+  /** Reads the results of earlier syncs at once, before the result of this one replaces them. */
   async __getUsageData(): Promise<object> {
     const { logType, logs, exceptions } = this.__syncData;
     const { OrgId: orgid, UserSessionId: session, ...user } = getUserInfo();
@@ -79,7 +79,7 @@ export class UsageData extends Operation {
     return session ? mapTexts(report, (text) => text.replaceAll(String(session), "***")) : report;
   }
 
-  /** Without rows also after a failure. */
+  /** Also returns no rows after a failure. */
   __executeQuery<Row extends object = SqlRow>(query: string): Outcome<Row[]> {
     return withFallback(execQuery<Row>({ query }), () => []);
   }
@@ -99,14 +99,14 @@ export class UsageData extends Operation {
     return rows.flatMap(({ key, value }) => (value ? { key, value: tidy(value) } : []));
   }
 
-  /** What the last failed syncs have left on the device. */
+  /** The errors that the last failed syncs have left on the device. */
   async __getSyncErrors(): Promise<{ key: string; value: string }[]> {
     const errors = await this.#readFacts("SELECT key, value FROM ErrorLog WHERE instr(key, 'SYNC_FAILED_ERROR')");
     if (errors.length > 0) this.__logType = "error";
     return errors;
   }
 
-  /** The device's own details, by their names in lower case. */
+  /** The device's own details, with their names in lower case. */
   async __getClientInfo(): Promise<Record<string, string>> {
     const { details } = await answerOf(this.__nativeService.createDeviceInfoRequest().execute(), { details: "" });
     const entries = KLOR.toObject<{ Key: string; Value: string }[] | string>(details);
@@ -118,7 +118,7 @@ export class UsageData extends Operation {
     return answerOf(this.__nativeService.createLoginInfoRequest().execute(), {});
   }
 
-  /** Empty where the container doesn't know the setting, and "false" where it doesn't answer. */
+  /** Empty if the container doesn't know the setting, and "false" if it doesn't answer. */
   __getAppSetting(settingName: string): Outcome<string> {
     return readAppSetting(settingName);
   }
@@ -130,7 +130,7 @@ export class UsageData extends Operation {
     const text = await answerOf(reading, undefined);
     if (text === undefined) return { error: "" };
     const lines = text.slice(-LONGEST_LOG).replaceAll("\\'", "'").split("\n");
-    if (text.length > LONGEST_LOG) lines.shift(); // what is quoted can't be told in half a line
+    if (text.length > LONGEST_LOG) lines.shift(); // `discreet` can't recognise quoted texts in half a line
     return { data: lines.map(discreet).join("\n") };
   }
 
@@ -159,7 +159,7 @@ export function readAppSetting(settingName: string): Outcome<string> {
   );
 }
 
-/** The data of a request, or something else when it fails. */
+/** The data of a request, or another value if it fails. */
 function answerOf<Data, Other>(request: Outcome<{ data: Data }>, otherwise: Other): Outcome<Data | Other> {
   return withFallback(
     request.then(({ data }) => data),
@@ -167,7 +167,7 @@ function answerOf<Data, Other>(request: Outcome<{ data: Data }>, otherwise: Othe
   );
 }
 
-/** Leaves out what two systems have escaped twice, and every second of several blanks. */
+/** Reduces backslashes that were escaped twice to one, and removes pairs of blanks. */
 function tidy(value: string): string {
   return value.replace(/\\+/g, "\\").replaceAll("  ", "");
 }

@@ -7,19 +7,22 @@ export type { UsageRun };
 
 interface Delivery {
   isSuccess: boolean;
-  /** What the server has answered, or why it has not. */
+  /** The server's answer, or the reason for the failure. */
   data: unknown;
-  /** Where the report had waited. */
+  /** The file in which the report had been waiting. */
   file?: string;
 }
 
 const QUEUE = "{QueueDirectory}";
-/** A hotel's network answers everything with it. */
+/** The answer of a hotel's network to every request. */
 const LOGIN_PAGE = /^\s*<(!doctype\s+)?html/i;
 
-/** Brings one report to the tools server, from its making on. What nobody takes waits in the container for the next one. */
+/**
+ * Creates one report and sends it to the tools server. If that fails, the container keeps the report until the next one is
+ * sent.
+ */
 export class GetUsageInfo extends UsageData {
-  /** The deliveries so far. One at a time, or two of them would send what waits twice. */
+  /** The deliveries so far. They run one at a time, since two at once would send the waiting reports twice. */
   static #deliveries: PromiseLike<void> = Promise.resolve();
 
   readonly __serverURL: string;
@@ -43,7 +46,7 @@ export class GetUsageInfo extends UsageData {
       this.#keepScript(data);
       await this.__resendQueuedData();
     } else if (!(await this.__queueUsageData(report))) {
-      return; // the container's log is all that is left of this sync
+      return; // keeps the container's log, which is all that is left of this sync
     }
     await this.__clearLogfile();
   }
@@ -65,7 +68,7 @@ export class GetUsageInfo extends UsageData {
     }
   }
 
-  /** The server may send a script for people to run. It is kept, and never run here. */
+  /** Stores the script that the server may send for people to run. It is never run here. */
   #keepScript(answer: unknown): void {
     const { script, version } = (answer ?? {}) as { script?: unknown; version?: unknown };
     if (typeof script !== "string" || typeof version !== "string" || !script || !version) return;
@@ -78,7 +81,7 @@ export class GetUsageInfo extends UsageData {
     if (value) await this.__executeQuery(insertInto("SFUsageData", { key, value }));
   }
 
-  /** Sends what has waited, one after the other, so that the technician's own requests find their way between them. */
+  /** Sends the waiting reports one after the other, so that the technician's own requests aren't held up. */
   async __resendQueuedData(): Promise<void> {
     const files = await this.__getQueuedFiles();
     if (files.length === 0) this.__logger.info("Queue has nothing to post into the server.");
@@ -95,7 +98,7 @@ export class GetUsageInfo extends UsageData {
     return KLOR.toObject<{ FileList?: string[] } | undefined>(data)?.FileList ?? [];
   }
 
-  /** A report that waits, or nothing where it cannot be read. */
+  /** A waiting report, or undefined if it can't be read. */
   async __readFile(file: string): Promise<object | undefined> {
     const { isSuccess, data } = await this.#useFile({ operation: "READ", file });
     const report = isSuccess ? KLOR.toObject<unknown>(data) : undefined;
@@ -107,7 +110,7 @@ export class GetUsageInfo extends UsageData {
     this.#tell(isSuccess, `File Name: ${file}, Status: ${data}`);
   }
 
-  /** Answers whether the container has taken the report. */
+  /** Returns whether the container has accepted the report. */
   async __queueUsageData(report: object): Promise<boolean> {
     const { isSuccess, data } = await this.#useFile({
       operation: "QUEUEUSAGEDATA",
