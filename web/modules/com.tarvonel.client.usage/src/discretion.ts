@@ -7,7 +7,7 @@ import { withoutSecrets } from "#modules/com.tarvonel.client.sync/src/sync-step/
 const CONTENTS =
   /([{,]\s*"\w+"\s*:)|(\{\w+\}[\\/]|\battachment: |\?\w+=).*|"(?:[^"\\]|\\.)*(?:"|\\?$)|(?<!\w)'(?:[^']|'')*(?:'|$)/g;
 
-/** Removes everything from a line that concerns the application's users. */
+/** Removes everything about the application's users from a line. */
 export function discreet(text: string): string {
   return withoutSecrets(text).replace(CONTENTS, (found, member?: string, place?: string) => {
     if (member) return member;

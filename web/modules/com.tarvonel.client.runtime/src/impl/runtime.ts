@@ -84,8 +84,8 @@ export class Runtime extends BaseObject {
 }
 
 /**
- * Runs a step of the start. If it fails, at once or later, a notice says so: otherwise the page would stay empty without a
- * reason.
+ * Runs a step of the start. If it fails, at once or later, a notice says so: otherwise the page would stay empty without an
+ * explanation.
  */
 async function orShowFailure(step: () => unknown): Promise<void> {
   try {

@@ -23,7 +23,7 @@ export class ResetAppView extends FirstSyncScreen {
     this.application.__openFirstConsoleApp();
   }
 
-  /** If another sync has ended, because of which the reset was refused, starts the reset. */
+  /** If the reset was refused because of another sync, starts it as soon as that has stopped. */
   protected override onRunStopped(): void {
     if (this.#hasBegun) super.onRunStopped();
     else void this.application.getSyncImpl()?.performSync?.("INITIAL");

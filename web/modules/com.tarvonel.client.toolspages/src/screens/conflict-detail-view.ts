@@ -77,7 +77,7 @@ export class SyncConflictDetailView extends View {
 
   #identity(): Item[] {
     const { label = "", displayValue = "", error_type, error_message = "", operation } = this.#row;
-    // if the record was deleted, here or on the server, there are no two times to compare
+    // if the record was deleted, here or on the server, there aren't two times to compare
     const hasTimes = error_type === "conflict" && operation !== "delete" && /:\s*\d{4}-/.test(error_message);
     const times = hasTimes ? convertErrorMessageTimezone(error_message).split("\n") : [];
     // with an ordinary blank, so that in large letters the hour moves to the next line as a whole

@@ -70,7 +70,7 @@ export abstract class RunView extends View {
 
   protected abstract onRunEnded(isSuccess: boolean): void;
 
-  /** Goes back to where the run was started if it stops without a result, since it was then interrupted. */
+  /** Goes back to where the run was started if it stops without a result: it was interrupted. */
   protected onRunStopped(): void {
     setTimeout(() => {
       if (this.#hasEnded || this.isDestroyed) return;

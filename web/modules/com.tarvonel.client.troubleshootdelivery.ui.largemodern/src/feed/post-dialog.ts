@@ -74,7 +74,7 @@ export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
     this.on("destroy", () => draft.release());
     const write = () => draft.write(() => (this.isDestroyed ? undefined : { content: this.getFormValues().content }));
     this.element.addEventListener("input", write, { signal: this.lifetime });
-    if (content) return write(); // a refused text needn't be looked up
+    if (content) return write(); // the dialog shows a refused text, so there is no draft to look for
     const isEmpty = () => !this.isDestroyed && !this.getFormValues().content;
     const left = await draft.takeUp((text) => isEmpty() && !isPosted?.(text));
     if (left) this.#text.setValue(left);

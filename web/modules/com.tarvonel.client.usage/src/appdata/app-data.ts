@@ -35,12 +35,15 @@ export class GetAppData extends BaseObject {
     new GetUsageInfo(run);
   }
 
-  /** Also returns no rows after a failure. */
+  /** Returns no rows after a failure. */
   __executeQuery(query: string) {
     return withFallback(execQuery({ query }), () => []);
   }
 
-  /** Stores a sync's errors. They replace those of all earlier syncs. */
+  /**
+   * Stores a sync's failures in place of those of all earlier syncs. After a sync without failures, only the entry of its own
+   * type is emptied.
+   */
   async __retrieveWriteErrors(
     { syncType, syncErrors }: { syncType: string; syncErrors?: { allFailures?: RequestState[] } },
     callback?: () => void,

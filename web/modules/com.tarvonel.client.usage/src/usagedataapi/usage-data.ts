@@ -79,7 +79,7 @@ export class UsageData extends Operation {
     return session ? mapTexts(report, (text) => text.replaceAll(String(session), "***")) : report;
   }
 
-  /** Also returns no rows after a failure. */
+  /** Returns no rows after a failure. */
   __executeQuery<Row extends object = SqlRow>(query: string): Outcome<Row[]> {
     return withFallback(execQuery<Row>({ query }), () => []);
   }
