@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 
 class Module extends ModuleActivator {}
 
-/** Shows nothing but the page's title, and leaves the rest to the page. */
+/** Shows only the page's title, and leaves the rest to the page. */
 class Application extends AbstractApplication {
   override run(): void {
     KLOR.setWindowTitle(KLOR.getClient().getApplicationTitle());

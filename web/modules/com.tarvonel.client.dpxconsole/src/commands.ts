@@ -19,7 +19,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "DPXCONSOLE.GET_APP_INFO": { ask: object; answer: AppInfo };
     "DPXCONSOLE.RETRIEVE_DISPLAY_TAGS": { ask: { moduleIds: object[] }; answer: TranslationService };
     "DPXCONSOLE.SIGNOUT": { ask: object };
-    /** Scans a code and hands it to the field that asked. */
+    /** Scans a code and passes it to the field that asked for it. */
     "DPXDELIVERY.SCAN_BARCODE": { ask: { context: object; onSuccess(code: string): void } };
   }
 }

@@ -2,7 +2,7 @@ import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 
 export class Constants extends BaseObject {
-  /** The preference that holds which log lines are kept. */
+  /** The preference that says which log lines are kept. */
   static readonly PREF_LOGGING = "LOGGING";
 }
 

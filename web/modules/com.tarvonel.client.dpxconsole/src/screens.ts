@@ -1,4 +1,4 @@
-/** What the consoles of tablets and phones have in common, and what every screen derives from. */
+/** The common parts of the consoles on tablets and phones, and the base classes of all screens. */
 export * from "./screens/concrete-console-app.ts";
 export * from "./screens/console-root.ts";
 export * from "./screens/follow-connection.ts";

@@ -20,11 +20,11 @@ export interface ToolbarItem {
 
 const TRANSLATED = ["title", "tooltip", "text", "displayText", "path"];
 
-/** Acts when its entry is tapped. */
+/** Handles the tap on its entry. */
 export class AbstractConsoleToolbarMenuItem extends BaseObject {
   eventHandler(_data: { application?: Application }): void {}
 
-  /** Puts the technician's language into the entry's texts. */
+  /** Translates the entry's texts into the technician's language. */
   translateMenuItem(_toolbar: unknown, item: Record<string, unknown>, callback: () => void): void {
     for (const name of TRANSLATED) {
       const value = item[name] as Translatable | string | undefined;

@@ -1,4 +1,4 @@
-/** What the calendar's screens of tablets and phones have in common. */
+/** The common parts of the calendar's screens on tablets and phones. */
 
 export * from "./screens/calendar-data.ts";
 export * from "./screens/calendar-view.ts";

@@ -4,14 +4,14 @@ import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal
 import { translateWords } from "#toolkit/core/texts";
 
 export interface SignaturePlace {
-  /** The signature's key, also the id of the place. */
+  /** The key of the signature, which is also the id of the place. */
   name: string;
   /** Markup. */
   title: string;
   isOptional: boolean;
   height?: unknown;
   width?: unknown;
-  /** The function that a tap calls, by its name in `KLOR`. */
+  /** The name of the function in `KLOR` that a tap calls. */
   onTap: string;
 }
 
@@ -25,7 +25,7 @@ const LINE = '<hr style="pointer-events : none !important;"';
 /** The height of the line below a signature on paper. */
 const LINE_HEIGHT = "1.4em";
 
-/** The markup of a place, between the marks by which the engine finds it. */
+/** The markup of a place, between the marks that let the engine find it. */
 export function signaturePlace({ name, title, isOptional, height, width, onTap }: SignaturePlace): string {
   const values = [name, height ? `${height}px` : "96px", width ? `${width}px` : "320px"];
   const optional = isOptional ? `<label style="color:#a9a9a9"> ${translateWords("(optional)")}</label>` : "";

@@ -4,7 +4,7 @@ import { translate, translateWords } from "#toolkit/core/texts";
 import { holdPortrait } from "#toolkit/shared/orientation";
 import { define } from "#toolkit/toolkit";
 
-/** The document's screen on phones. A place to sign is the engine's own button, and the signature appears above it. */
+/** The document's screen on phones. The engine's own button marks a place to sign, and the signature appears above it. */
 export class OPDocView extends DocumentView {
   protected override prepare(settings: ViewSettings): ViewSettings {
     return super.prepare({ ...settings, cls: "opdoc-view dpx-document" });

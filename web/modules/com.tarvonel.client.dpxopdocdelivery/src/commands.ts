@@ -1,4 +1,4 @@
-/** Each request of output documents with its command. */
+/** The commands for the requests of output documents. */
 import { KLOR } from "#lib/utils";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
 import {

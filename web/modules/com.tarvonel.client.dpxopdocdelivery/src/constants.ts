@@ -1,4 +1,4 @@
-/** The names by which a document's parts, properties and described fields are known. */
+/** The names of a document's parts, its properties, and the attributes of described fields. */
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 

@@ -35,14 +35,14 @@ it.each([
   ],
   ["a }} b {{$D.WO.Company.Name}} {{$D.WO.Name", "a }} b Northfield {{$D.WO.Name"],
   ["{0} {{$F.TODAY()}}", "16.06.2026 16.06.2026"],
-  // faults show as nothing
+  // faulty expressions are shown as nothing
   ["[{{$D.WO.None}}{{$D.WO.None.Name}}{{$D.WO.Empty.Name}}{{$D.None}}{{$F.TODAY}}{{1 + 2}}{{}}{{'open}}]", "[]"],
-  // nothing of the page or of the language is in reach
+  // expressions can't reach anything of the page or of JavaScript
   [
     "[{{$D.constructor}}{{$D.WO.Name.toUpperCase()}}{{$D.__proto__}}{{window}}{{$F.constructor('x')}}{{$D['constructor']}}]",
     "[]",
   ],
-  // texts and truth
+  // texts and booleans
   [String.raw`{{'it\'s'}} {{"\u00e9\\"}} {{-1.50}} {{1e21}} {{true}} {{null}}`, String.raw`it's é\ -1.5 1e+21 true `],
   ["{{$F.BOOL('0')}} {{$F.ISNULL('')}} {{$IF('false', 1, 2)}} {{$F.IF($D.WO.Type, 1, 2)}}", "true true 2 1"],
   ["{{$F.TOUPPER('straße')}} {{$F.TOUPPER($D.WO.Type)}}{{$F.TOUPPER(5)}}", "STRASSE REPAIR"],

@@ -1,4 +1,4 @@
-/** What the document screens of tablets and phones have in common. */
+/** The common parts of the document screens on tablets and phones. */
 
 export * from "./screens/document-bar.ts";
 export * from "./screens/document-view.ts";

@@ -1,4 +1,4 @@
-/** How numbers are written in the technician's language: package "com.tarvonel.client.dpxopdocdelivery.utils". */
+/** Formats numbers in the technician's language: package "com.tarvonel.client.dpxopdocdelivery.utils". */
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { fixed, numberOf } from "./expressions/values.ts";

@@ -1,4 +1,4 @@
-/** What the search screens of tablets and phones have in common. */
+/** The common parts of the search screens on tablets and phones. */
 export * from "./screens/finder.ts";
 export * from "./screens/merge-results.ts";
 export * from "./screens/open-record.ts";

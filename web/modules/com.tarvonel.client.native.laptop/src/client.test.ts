@@ -14,7 +14,7 @@ interface Page {
   CurrentPage: number;
 }
 
-/** A container that takes commands and leaves their answers to the test. */
+/** A container that receives commands, and leaves the answers to the test. */
 class Container {
   commands: (Page & { parameters: unknown })[] = [];
   receipts: string[] = [];

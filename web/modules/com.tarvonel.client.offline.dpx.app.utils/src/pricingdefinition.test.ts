@@ -249,7 +249,7 @@ it("prices by the contract that covers the work order", async () => {
   const expression = "a2T000000000001AAA";
   fill("ZAVAZ__Pricing_Rule__c", [
     { Id: "a4R2", ZAVAZ__Service_Contract__c: "a4C1", ZAVAZ__Rate__c: 20 },
-    // older, but it came with a later sync
+    // older than the others, but received with a later sync
     {
       Id: "a4R1",
       ZAVAZ__Service_Contract__c: "a4C1",

@@ -1,4 +1,4 @@
-/** What the tools' screens on tablets and phones have in common. */
+/** The common parts of the tools' screens on tablets and phones. */
 export * from "./screens/confirmation.ts";
 export * from "./screens/conflict-detail-view.ts";
 export * from "./screens/conflict-list-view.ts";

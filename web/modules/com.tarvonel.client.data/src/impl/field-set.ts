@@ -7,7 +7,7 @@ export class FieldSet extends BaseObject {
   /** The latest field set of each table. */
   static readonly fieldSets: Record<string, FieldSet> = {};
 
-  // without a prototype, no field is called "constructor" unless there is one
+  // without a prototype, `fields["constructor"]` is undefined unless there is such a field
   readonly fields: Record<string, Field> = Object.create(null);
   readonly fieldsByLabel: Record<string, Field> = Object.create(null);
   /** The field whose value names a record on screen. */

@@ -61,7 +61,7 @@ export class DataRecord extends BaseObject {
   /** Supplied by the data layer: finds the fields and then calls `_useFieldSet`. */
   protected __loadFieldSet(_tableName?: string): void {}
 
-  /** From here on the record's fields can be used. */
+  /** Called when the fields are known. From then on they can be used. */
   protected _useFieldSet(fields: FieldSet): void {
     this.#fields = fields;
     for (const { name } of fields.getFieldsByType("picklist")) this.#displayValues[name] = this[name];
@@ -115,7 +115,7 @@ export class DataRecord extends BaseObject {
     return this.#fields?.getFieldsByType(type) ?? [];
   }
 
-  /** Null for a field that the user may not see. */
+  /** Returns null for a field that the user may not see. */
   getFieldType(field: Field | string): string | null {
     return this.getFieldDef(field)?.type ?? null;
   }
@@ -178,7 +178,7 @@ export class DataRecord extends BaseObject {
     return plain;
   }
 
-  /** The shown value of every field. */
+  /** The values of all fields as people read them. */
   getRawValues(): Row {
     const values: Row = {};
     this.forEachField(({ name }) => {
@@ -229,7 +229,7 @@ export class DataRecord extends BaseObject {
     return values;
   }
 
-  /** Tells each listener once after a burst of changes, when the code that made them is done. */
+  /** Tells each listener only once after several changes, when the code that made them has finished. */
   private __notify(field: Field, value: unknown): void {
     this.#jobName ??= `${this.getTableName()}-record${KLOR.generateGUID()}`; // new records share an empty id
     for (const key of [field.name, WHOLE_RECORD]) {

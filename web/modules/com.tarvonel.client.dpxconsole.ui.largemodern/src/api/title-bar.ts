@@ -8,7 +8,7 @@ import type { Button, Item, ItemSettings } from "#toolkit/toolkit";
 type Items = Item | Item[];
 type Center = Pick<NavigationState, "windowTitle" | "windowTitleTap" | "subTitle">;
 
-/** Marks a side of the bar for which the state has no content of its own. */
+/** Marks a side of the bar that shows its standard buttons. */
 const USUAL = "usual";
 
 /**

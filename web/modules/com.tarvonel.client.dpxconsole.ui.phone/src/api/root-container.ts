@@ -69,7 +69,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     return new PhoneSyncFeedback(this, this.#menu);
   }
 
-  /** Closes a notice when a new screen opens: it covers the title, and "Saved" would seem to speak of the new screen. */
+  /** Closes a notice when a new screen opens: it covers the title, and "Saved" would seem to refer to the new screen. */
   override handleStateChange(...change: Parameters<ConsoleRoot["handleStateChange"]>): void {
     const isNew = change[3];
     if (isNew) viewport().removeMenu("top", true);

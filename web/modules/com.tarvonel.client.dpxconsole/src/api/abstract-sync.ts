@@ -1,7 +1,7 @@
 import { EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
 
-/** The console's synchronizer. The console makes one, runs it, and tells it how the technician has answered its dialogs. */
+/** The console's synchronizer. The console creates one, runs it, and passes on the technician's answers to its dialogs. */
 export class AbstractSync<Manager extends object = object> extends EventDispatcher {
   __syncManager?: Manager;
 

@@ -35,7 +35,7 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
     handler.call(context);
   }
 
-  /** Made at the first call: listeners may bind to it before the engine is prepared. */
+  /** The bus is created at the first call: listeners may bind to it before the engine is prepared. */
   getEventBus(): EngineEventBus {
     this.#eventBus ??= new this.busClass(this);
     return this.#eventBus;

@@ -49,7 +49,9 @@ export class Application extends MessagingApplication {
   #root?: RootContainer;
   #synchronizer?: Synchronizer;
 
-  /** Logs each event as a warning, since tablets and phones keep nothing below that. Events of syncs are fired elsewhere. */
+  /**
+   * Logs each event as a warning, since tablets and phones keep only warnings and errors. Events of syncs are fired elsewhere.
+   */
   override triggerEvent(event: Event): void {
     KLOR.getLoggingService().getLogger("DPXConsoleApplication").warning(`DPXConsole event triggered: ${event.type}`);
     super.triggerEvent(event);
@@ -147,7 +149,7 @@ export class Application extends MessagingApplication {
     if (KLOR.getClient().getApplicationParameter("InstallBase")) this.#wakeExplorer();
   }
 
-  /** Nobody has asked for this sync: without a connection it is left to the schedule. */
+  /** Starts a sync that nobody has asked for. Without a connection, it is left to the schedule. */
   async #syncAfterSignIn(): Promise<void> {
     if (await isConnected()) this.runManualSyncBackground();
   }
@@ -228,7 +230,7 @@ export class Application extends MessagingApplication {
     throw new Error("Subclass must implement showConsoleApp");
   }
 
-  /** False for a second launch that comes too soon. */
+  /** Returns false for a second launch that comes too soon. */
   launchConsoleApp(appId: string, options: LaunchOptions = {}): false | undefined {
     if (this.consoleAppLaunching(appId)) return false;
     const config = this.apps.configOf(appId);

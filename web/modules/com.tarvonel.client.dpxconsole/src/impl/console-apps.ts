@@ -14,7 +14,7 @@ export interface LaunchableApp {
   conflictBadgeCls: string;
 }
 
-/** Milliseconds in which a second launch of the same app counts as a double tap. */
+/** Milliseconds within which a second launch of the same app counts as a double tap. */
 const DOUBLE_TAP = 1000;
 
 /** The console apps that modules declare, and those that are running. */
@@ -22,7 +22,7 @@ export class ConsoleApps {
   readonly #configs = new Map<string, ConsoleAppConfig>();
   readonly #byAppId = new Map<string, AbstractConsoleApp>();
   readonly #byWindowId = new Map<number, AbstractConsoleApp>();
-  /** When each app was launched last. */
+  /** The time of each app's last launch. */
   readonly #launches = new Map<string, number>();
 
   /** Reads the declarations, again after the texts have changed, and returns the apps that get a button, in order. */
@@ -60,7 +60,7 @@ export class ConsoleApps {
     return this.#byWindowId.get(Number(windowId));
   }
 
-  /** In the order of their creation. */
+  /** The running apps, in the order of their creation. */
   get running(): AbstractConsoleApp[] {
     return [...this.#byWindowId.values()];
   }

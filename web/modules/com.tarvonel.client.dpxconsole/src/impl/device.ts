@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { type DeviceInfo, Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
-/** Asks on which device the application runs, and keeps the answer among the application parameters. */
+/** Asks which device the application is running on, and stores the answer in the application parameters. */
 export async function readDeviceInformation(): Promise<void> {
   const ask = () => Facade.createDeviceInfoRequest().execute();
   try {
@@ -23,7 +23,7 @@ function idOf({ "client-type": type, details }: DeviceInfo): string | undefined 
   return Array.isArray(entries) ? entries.find(({ Key }) => Key === "BiosSerialNumber")?.Value : undefined;
 }
 
-/** Links to other sites open in the device's own browser: the application has only one window. */
+/** Opens links to other sites in the device's own browser, since the application has only one window. */
 export function openLinksOutside(): void {
   if (KLOR.getClient().isLaptop()) return;
   document.addEventListener("click", (event) => {

@@ -31,7 +31,7 @@ export interface Notifications {
   endWaitingMessage(target?: object): void;
 }
 
-/** The widget library's notification service. If the page has none, the log says what could not be done. */
+/** The widget library's notification service. If the page has none, this is logged with the purpose of the call. */
 export function notifications(purpose?: string): Notifications | undefined {
   const service = KLOR.getClient().getServiceInstance("com.tarvonel.client.notifications" as string) as
     | Notifications

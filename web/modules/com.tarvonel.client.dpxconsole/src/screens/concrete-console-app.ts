@@ -7,12 +7,12 @@ import type { View, ViewOptions } from "./view.ts";
 
 type Engine = AbstractDeliveryEngine & { notifyDataChange?(data: unknown): void };
 
-/** A console app with screens: the feature's engine, and the views that are open. */
+/** A console app with screens: it holds the feature's engine, and the open views. */
 export class ConcreteConsoleApp extends AbstractConsoleApp {
   readonly #views = new Map<string, View>();
   readonly #menuItems = new Map<string, ItemSettings[]>();
   readonly #controller?: Engine;
-  /** Without an engine, views needn't wait for one. */
+  /** "ready" from the beginning if there is no engine to wait for. */
   #phase: "starting" | "ready" | "closed" = "ready";
 
   constructor(parameters: ConsoleAppParameters) {
@@ -30,7 +30,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
    * technician may be working in it.
    */
   async #guard(work: () => unknown): Promise<void> {
-    await undefined; // first the app is complete, and its view on screen
+    await undefined; // lets the constructor finish, and the view appear on screen
     if (this.#phase === "closed") return;
     try {
       await work();

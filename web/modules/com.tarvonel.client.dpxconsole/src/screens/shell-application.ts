@@ -38,7 +38,7 @@ export abstract class ShellApplication extends Application {
     this.#states.bind("STATE_DESTROYED", this.#handleStateDestroyed, this);
     const popups = client.getServiceInstance("com.tarvonel.client.transientstatemanager")!;
     popups.bind("HANDLE_TRANSIENT_STATE", ({ data }: Event<TransientState>) => data?.handler?.call(data.scope));
-    // buttons made before the first sync carry the default texts
+    // buttons created before the first sync have the default texts
     client.bind("DISPLAY_TAGS_LOADED", () => this.getRoot() && this.__discoverConsoleApps());
   }
 
@@ -86,7 +86,7 @@ export abstract class ShellApplication extends Application {
     const restored = this.#restoreData;
     this.#restoreData = undefined;
     [this.#currentApp, this.#currentView] = [app, view];
-    // the view has to be there before it gets its options: it may change its title then
+    // the view must be on screen before it gets its options, since it may then change its title
     root.handleStateChange(state, app, view, !known, restored);
     if (!known && !app.setViewOptions(view.getId()!, state.options ?? {})) this.#leave(state);
   }

@@ -121,7 +121,7 @@ export class SyncDialogs {
     const retry = { tag: "IPAD018_TAG037", text: "Retry", itemId: "CANCEL", isMain: true };
     if (!allowRetry) {
       const itemId = "syncFailedDialog";
-      const isTold = this.root.console.checkForMessageId(itemId); // syncs may fail all night long
+      const isTold = this.root.console.checkForMessageId(itemId); // syncs may fail all night long, but one message is enough
       this.#synchronizer.failedErrorContinue();
       if (isTold) return this.#destroy(boxes);
       await this.#ask({

@@ -134,8 +134,8 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   }
 
   /**
-   * Builds the screen. Runs again when the engine has loaded something else into the view. It may return a promise; if that fails,
-   * the view is left.
+   * Builds the screen. Runs again when the engine has loaded other data into the view. It may return a promise; if that fails,
+   * the view is closed.
    */
   ready(): unknown {
     return undefined;
@@ -230,7 +230,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     else if (state) Object.assign(state, changes);
   }
 
-  /** Menu entries carry functions and stay with the view; the rest is navigation. */
+  /** Menu entries contain functions, so they stay with the view. The other settings belong to the state in the history. */
   protected handleMenuItems({ menuItems, nameMenuItems, ...state }: Navigation): NavigationState {
     if (menuItems !== undefined) {
       this.#sharedMenu = typeof menuItems === "string" ? menuItems : undefined;

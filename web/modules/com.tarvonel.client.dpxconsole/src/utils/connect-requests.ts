@@ -15,7 +15,7 @@ export async function connectRequests(eventBus: EventDispatcher): Promise<void> 
   controller.setModel(await named<Model>("MODEL"));
 }
 
-/** Makes the named instance that the modules define and configure. */
+/** Creates a named instance, which the modules define and configure. */
 export function named<Instance extends AbstractNamedInstance>(
   name: string,
   additionalParams?: object,

@@ -29,7 +29,7 @@ export class EventCollection extends BaseObject {
   ): void {
     this.#onAnswered = handler?.bind(context);
     this.#onFault = onFault?.bind(context);
-    // counted before anything is fired: an answer from memory comes at once
+    // counted before any request is fired, since answers from memory come at once
     this.#pending += this.#items.length;
     for (const item of this.#items) item.trigger();
   }

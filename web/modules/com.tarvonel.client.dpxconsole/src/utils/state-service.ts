@@ -1,7 +1,7 @@
 import { EventDispatcher, News } from "#lib/api";
 import { KLOR } from "#lib/utils";
 
-/** What is on the screen: which app, which view, and what the title bar says. */
+/** What is on screen: the app, the view, and the contents of the title bar. */
 export interface NavigationState {
   index?: number;
   app?: string;

@@ -22,7 +22,7 @@ declare module "#lib/core" {
   }
 }
 
-/** The texts of one part of the product. A dictionary may be asked for early: it is filled once the tags are loaded. */
+/** The texts of one part of the product. Code may ask for a dictionary early: it is filled once the tags are loaded. */
 export class Translation extends BaseObject {
   #texts: Texts;
 
@@ -95,7 +95,7 @@ export class TranslationService extends BaseObject {
     return dictionary;
   }
 
-  /** The key names dictionary and tag: "IPAD.IPAD006_TAG157". */
+  /** The key consists of the dictionary and the tag, as in "IPAD.IPAD006_TAG157". */
   T(key: string, text?: string): string {
     const point = key.indexOf(".");
     return this.getDictionary(key.slice(0, Math.max(point, 0))).T(key.slice(point + 1), text);

@@ -1,4 +1,4 @@
-/** What can be created, as lists show it. */
+/** The items that can be created, in the form that lists show. */
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { RecentProcess } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxcreatedeliveryoperations";
@@ -51,7 +51,7 @@ export class CreateMetaModel extends BaseObject {
   }
 }
 
-/** What was chosen lately. */
+/** The items that the technician has chosen recently. */
 export class CreateRecentsModel extends BaseObject {
   readonly #data: { dpx_processes: RecentItem[] } = { dpx_processes: [] };
 

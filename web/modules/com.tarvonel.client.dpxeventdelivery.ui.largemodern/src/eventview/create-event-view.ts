@@ -21,7 +21,7 @@ import { EventInfoSection, EventTimeSection } from "./sections.ts";
 /** Includes half-typed times: otherwise the proposed ones would come back. */
 type HalfTyped = Pick<KLORDateTimeField, "getValueHandler" | "setValueHandler">;
 
-/** On this screen a technician plans an event: by itself, or for the record from which they came. */
+/** The screen on which a technician plans an event, either a separate one or one for the record that they come from. */
 export class CreateEventView extends View {
   readonly #logger = KLOR.getLoggingService().getLogger("dpxeventdelivery.ui.eventview");
   #isBuilt = false;

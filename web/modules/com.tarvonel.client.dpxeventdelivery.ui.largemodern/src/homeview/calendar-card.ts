@@ -54,7 +54,7 @@ export interface CardOptions {
   onWeekDay(day: Date): void;
 }
 
-/** One way to look at the appointments: a calendar below the name of its period. */
+/** One of the calendar's views: a calendar below the name of its period. */
 export class CalendarCard {
   readonly store: KLORStore;
   readonly carousel: CalendarCarousel;

@@ -49,7 +49,7 @@ function shortName({ woName, account, subject }: Partial<CalendarEvent>): string
   return (woName && account) || subject || noSubject();
 }
 
-/** Tells an appointment from others with the same customer. */
+/** Includes the work order's name, which tells the appointment from others with the same customer. */
 export function fullName(event: Partial<CalendarEvent>): string {
   return [event.woName, shortName(event)].filter(Boolean).join(" · ");
 }

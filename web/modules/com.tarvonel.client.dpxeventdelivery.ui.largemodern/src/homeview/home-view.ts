@@ -15,7 +15,7 @@ import { editEvent } from "./edit-dialog.ts";
 import { MapCard } from "./map-card.ts";
 import { type AskForTimes, Rescheduling } from "./rescheduling.ts";
 
-/** In the order of the cards and of the buttons that lead to them. */
+/** In the order of the cards, and of the buttons that show them. */
 const MODES: CardMode[] = ["day", "week", "month", "map"];
 
 const LABELS: Record<CardMode, [tag: string, text: string]> = {

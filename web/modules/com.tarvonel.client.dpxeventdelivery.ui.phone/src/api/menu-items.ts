@@ -6,7 +6,7 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { AbstractNamedInstance, type InstanceConfiguration } from "#modules/com.tarvonel.client.runtime/src/api";
 import type { ItemSettings } from "#toolkit/toolkit";
 
-/** A text as it stands, or one to translate. */
+/** A finished text, or one to translate. */
 type Label = string | { module: string; tag: string; text: string };
 
 interface MenuItem {

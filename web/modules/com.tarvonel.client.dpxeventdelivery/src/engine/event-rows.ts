@@ -30,7 +30,7 @@ export class DPXEventDetailModel extends RowModel<EventRow> {
   getWhatId = () => this.row.WhatId;
   getOwnerId = () => this.row.OwnerId;
 
-  /** A date that shows the user's time on the device's clock. */
+  /** A `Date` whose local time on the device is the time on the user's clock. */
   parseDateValue<Value>(value: Value): Value | Date {
     return typeof value === "string" ? DatetimeUtil.parseDate(value) : value;
   }

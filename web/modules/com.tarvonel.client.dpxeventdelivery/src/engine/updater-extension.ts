@@ -2,7 +2,7 @@ import { AbstractExtension } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { DeliveryEngineImpl, type SavedChange } from "./delivery-engine.ts";
 
-/** Tells every open calendar what a page has saved. */
+/** Tells every open calendar which records a page has saved. */
 export class EngineUpdaterExtension extends AbstractExtension {
   override async perform(_caller: unknown, change?: object): Promise<void> {
     for (const engine of [...DeliveryEngineImpl.engines]) engine.appDataHasBeenUpdated(change as SavedChange);

@@ -53,7 +53,7 @@ function nameOfWork({ WO_Name: name }: EventRow): string {
   return name === "" ? translate("IPAD022_TAG011", "New Record") : (name ?? "");
 }
 
-/** The times as the server stores them. A whole day begins and ends with the user's day. */
+/** The event's times in server time. A whole-day event begins and ends with the user's day. */
 export function serverTimes(row: EventRow): { start: string; end: string } {
   return {
     start: row.ServerStart ?? serverTime(row.StartDateTime),

@@ -12,7 +12,7 @@ const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
 /** The time zone in which all screens write times until the page is reloaded. Undefined if the device can't name it. */
 const ZONE = timeZone === "Etc/Unknown" ? undefined : timeZone;
 
-/** The technician's appointments: the first thing that they see in the morning. */
+/** The technician's appointments, which are the first thing that they see in the morning. */
 export abstract class CalendarView extends View {
   /** What was opened from here. Whatever it was, it may have changed an event. */
   __state: "" | "show" | "edit" | "create" = "";

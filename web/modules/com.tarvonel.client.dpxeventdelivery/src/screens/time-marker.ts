@@ -26,7 +26,7 @@ export class TimeMarker {
     this.#line.append(this.#time);
   }
 
-  /** Puts the line where it belongs, if today is shown, and brings it into view if wanted. */
+  /** Moves the line to the present time if today is shown, and scrolls to it if wanted. */
   show(isWanted = false): void {
     this.stop();
     if (this.calendar.isDestroyed) return;

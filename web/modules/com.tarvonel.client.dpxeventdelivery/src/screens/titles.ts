@@ -1,4 +1,4 @@
-/** How calendars name the period that they show, and its neighbours. */
+/** The names of the period that a calendar shows, and of the previous and next one. */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { addDays, addMonths } from "#toolkit/calendar/days";
 
@@ -10,7 +10,7 @@ export interface PeriodTexts {
 
 const DAY = { month: "short", day: "numeric" } as const;
 
-/** "Friday, Dec 19": where there is no room for the neighbours and the year. */
+/** "Friday, Dec 19": for screens without room for the year and the other periods. */
 export function dayTitle(day: Date): string {
   return inOwnWay({ weekday: "long", ...DAY }).format(day);
 }
@@ -34,7 +34,7 @@ export function weekTexts(first: Date, last: Date): PeriodTexts {
   return { title: longSpan(first, last), previous: neighbour(-7), next: neighbour(7) };
 }
 
-/** "Jun 14 - 20, 2026", with a month or a year of its own for the first day where they differ. */
+/** "Jun 14 - 20, 2026". If the month or the year changes in between, the first day has its own. */
 function longSpan(first: Date, last: Date): string {
   if (!isAmerican()) return inOwnWay({ ...DAY, year: "numeric" }).formatRange(first, last);
   const isWithinYear = first.getFullYear() === last.getFullYear();
@@ -51,7 +51,9 @@ function isAmerican(): boolean {
   return DatetimeUtil.getLocale() === "en";
 }
 
-/** Order, points and commas are the language's; calendar and digits are the same as everywhere else on the screen. */
+/**
+ * The order and the punctuation are those of the language; calendar and digits are the same as everywhere else on the screen.
+ */
 function inOwnWay(parts: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
   return new Intl.DateTimeFormat(DatetimeUtil.getLocale(), { ...parts, calendar: "gregory", numberingSystem: "latn" });
 }

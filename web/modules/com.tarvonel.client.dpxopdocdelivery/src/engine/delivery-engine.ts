@@ -49,7 +49,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
   readonly __signaturesPending = new PendingSignatures(this);
   readonly signaturePlaces = new SignaturePlaces(this);
   readonly __pendingNodeItems = new PendingNodeProcessCollection();
-  /** The template's first style element, filled. */
+  /** The template's first style element, with its expressions filled. */
   __processedStyleNodeValue = "";
   /** The text that people sign, without the present time, which differs each time the document is opened. */
   text = "";
@@ -81,8 +81,8 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
     this.#root = root;
 
     const spinner = createSpinner();
-    root.replaceChildren(spinner); // an earlier document may have been left there
-    const isLeft = () => !root.contains(spinner); // the screen may show another document by now
+    root.replaceChildren(spinner); // removes an earlier document that may still be there
+    const isLeft = () => !root.contains(spinner); // the screen may meanwhile show another document
     const returnUrl = this.#returnUrl;
     if (!(await isQualified(this.#recordId, this.#processId, { closed, returnUrl })) || isLeft()) return;
     try {

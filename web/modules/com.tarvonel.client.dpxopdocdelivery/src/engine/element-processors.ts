@@ -12,7 +12,7 @@ export class DivNodeProcessor extends MarkupNodeProcessor {
   }
 }
 
-/** A cell shows its text as it is, even if it looks like markup. Only a place to sign is more than text. */
+/** A cell shows its text as it is, even if it looks like markup. The only exception is a place to sign. */
 export class TdNodeProcessor extends AbstractInlineNodeProcessor {
   override process(item: NodeToFill): boolean {
     const text = new Text(this.textFor(item));

@@ -1,4 +1,4 @@
-/** How fields are described, so that templates reach their labels: `$M.WO.Company__c.Name.label`. */
+/** Describes fields, so that templates can show their labels: `$M.WO.Company__c.Name.label`. */
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 
 /** The description of a field. A reference's description also contains all fields of the object that it refers to, by name. */
@@ -15,7 +15,7 @@ export type FieldDescriptions = Record<string, FieldDescription>;
 /** How many references an expression can follow, as in `$M.LINE.Order__c.Company__c.Owner__c.Name`. */
 const STEPS = 3;
 
-/** The fields of each object, by its name. */
+/** The descriptions of each object's fields, by the object's name. */
 export function describeFields(
   describes: ReadonlyMap<string, Partial<ObjectDescribe>>,
 ): Map<string, FieldDescriptions> {

@@ -2,8 +2,8 @@ import type { NodeProcessor, NodeToFill } from "./node-processor.ts";
 import { breakLines } from "./record-text.ts";
 
 /**
- * The elements whose texts are filled, in this order, each with its processor. Elements with `klor-data` are missing: that
- * replaces all of their content.
+ * The elements whose texts are filled, in this order, each with its processor. Elements with `klor-data` aren't among them,
+ * since that attribute replaces all of their content.
  */
 const TEXTS = Object.entries({
   "div:not([klor-data])": "ILDIV",

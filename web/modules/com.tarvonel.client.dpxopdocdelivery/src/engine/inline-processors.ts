@@ -29,7 +29,7 @@ export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
     return fillSlots(text, texts);
   }
 
-  /** A text with a place to sign becomes markup, piece by piece. */
+  /** Turns a text with a place to sign into markup, piece by piece. */
   processSignatureNodes(text: string, node: Text): boolean {
     const ends = [SIGNATURE_START, SIGNATURE_END] as const;
     const pieces = this.processTextWithDelimiters(text, ...ends, SIGNATURE_START.length, SIGNATURE_END.length);

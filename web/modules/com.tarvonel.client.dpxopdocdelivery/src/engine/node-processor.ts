@@ -8,7 +8,7 @@ import type { EvaluationParameters, JSExpressionEngine } from "./js-expression-e
 import type { PendingNodeProcessCollection } from "./pending-node-items.ts";
 import { asMarkup } from "./record-text.ts";
 
-/** An element of the document that waits to be filled. */
+/** An element of the document that is to be filled. */
 export interface NodeToFill extends EvaluationParameters {
   engine: DeliveryEngineImpl;
   jsee: JSExpressionEngine;
@@ -25,7 +25,7 @@ export interface ParsedText {
 }
 
 interface ProcessorMapping {
-  /** The element's name, or that of a kind of text. */
+  /** The name of the element, or of a kind of text. */
   nodeType: string;
   /** The full name of the class. */
   processor: string;
@@ -79,7 +79,7 @@ export class AbstractNodeProcessor extends BaseObject {
   }
 }
 
-/** Fills an element with markup. In it, values that are plain text are escaped. */
+/** Fills an element with markup. Values that are plain text are escaped. */
 export class MarkupNodeProcessor extends AbstractNodeProcessor {
   override format(text: string, values: unknown[]): string {
     return super.format(

@@ -12,7 +12,7 @@ const LINE_END = "\u2028";
 /** A tag or an entity; "R&D" is neither. */
 const MARKUP = new RegExp(`${TAG.source}|&#?\\w+;`, "i");
 
-/** The text as markup, to be put between other markup. */
+/** The text as markup, which can be inserted into other markup. */
 export function asMarkup(text: string): string {
   const lines = markLines(text);
   return MARKUP.test(lines) ? lines : escapeMarkup(lines);

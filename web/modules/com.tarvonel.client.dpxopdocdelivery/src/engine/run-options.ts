@@ -17,7 +17,7 @@ export interface DocumentLaunch {
 /** The options that a screen passes to `run`. Each callback runs in its own context. */
 export interface DocumentOptions extends EngineOptions {
   options?: DocumentLaunch;
-  /** Where to draw, if not in the page's display root. */
+  /** The container to draw in; by default it is the page's display root. */
   container?: { innerElement: HTMLElement };
   /** Called when the document is filled and may be shown. */
   onRendered?: Callback<[objectLabel: string, processName?: string]>;

@@ -31,7 +31,7 @@ export function readRichText(markup: string): DocumentFragment {
   return readCleaned(markup, cleanRichText);
 }
 
-/** Reads markup and cleans it before any of it loads or runs. */
+/** Parses markup, and cleans it before any of it loads or runs. */
 export function readCleaned(markup: string, clean: (content: DocumentFragment) => void): DocumentFragment {
   const { content } = Object.assign(document.createElement("template"), { innerHTML: markup });
   for (const comment of commentsIn(content)) comment.remove();
@@ -55,7 +55,7 @@ export function safeStyles(rules: string, ownRules = ""): string {
     .replace(/(?:url|image-set|image|src)\((?!\s*["']?data:image\/)[^)]*\)?/gi, (address) =>
       ownRules.includes(address) ? address : "none",
     );
-  // the parts around something removed may be unsafe together
+  // the parts around a removed one may be unsafe together
   return safe === rules ? safe : safeStyles(safe, ownRules);
 }
 

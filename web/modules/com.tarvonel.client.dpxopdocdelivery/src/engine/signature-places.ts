@@ -6,11 +6,11 @@ import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 /** Milliseconds between the two halves of a double tap, at most. */
 const DOUBLE_TAP = 500;
 
-/** Where people sign in a document. */
+/** The places in a document where people sign. */
 export class SignaturePlaces {
   /** The names of the places that have been signed. */
   readonly signed = new Set<string>();
-  /** When one of the places was tapped last. */
+  /** The time of the last tap on any of the places. */
   #tapped = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly engine: DeliveryEngineImpl) {}
@@ -59,7 +59,7 @@ export class SignaturePlaces {
     }
   }
 
-  /** Shows what was signed earlier. */
+  /** Shows the signatures from an earlier visit. */
   showAgain(signatures: readonly CapturedSignature[]): void {
     for (const signature of signatures) {
       const place = this.engine.getRoot().querySelector(`[signature-name="${CSS.escape(signature.uniqueName)}"]`);

@@ -23,7 +23,7 @@ export class TableNodeProcessor extends MarkupNodeProcessor {
     const rows = document.createDocumentFragment();
     const emptyRow = rowOf(columns.length);
     for (const record of records) {
-      this.assignContext(item.jsee, alias, record); // meanwhile the alias means this line only
+      this.assignContext(item.jsee, alias, record); // while this row is filled, the alias means its record only
       const row = emptyRow.cloneNode(true) as HTMLTableRowElement;
       let cell = row.firstElementChild;
       for (const column of columns) {

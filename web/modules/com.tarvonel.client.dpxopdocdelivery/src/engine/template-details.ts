@@ -13,7 +13,7 @@ declare module "#lib/utils" {
     Alias__c: string;
     Fields__c: string | null;
     Type__c: string;
-    /** The images of a template as JSON: {`DeveloperName`, `Id`} each. */
+    /** The images of a template as JSON: a list of objects with `DeveloperName` and `Id`. */
     Media_Resources__c: string | null;
   }
 }
@@ -33,13 +33,13 @@ export function detailsOf({ AllObjectInfo: details = [] }: Partial<DocumentMetad
   return [...new Map(found.map((detail) => [detail.alias, detail])).values()];
 }
 
-/** Every object that any field belongs to, once. */
+/** The names of all objects that any field belongs to, without duplicates. */
 export function objectsIn(details: readonly AliasDetail[]): string[] {
   const names = details.flatMap(({ fields }) => fields.flatMap(({ ROBJ2, ROBJ, OBJ }) => [ROBJ2, ROBJ, OBJ]));
   return [...new Set(names.filter((name): name is string => Boolean(name)))];
 }
 
-/** Finds images by the names that the template has for them. */
+/** The ids of images, by the names that the template uses for them. */
 export function imageIdsOf(metadata: object): Record<string, string> {
   const { TemplateRecord: [template] = [] } = metadata as { TemplateRecord?: object[] };
   const images = packageField(template, "Media_Resources__c");

@@ -65,7 +65,7 @@ function property(name: string): TemplateFunction {
   return ({ jsee }) => jsee.getProperty(name) || undefined;
 }
 
-/** Adds numbers. From the first text on, all values are joined as texts. */
+/** Adds numbers. As soon as one value is a text, the others are appended to it as texts. */
 function add(sum: unknown, value: unknown): unknown {
   const isText = [sum, value].some((each) => typeof each === "string" || (typeof each === "object" && each));
   return isText ? textOf(sum) + textOf(value) : numberOf(sum) + numberOf(value);

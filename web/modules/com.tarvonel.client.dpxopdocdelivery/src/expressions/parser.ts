@@ -23,9 +23,9 @@ const WORDS = new Map([
 const SIGNS: Record<string, string> = { n: "\n", r: "\r", t: "\t" };
 
 /**
- * Reads an expression of a template: a text, a number, true, false, null, the path to a value as in
- * `$D.Lines[0].Product__c.Name`, or a call of a function with other expressions, as in `$F.FORMAT('{0} pieces', $D.WO.Count__c)`.
- * There is nothing else, and nothing is ever run as code.
+ * Parses an expression of a template: a text, a number, true, false, null, the path to a value as in
+ * `$D.Lines[0].Product__c.Name`, or a call of a function with other expressions, as in
+ * `$F.FORMAT('{0} pieces', $D.WO.Count__c)`. Nothing else is allowed, and nothing is ever run as code.
  */
 export function parse(text: string): Formula {
   const tokens = tokensOf(text, TOKEN);

@@ -7,7 +7,7 @@ export const TAP_HANDLER = "handleOutputDocSignatureButtonClick";
 export const SIGNATURE_START = "klor-signature-start";
 export const SIGNATURE_END = "klor-signature-end";
 
-/** The markup of a place to sign. A mandatory one keeps the document from being finished until it is signed. */
+/** The markup of a place to sign. If the signature is mandatory, the document can't be finished without it. */
 export function writeSignature(
   engine: DeliveryEngineImpl,
   uniqueName?: unknown,

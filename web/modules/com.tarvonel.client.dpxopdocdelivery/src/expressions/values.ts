@@ -21,7 +21,7 @@ export function isPicklistPair(value: unknown): value is PicklistPair {
 }
 
 /**
- * Reads a member that the record itself has, and never what every object has in JavaScript. Texts and lists also have their
+ * Reads one of the record's own members, and never those that every object has in JavaScript. Texts and lists also have their
  * `length`.
  */
 export function memberOf(holder: unknown, name: string): unknown {
@@ -30,7 +30,7 @@ export function memberOf(holder: unknown, name: string): unknown {
   return typeof holder === "object" && Object.hasOwn(holder, name) ? (holder as Members)[name] : undefined;
 }
 
-/** How a value reads as text: a record as its id, a list as its elements. */
+/** The value as text: the id of a record, the elements of a list. */
 export function textOf(value: unknown): string {
   if (typeof value === "string") return value;
   if (isAbsent(value)) return "";

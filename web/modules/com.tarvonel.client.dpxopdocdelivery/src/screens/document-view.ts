@@ -39,7 +39,7 @@ export abstract class DocumentView extends View {
       subTitle: "",
       hideContextMenu: false,
       hideMenuBar: true,
-      disableNavMenu: true, // the customer holds the tablet: a touch at its edge must not throw the signature away
+      disableNavMenu: true, // the customer holds the tablet: a touch at its edge must not discard the signature
     });
     const waiting = setTimeout(() => this.#showWaysOut(), PATIENCE);
     await holdLandscape();
@@ -108,7 +108,7 @@ export abstract class DocumentView extends View {
     return this.root!.querySelector("#document_page")!;
   }
 
-  /** For screens whose places to sign look different from the engine's. */
+  /** Overridden by screens whose places to sign look different from the engine's. */
   protected get signatureHooks(): DocumentOptions {
     return {};
   }

@@ -72,7 +72,7 @@ class PurgeOrphanSignatures extends Operation<Purge> {
   }
 }
 
-/** Without its template a document has nothing to show: the technician is told so, and goes back. */
+/** Without its template, a document has nothing to show. The technician is told so, and goes back. */
 class MissingTemplate extends Command<"DPXOPDOCDELIVERY.MISSING_TEMPLATE"> {
   override async executeAsync(): Promise<void> {
     const view = KLOR.getCurrentApplication<ShellApplication>()?.getCurrentView();

@@ -14,7 +14,7 @@ export interface Drawing {
 
 const HEAD = /^data:image\/(png|jpg);base64,/;
 
-/** Where a customer signs. Large, because the device is held out to them, and they sign with a finger. */
+/** The dialog in which a customer signs. It is large, because the device is held out to them, and they sign with a finger. */
 export abstract class SignatureDialog extends KLORPanel<SignatureDialogOptions> {
   readonly #drawing = new Deferred<Drawing>();
 

@@ -58,7 +58,7 @@ const answers: Record<string, (request: Row) => unknown> = {
   Finalize: (document) => void device.finished.push(document as unknown as FinishedDocument),
 };
 
-/** Opens a document as a screen does, with everything but the device itself. */
+/** Opens a document as a screen does. Only the device is simulated. */
 export async function openDocument(document_: DocumentToOpen): Promise<{ engine: DeliveryEngineImpl; root: Element }> {
   loadModules();
   shown = document_;

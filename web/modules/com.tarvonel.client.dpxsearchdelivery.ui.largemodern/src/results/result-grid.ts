@@ -125,7 +125,7 @@ export function gridIdOf({ detailObjectId }: Pick<DPXSearchDetailMetaModel, "det
 function rowFor(record: SearchResult, searched: DPXSearchDetailMetaModel): ResultRow | Row {
   const row = rowOf(record, searched);
   const coming = findComing(idOf(record));
-  coming?.set(row); // another search may show other fields
+  coming?.set(row); // another search may have other fields
   return coming ?? row;
 }
 

@@ -13,7 +13,7 @@ export type DownloadStatus = "" | "downloading" | "downloaded" | "error" | "offl
  * id; for a choice, the name with "__label" added holds the text that people read.
  */
 export class ResultRow extends KLORModel {
-  /** Rejecting it cancels the download that is under way. */
+  /** If this is rejected, the running download is cancelled. */
   dodDefer?: Deferred;
 
   get recordId(): string {

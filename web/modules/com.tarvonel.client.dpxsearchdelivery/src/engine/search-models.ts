@@ -1,4 +1,6 @@
-/** What can be searched, for screens: the searches, the objects that each looks through, and the fields that it shows. */
+/**
+ * The configured searches, in the form that screens read: the objects that each search covers, and the fields that it shows.
+ */
 import { BaseObject } from "#lib/api";
 import { KLOR, packageField } from "#lib/utils";
 import type {

@@ -4,7 +4,7 @@ import type { Answer, Ask, RequestName } from "./request.ts";
 import { responderOf, type Waiting } from "./responder.ts";
 
 /**
- * Does the work of a request. Made for one request.
+ * Does the work of one request.
  *
  *     class GetTasksList extends Operation<"TASKS.GET_TASKS_LIST"> {
  *       protected override async perform({ open }: { open: boolean }) { … return tasks; }

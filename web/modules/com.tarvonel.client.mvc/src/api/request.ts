@@ -3,7 +3,7 @@ import { KLOR, type Outcome } from "#lib/utils";
 import { answerOf, type Waiting } from "./responder.ts";
 
 /**
- * Every request of the system: what it asks and what it answers. Each module adds its own:
+ * All requests of the system, each with its question and its answer. Each module adds its own:
  *
  *     declare module "#modules/com.tarvonel.client.mvc/src/api" {
  *       interface Requests {
@@ -33,7 +33,8 @@ export interface RequestData<Name extends RequestName = RequestName> {
 export type Engine = EventDispatcher | { getEventBus(): EventDispatcher };
 
 /**
- * Asks a feature. The answer can be awaited; a failure, and a request that no loaded module knows, is an exception.
+ * Sends a request to a feature, and returns a promise of the answer. The promise is rejected after a failure, and if no loaded
+ * module knows the request.
  *
  *     const tasks = await request(engine, "TASKS.GET_TASKS_LIST", { open: true });
  */

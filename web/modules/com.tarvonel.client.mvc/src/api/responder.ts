@@ -1,7 +1,7 @@
 import { AbstractResponder, type Responds } from "#lib/api";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
 
-/** Takes the answer of a request back to its screen. */
+/** Passes the answer to a request back to its screen. */
 export class Responder extends AbstractResponder {}
 
 /** The receiver of an answer. Some screens pass a plain function, which is called without an answer after a failure. */

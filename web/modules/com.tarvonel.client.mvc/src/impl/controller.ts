@@ -10,7 +10,7 @@ interface CommandMapping {
   command: string;
 }
 
-/** Turns each configured event of an engine's bus into a new command. */
+/** Creates a new command for each configured event of an engine's bus. */
 export class Controller extends AbstractNamedInstance<CommandMapping, { eventBus: EventDispatcher }> {
   readonly #commands = new Map<string, string>();
   #name = "";

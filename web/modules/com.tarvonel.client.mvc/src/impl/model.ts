@@ -9,7 +9,7 @@ interface OperationMapping {
   operation: string;
 }
 
-/** Turns operation ids into new operations. */
+/** Creates the operation that is configured under an id. */
 export class Model extends AbstractNamedInstance<OperationMapping> {
   readonly #operations = new Map<string, string>();
   #name = "";

@@ -7,7 +7,7 @@ interface ComponentMapping {
   "class-name": string;
 }
 
-/** Turns component ids into screens. Which class makes a screen depends on the modules that a page loads. */
+/** Creates the screen that is configured under a component id. Its class depends on the modules that the page loads. */
 export class View extends AbstractNamedInstance<ComponentMapping, { eventBus?: EventDispatcher }> {
   readonly #components = new Map<string, string>();
   #name = "";

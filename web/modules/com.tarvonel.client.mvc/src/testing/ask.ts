@@ -4,7 +4,7 @@ interface Answers<Question, Answer> {
   performAsync(question: Question, waiting?: Waiting<Answer>): void;
 }
 
-/** Lets an operation answer a request, without a screen that fires it and a command that passes it on. */
+/** Lets an operation answer a request directly, without a screen or a command. */
 export function ask<Question, Answer>(
   Operation: new () => Answers<Question, Answer>,
   question: Question,

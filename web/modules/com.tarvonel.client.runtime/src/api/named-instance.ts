@@ -6,7 +6,7 @@ export interface InstanceConfiguration<Item> {
   data: readonly Item[];
 }
 
-/** An object that features ask for by name, and that all modules configure. */
+/** An object that features request by name, and that all modules can configure. */
 export class AbstractNamedInstance<Item = unknown, Params = unknown> extends BaseObject {
   /** Called once, with the data that all modules configure under the name, and with the creator's parameters. */
   initialize(_name: string, _configurations: readonly InstanceConfiguration<Item>[], _params?: Params): void {}

@@ -19,7 +19,7 @@ export class Preferences extends BaseObject {
     this.#keys[PREFIX + key] = PREFIX + key;
   }
 
-  /** The keys as they are stored. */
+  /** The keys under which the values are stored. */
   getPreferenceKeys(): Record<string, string> {
     return { ...this.#keys };
   }

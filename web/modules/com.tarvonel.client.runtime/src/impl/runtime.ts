@@ -16,7 +16,7 @@ declare module "#lib/core" {
   }
 }
 
-/** Runs the one application that the page or its configuration names, once its theme is in place. */
+/** Runs the application that the page or its configuration names, once its theme is loaded. */
 export class Runtime extends BaseObject {
   readonly #logger: Logger;
   #application?: AbstractApplication;

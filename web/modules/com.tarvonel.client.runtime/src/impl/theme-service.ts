@@ -60,7 +60,7 @@ export class ThemeService extends BaseObject {
     return (this.#properties[name] as T | undefined) ?? null;
   }
 
-  /** Every theme that any module knows, with all its properties. */
+  /** The themes of all modules, each with all its properties. */
   getAvailableThemes(): Record<string, { properties: ThemeProperties }> {
     const themes: Record<string, { properties: ThemeProperties }> = {};
     this.#forEachEntry(({ type, properties }) => {

@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 
-/** A SOAP service as an org publishes it: its address, and the namespace of its calls. */
+/** A SOAP service of an org: its address, and the namespace of its calls. */
 export interface SoapService {
   address: string;
   namespace: string;
@@ -59,7 +59,7 @@ const MODES: Record<string, typeof RPRuntimeMode> = {
   REMOTE_PROXY: RPRuntimeMode,
 };
 
-/** Holds the kind of connection to the server that the page's configuration chooses. */
+/** Holds the type of connection to the server that the page's configuration chooses. */
 export class SAL extends BaseObject {
   static initialized = false;
   static rtMode?: RPRuntimeMode;

@@ -4,7 +4,7 @@ import { RPRuntimeMode, type SoapService, soapService } from "./runtime-mode.ts"
 
 const ENVELOPE = "http://schemas.xmlsoap.org/soap/envelope/";
 
-/** Calls the CRM server's SOAP API. The answer is the text of an envelope. */
+/** Calls the CRM server's SOAP API. The answer is an envelope, as text. */
 export class SoapRequest extends RestRequest {
   override callAsync({ methodName = "", data }: CallParameters = {}): Outcome {
     return super.callAsync({

@@ -16,7 +16,7 @@ export interface Confirmation {
   isFinal?: boolean;
 }
 
-/** Asks before something starts that takes a while, unless the technician has said not to. */
+/** Asks before something starts that takes a while, unless the technician has switched the question off. */
 export async function confirm({
   title,
   text,
