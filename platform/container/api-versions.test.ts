@@ -11,7 +11,7 @@ it("sends a file once where the org has given up the versions that it would go t
     return { status: address === "/services/data/v31.0/" ? 200 : 410, body: "" };
   });
   const sent: string[] = [];
-  await versions.prepare(photos(20)); // the file may still get through
+  await versions.prepare(photos(20)); // without an answer, the file is sent all the same
   isSilent = false;
   await versions.prepare(photos(20));
   await versions.ask(photos(20), async (address) => {

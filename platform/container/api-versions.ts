@@ -29,16 +29,19 @@ export class ApiVersions {
     return answer;
   }
 
-  /** Finds the right version with a short question before a file is sent: on a slow line, sending a file in vain takes long. */
+  /**
+   * Finds the right version with a short request before a file is sent: on a slow line, a file sent in vain costs a lot of
+   * time.
+   */
   async prepare(address: string): Promise<void> {
     const [start = address] = /^.*\/v[\d.]+\//.exec(address) ?? [];
     this.#trial ??= this.ask(start, this.read).catch(() => {
-      this.#trial = undefined; // the file may get through all the same
+      this.#trial = undefined; // send the file anyway; it may get through
     });
     await this.#trial;
   }
 
-  /** The versions that the org lists, from the oldest on. None while the org is in trouble, and lists its errors instead. */
+  /** The versions that the org lists, oldest first. Empty while the org is in trouble and returns an error instead. */
   async #readOffered(): Promise<number[]> {
     this.#offered ??= this.read("/services/data/").then(({ body }) => versionsIn(body));
     const offered = await this.#offered.catch(() => []);
@@ -53,7 +56,7 @@ function versionsIn(list: string): number[] {
   return versions.filter(Number.isFinite).sort((a, b) => a - b);
 }
 
-/** Whether the org has retired the version. SOAP services say so in words. */
+/** Whether the org has retired the version. SOAP services report it only in the text of an error. */
 function isGivenUp({ status, body }: { status: number; body: string }): boolean {
   return status === 410 || (status === 500 && body.includes("UNSUPPORTED_API_VERSION"));
 }

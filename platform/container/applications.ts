@@ -6,7 +6,7 @@ const EXPLORER_PAGE = "/asterwell-index.html";
 /** The applications that run side by side on a laptop: the name by which each is addressed, and its page. */
 const PAGES: Record<string, string> = { Ferrodesk: MAIN_PAGE, Asterwell: EXPLORER_PAGE };
 
-/** Carries messages from one application to the other, and keeps those that come before anybody listens. */
+/** Carries messages from one application to the other, and keeps those that arrive before the other listens. */
 export class Applications {
   readonly #listeners = new Map<string, { page: Page; handler: string }>();
   readonly #waiting = new Map<string, string[]>();
@@ -29,7 +29,7 @@ export class Applications {
     this.#waiting.delete(application);
   }
 
-  /** Starts the application when it doesn't run yet. Fails where the browser keeps its window from opening. */
+  /** Starts the application if it isn't running yet. Fails if the browser blocks its window. */
   async send(from: Page, application: string, message: string): Promise<void> {
     const page = PAGES[application];
     if (!page) throw new Error(`${application} is no application of this device`);

@@ -1,10 +1,10 @@
-// Words, names in quotes, comments and single marks of a statement.
+// The tokens of a statement: words, quoted names, comments and single characters.
 const TOKEN =
   /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|--.*|\/\*[\s\S]*?\*\/|[\p{L}_$][\p{L}\p{N}_$]*|\S/gu;
 
 /**
- * The names under which a SELECT's records show its columns: as the SELECT writes them, in its own letter case. The
- * database itself gives the spelling of the table, which stays for those that "*" stands for.
+ * The column names of a SELECT's records, in the letter case that the SELECT uses. The database itself returns them as the
+ * table spells them, which is right only for the columns that "*" selects.
  */
 export function columnNames(select: string, namesOfTheTable: string[]): string[] {
   const items = selectedItems(select);

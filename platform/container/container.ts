@@ -20,35 +20,37 @@ import { allOff, type Switches } from "#container/switches";
 export interface Options {
   form?: "laptop" | "tablet" | "phone";
   org: Org;
-  /** Everything that the technician's work leaves on this machine. Its key lies beside it. */
+  /** Holds everything that the technician's work leaves on this machine. The key to it is stored beside this folder. */
   dataFolder: string;
   /** The map service's script, which pages may load. Without it there are no maps. */
   mapScript?: MapScript;
   /** The port on loopback; 0 takes a free one. */
   port?: number;
-  /** The file that opens the application, if it shall not lie in the data folder. */
+  /** Where to write the file that opens the application, if not into the data folder. */
   entrance?: string;
-  /** The application as it was built. */
+  /** The folder with the built application. */
   webFolder?: string;
-  /** Minutes that the org may be silent. */
+  /** How many minutes the org may be silent. */
   timeout?: number;
-  /** What pages ask for by name: "AppVersion", "EnvDefault", "EnvTag", "EnableUsageTracking". */
+  /** Settings that pages ask for by name: "AppVersion", "EnvDefault", "EnvTag", "EnableUsageTracking". */
   settings?: Record<string, string>;
   /** Opens links and files outside the application. */
   open?: Opener;
-  /** The kinds of links that open the customer's own programs. Others than web pages, calls, messages and maps don't open. */
+  /**
+   * The kinds of links that open the customer's own programs. Apart from these, only web pages, calls, messages and maps open.
+   */
   programs?: readonly string[];
-  /** The technician has closed the application. */
+  /** Called when the technician has closed the application. */
   onExit?: () => void;
 }
 
 export interface Container {
-  /** Where the web view has to start: a file, since the way in is nobody else's. */
+  /** The file that the web view has to open first. It is a file so that other users of the machine can't get in. */
   entrance: string;
-  /** Where the pages live afterwards. */
+  /** The origin of all pages after that. */
   origin: string;
   switches: Switches;
-  /** Leaves a laptop to a colleague. Phones and tablets have a button for it. */
+  /** Signs the technician out of a laptop, for a colleague. Phones and tablets have a button for it. */
   signOut(): Promise<void>;
   /** Presses the device's back key. */
   pressBack(): void;
@@ -116,7 +118,7 @@ async function open(options: Options, unlock: () => void): Promise<Container> {
       if (pages.size <= 1) options.onExit?.();
     },
   };
-  // a fault in one corner must not end the work of all others
+  // an error in one place must not end everything else
   const note = (reason: unknown) =>
     shared.log.write(reason instanceof Error ? (reason.stack ?? reason.message) : `${reason}`);
   process.on("unhandledRejection", note);

@@ -3,12 +3,12 @@ import { closeSync, openSync, readSync } from "node:fs";
 /** Bytes before the first page, and before each page. */
 const LOG_HEAD = 32;
 const PAGE_HEAD = 24;
-/** The number with which a log begins, without its last bit, which tells the byte order of the checksums. */
+/** The number at the start of a log, without its last bit, which gives the byte order of the checksums. */
 const LOG_SIGN = 0x377f0682 >>> 1;
 
 /**
- * Whether a database's log holds changes behind the pages that SQLite has taken from it. SQLite stops without a word at the first
- * damaged page, and later overwrites the rest. A power cut damages the last change only, which was never reported as stored.
+ * Whether a database's log holds more changes after the pages that SQLite has read from it. SQLite stops silently at the first
+ * damaged page, and later overwrites the rest. A power cut damages only the last change, which was never reported as stored.
  */
 export function hasLostChanges(file: string, pageSize: number, taken: number): boolean {
   const log = openSync(file, "r");
@@ -19,7 +19,7 @@ export function hasLostChanges(file: string, pageSize: number, taken: number): b
   try {
     const head = read(0, LOG_HEAD + PAGE_HEAD);
     if (!head) return false;
-    // pages of an earlier round, which are in the database already, have another mark
+    // pages of an earlier round are in the database already, and carry another mark
     const mark = isWhole(head) ? head.subarray(16, 24) : head.subarray(LOG_HEAD + 8, LOG_HEAD + 16);
     let changes = 0;
     for (let position = LOG_HEAD + taken * (PAGE_HEAD + pageSize); ; position += PAGE_HEAD + pageSize) {

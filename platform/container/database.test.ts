@@ -198,7 +198,7 @@ it("is whole after the container was killed in the middle of a list", async () =
   expect(n % 1000).toBe(0);
 });
 
-/** Writes lists of a thousand records until somebody ends it. */
+/** Writes lists of a thousand records until it is killed. */
 const ENDLESS_WRITER = `
   import { writeSync } from "node:fs";
   import { createServer } from "vite";

@@ -5,7 +5,9 @@ import { hasLostChanges } from "#container/damaged-log";
 import type { Statement } from "#container/page/bridge-types";
 import { type Form, isAboutData, isSelect, PreparedStatements, type Texts } from "#container/prepared-statements";
 
-/** Kilobytes of memory for pages of the file: enough for all of it, since reading a page again means decrypting it again. */
+/**
+ * Kilobytes of memory for pages of the file: enough for the whole file, since reading a page again means decrypting it again.
+ */
 const PAGE_CACHE = 1_000_000;
 
 export interface StatementOutcome {
@@ -24,13 +26,13 @@ export class Database {
   readonly #onSkipped: (error: Error) => void;
   #isDamaged = false;
 
-  /** `onSkipped` hears of each failed statement that a list has gone on without. */
+  /** `onSkipped` gets the error of each statement that failed while the rest of its list went on. */
   constructor(file: string, key: Buffer, onSkipped: (error: Error) => void) {
     mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     this.#onSkipped = onSkipped;
     const log = `${file}-wal`;
-    const hasLog = sizeOf(log) > 0; // the application has ended in the middle of its work
-    // SQLite takes an empty file for a new database, and deletes the log that may hold all that is left of an old one
+    const hasLog = sizeOf(log) > 0; // the application was ended in the middle of its work
+    // SQLite treats an empty file as a new database, and deletes the log, which may hold all that is left of the old one
     if (sizeOf(file) < 2 && hasLog) throw new Sqlite.SqliteError("The database is gone from its file", "SQLITE_NOTADB");
     this.#sqlite = new Sqlite(file);
     this.#statements = new PreparedStatements(this.#sqlite);
@@ -39,7 +41,7 @@ export class Database {
       this.#sqlite.pragma("journal_mode = WAL");
       if (hasLog) this.#saveLog(log);
     } catch (error) {
-      this.#sqlite.close(); // left open, it would one day delete the log of the database that has taken its place
+      this.#sqlite.close(); // otherwise closing it later would delete the log of the database that has taken its place
       throw error;
     }
     this.#sqlite.pragma("synchronous = FULL"); // what the technician has saved survives an empty battery
@@ -47,15 +49,15 @@ export class Database {
     this.#sqlite.pragma(`cache_size = -${PAGE_CACHE}`);
   }
 
-  /** Whether a statement has come upon a part of the file that can't be read. */
+  /** Whether a statement has met a part of the file that can't be read. */
   get isDamaged(): boolean {
     return this.#isDamaged;
   }
 
   /**
    * Runs the statements in one transaction and returns the outcome of the last. With `rollBack` the first failure undoes them
-   * all; without it the others stay, and only a failure of the last one is thrown. With `writesBefore`, nothing runs if anybody
-   * has written since the database's `total_changes()` was this.
+   * all; without it the others stay, and only a failure of the last one is thrown. With `writesBefore`, nothing runs if
+   * anything was written after the database's `total_changes()` had this value.
    */
   run(statements: Statement[], rollBack: boolean, writesBefore?: number): StatementOutcome {
     if (writesBefore !== undefined && writesBefore !== this.#countWrites())
@@ -63,19 +65,20 @@ export class Database {
     const [first, ...more] = splitDrops(statements);
     if (!first) throw new Error("There is no statement to run");
     if (more.length === 0) {
-      const isPlainSelect = /^\s*select/i.test(first.text); // callers of other statements read the text as it is
+      // after other statements, callers read the text itself, which needs the names
+      const isPlainSelect = /^\s*select/i.test(first.text);
       return this.#execute(first, isPlainSelect ? "list" : "object");
     }
     if (!rollBack) return this.#runWithGaps([first, ...more]);
     try {
       return this.#sqlite.transaction(() => [first, ...more].map((each) => this.#execute(each)).at(-1)!)();
     } catch (error) {
-      this.#statements.forget(); // tables may be undone too
+      this.#statements.forget(); // changes to tables may have been undone too
       throw error;
     }
   }
 
-  /** The records of one SELECT, or nothing at all: everything else is refused. */
+  /** The records of one SELECT. Any other statement is refused. */
   read(select: string, values: string[] = []): Record<string, unknown>[] {
     // some statements act as soon as they are compiled
     const statement = isSelect(select) ? this.#sqlite.prepare<unknown[], Record<string, unknown>>(select) : undefined;
@@ -101,7 +104,7 @@ export class Database {
         try {
           latest = this.#execute(statement);
         } catch (error) {
-          // a full disk, for one, ends the transaction itself, and what came after would stand on its own
+          // some failures, such as a full disk, end the transaction: the statements that follow would run outside it
           if (!this.#sqlite.inTransaction) throw error;
           failure = error;
         }
@@ -158,21 +161,18 @@ function readTexts(texts: Texts | undefined, values: unknown[]): string | undefi
   try {
     return texts && `[${texts.all(...values).join()}]`;
   } catch {
-    return undefined; // bytes, which the database's JSON can't hold
+    return undefined; // the record holds bytes, which the database can't write as JSON
   }
 }
 
-/** Bytes travel as base64. */
+/** Reads the records as JSON text. Bytes become base64. */
 function readRecords(statement: Sqlite.Statement, names: string[], values: unknown[]): string {
   const rows = statement.raw().all(...values) as unknown[][];
   const shown = (value: unknown) => (Buffer.isBuffer(value) ? value.toString("base64") : value);
   return JSON.stringify(rows.map((row) => Object.fromEntries(row.map((value, index) => [names[index], shown(value)]))));
 }
 
-/**
- * A list of statements is one transaction of its own, and the data stays in its encrypted file: what would end the one or
- * leave the other is refused.
- */
+/** Refuses statements that would end the transaction around their list, or take data out of the encrypted file. */
 function isForbidden(text: string): boolean {
   if (isAboutData(text)) return false;
   const words = text.replace(/--.*|\/\*[\s\S]*?\*\/|["'`[\]]/g, " ");
@@ -182,10 +182,10 @@ function isForbidden(text: string): boolean {
   return isOfTransaction || leavesFile;
 }
 
-/** A name in quotes may hold the ";" that ends a statement elsewhere. */
+/** Matches one DROP TABLE and what follows. A quoted name may hold the ";" that otherwise ends a statement. */
 const DROP_AND_MORE = /^(drop table(?:"[^"]*"|'[^']*'|`[^`]*`|\[[^\]]*\]|[^;"'`[])*;)(.*\S.*)$/is;
 
-/** "DROP TABLE …; CREATE TABLE …" is the one form in which a text holds two statements. The second runs at the end. */
+/** "DROP TABLE …; CREATE TABLE …" is the only text that may hold two statements. The second one runs at the end of the list. */
 function splitDrops(statements: Statement[]): Statement[] {
   const later: Statement[] = [];
   const now = statements.map((statement) => {

@@ -8,10 +8,10 @@ import type { Page } from "#container/page";
 import type { Position } from "#container/page/wire";
 import type { Switches } from "#container/switches";
 
-/** The technician has canceled what the device asked for. */
+/** Thrown when the technician has cancelled what the device asked for. */
 export class Cancelled extends Error {}
 
-/** Where a file goes that a window is sending. */
+/** A file that a window is about to send, and where it goes. */
 interface Expected {
   files: Files;
   folder: string;
@@ -19,7 +19,7 @@ interface Expected {
   failure?: Error;
 }
 
-/** The machine on which the application runs. For what it lacks, such as a camera, the technician helps out. */
+/** The machine on which the application runs. If it lacks something, such as a camera, it asks the technician instead. */
 export class Device {
   /** Files that the windows are sending, by their tickets. */
   readonly #expected = new Map<string, Expected>();
@@ -30,7 +30,7 @@ export class Device {
     private readonly programs: readonly string[] = [],
   ) {}
 
-  /** There is no camera to read a bar code with: the technician types it. */
+  /** Asks the technician to type the bar code, since there is no camera to read it. */
   async scan(page: Page): Promise<{ text: string; cancelled: boolean }> {
     const text = this.switches.scannedText === undefined ? await page.ask("scan", null) : this.switches.scannedText;
     return { text: text ?? "", cancelled: text === null };
@@ -49,7 +49,7 @@ export class Device {
     await this.open(path);
   }
 
-  /** Opens a message that the technician sends himself, with the files in it. */
+  /** Opens a message with the files attached, for the technician to send. */
   async writeMail(files: Files, address: string, subject: string, message: string, attached: string[]): Promise<void> {
     if (attached.length === 0) return this.open(mailLink(address, subject, message));
     const attachments = await Promise.all(

@@ -2,10 +2,10 @@ import { closeSync, fsyncSync, openSync, renameSync, statSync, writeFileSync } f
 import { mkdir, open } from "node:fs/promises";
 import { dirname } from "node:path";
 
-/** Windows writes the entries of its folders to the disk by itself, and can't be asked to. */
+/** Windows writes its folders' entries to the disk by itself, and offers no way to force it. */
 const KEEPS_FOLDERS = process.platform === "win32";
 
-/** Writes a whole file, and returns only when it would survive an empty battery. */
+/** Writes a whole file, and returns only when it would survive a power cut. */
 export function writeDurably(file: string, content: string | Buffer): void {
   const draft = `${file}.new`;
   writeFileSync(draft, content, { mode: 0o600, flush: true });
@@ -16,7 +16,7 @@ export function writeDurably(file: string, content: string | Buffer): void {
   closeSync(folder);
 }
 
-/** Makes a folder with those above it, so that they survive an empty battery. */
+/** Makes a folder and the missing ones above it, so that they survive a power cut. */
 export async function makeDurableFolder(path: string): Promise<void> {
   if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) return;
   const first = await mkdir(path, { recursive: true, mode: 0o700 });

@@ -17,7 +17,7 @@ const BASE_FOLDERS: Record<string, string> = {
 /** The folder for files that are still being written. */
 export const DRAFTS = ".drafts";
 
-/** The number by which pages know why the file system refused, and how a person is told. */
+/** For each error of the file system, the number by which pages know it, and the reason in plain words. */
 const REFUSALS: Record<string, [code: FileFailure["code"], reason: string]> = {
   ENOENT: [1, "File Not Found"],
   EACCES: [2, "The file can't be opened"],
@@ -30,8 +30,8 @@ const REFUSALS: Record<string, [code: FileFailure["code"], reason: string]> = {
 };
 
 /**
- * An application's files below one folder. A place among them is written as a base folder's name in braces and the rest
- * ("{UploadDirectory}/photo.jpg"), or as the address under which the page loads it, or as a path from the root.
+ * An application's files, all below one folder. Callers name a place in one of three ways: as a base folder in braces and the
+ * rest ("{UploadDirectory}/photo.jpg"), as the address from which the page loads the file, or as a path from the root.
  */
 export class Files {
   /** Paths of files that are being added. */
@@ -57,7 +57,7 @@ export class Files {
     return path.startsWith(`${this.address}/`) ? decodeURIComponent(path.slice(this.address.length)) : path;
   }
 
-  /** A file's place. The base folders are nobody's to replace. */
+  /** The path of a file on this machine. Refuses the base folders, which no file may replace. */
   #locateFile(place: string): string {
     const path = this.locate(place);
     const isFolder = [this.root, ...Object.values(BASE_FOLDERS).map((name) => join(this.root, name))].includes(path);
@@ -94,7 +94,7 @@ export class Files {
     return readFile(this.locate(place));
   }
 
-  /** Puts a whole file in place at once, so that nobody ever meets half of it. */
+  /** Puts a whole file in place at once, so that nobody ever reads half of it. */
   async write(place: string, content: string | Buffer): Promise<void> {
     await this.place(place, (draft) => writeFile(draft, content));
   }
@@ -152,7 +152,7 @@ export class Files {
     return this.#reserved.has(path) || existsSync(path);
   }
 
-  /** Lets the caller write a draft, and gives it its name when it is complete. From then on it survives an empty battery. */
+  /** Has the caller write a draft, and gives it its name when it is complete. After that, the file survives a power cut. */
   async place(place: string, write: (draft: string) => Promise<void>): Promise<void> {
     const path = this.#locateFile(place);
     const draft = join(this.root, DRAFTS, randomUUID());
@@ -170,7 +170,7 @@ export class Files {
   }
 }
 
-/** Bytes that are gathered before they are written: each write takes its time, however small it is. */
+/** How many bytes to gather before writing: each write takes time, however small it is. */
 const PIECE = 1024 * 1024;
 
 /** Writes chunks into a new file as they come. */
@@ -192,7 +192,7 @@ export async function writeChunks(path: string, chunks: AsyncIterable<Uint8Array
   }
 }
 
-/** A place names a folder where a file is wanted. */
+/** Thrown when a place names a folder instead of a file. */
 class NoFileName extends Error {
   readonly code = "EISDIR";
 
@@ -209,7 +209,7 @@ export class OutsideRoot extends Error {
   }
 }
 
-/** Says in words for people why something failed, without the paths of this machine. */
+/** Explains in plain words why something failed, without the paths of this machine. */
 export function explain(error: unknown): string {
   const { code = "", syscall, path, message } = error as NodeJS.ErrnoException;
   if (!syscall) return message;
@@ -218,7 +218,7 @@ export function explain(error: unknown): string {
   return isDraft ? reason : `${reason}: ${basename(withWholeNames(path))}`;
 }
 
-/** The number by which pages know why the file system refused. */
+/** The number by which pages know an error of the file system. */
 export function failureCode(error: unknown): FileFailure["code"] {
   return REFUSALS[(error as NodeJS.ErrnoException).code ?? ""]?.[0] ?? 2;
 }

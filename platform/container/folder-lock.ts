@@ -3,8 +3,8 @@ import { dirname } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
 
 /**
- * Keeps every other container away from a data folder. Returns a function that gives the folder free again, or undefined if another
- * container works there. The machine itself takes the lock back when its holder dies, however suddenly.
+ * Keeps other containers away from a data folder. Returns a function that releases the folder, or undefined if another
+ * container is using it. If the container dies, however suddenly, the operating system releases the lock.
  */
 export function lockFolder(dataFolder: string): (() => void) | undefined {
   const file = `${dataFolder}.lock`;

@@ -19,7 +19,7 @@ beforeAll(async () => {
 });
 afterAll(() => stage.close());
 
-/** A request of somebody who can write whatever he likes into it. */
+/** Sends a request with any headers, as an attacker could. */
 function ask(path: string, headers: Record<string, string>, body?: string): Promise<{ status: number; text: string }> {
   return new Promise((resolve, reject) => {
     const { port } = new URL(stage.container.origin);

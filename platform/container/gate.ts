@@ -5,14 +5,14 @@ import type { IncomingHttpHeaders } from "node:http";
 const YEAR = 31_536_000;
 
 /**
- * Tells the pages of this run from everybody else who can reach the port: pages of other sites, programs of other users.
+ * Tells the pages of this run from everybody else who can reach the port: pages of other sites, and programs of other users.
  *
- * Each run has a host name of its own, which only its pages know. So whoever holds the port while the container is off
- * leaves nothing behind that the next run would meet, such as a service worker, and a cookie goes to no other program.
+ * Each run has a host name of its own, which only its pages know. So a program that takes the port while the container is off
+ * can't leave anything behind for the next run, such as a service worker, and never gets the cookie.
  *
- * The secret of the run reaches the web view through a file that only its user can read. From then on the page keeps it in
- * its local storage and shows it with whatever it sends. Addresses that the web view loads by itself, pages and pictures,
- * can't show it; for them it sends a cookie, which holds only a digest.
+ * The secret of the run reaches the web view through a file that only its user can read. The page then keeps it in its local
+ * storage, and sends it with every request. Where the web view loads pages and pictures by itself, it can't add the secret; it
+ * sends a cookie instead, which holds only a digest.
  */
 export class Gate {
   readonly #host = `${randomBytes(16).toString("hex")}.localhost`;
@@ -20,17 +20,20 @@ export class Gate {
   readonly #pass = createHash("sha256").update(this.secret).digest("base64url");
   #port = 0;
 
-  /** From now on the container answers at this port. */
+  /** Called when the container has begun to listen at this port. */
   open(port: number): void {
     this.#port = port;
   }
 
-  /** Where the pages of this run live. */
+  /** The origin of this run's pages. */
   get origin(): string {
     return `http://${this.#host}:${this.#port}`;
   }
 
-  /** Where the org's login page leads to: an address that the org can know beforehand. Without https many take this name only. */
+  /**
+   * Where the org's login page leads to: an address that the org can know beforehand. Without https, many orgs accept only this
+   * host name.
+   */
   get callback(): string {
     return `http://localhost:${this.#port}/signed-in`;
   }
@@ -44,7 +47,7 @@ export class Gate {
     return typeof text === "string" && isSame(text, this.secret);
   }
 
-  /** Whether a request came to the name of this run, and not to another one that leads here. */
+  /** Whether a request was sent to this run's own host name, and not to another name that leads here. */
   isForUs({ host = "" }: IncomingHttpHeaders): boolean {
     return isSame(`http://${host}`, this.origin);
   }

@@ -60,9 +60,9 @@ export function separators({ locale }: Region): { grouping: string; decimal: str
   return { grouping: textOf("group"), decimal: textOf("decimal") };
 }
 
-/** What the zone's clocks are ahead of UTC now, as "+05:30". A device that has no zone set shows UTC. */
+/** How far the zone's clocks are ahead of UTC now, as "+05:30". A device without a time zone shows UTC. */
 export function offsetOf({ timeZone }: Region, at = new Date()): string {
-  if (timeZone === "Etc/Unknown") return "+00:00"; // the web view names it so, but then refuses the name
+  if (timeZone === "Etc/Unknown") return "+00:00"; // the web view reports this name for it, but doesn't accept it
   const name = new Intl.DateTimeFormat("en", { timeZone, timeZoneName: "longOffset" })
     .formatToParts(at)
     .find(({ type }) => type === "timeZoneName")!.value;

@@ -10,8 +10,8 @@ export interface Installation {
 }
 
 /**
- * Reads the installation's key, or makes it at the first start. The key lies beside the data folder, never in it: a copy
- * of the data, a backup for one, is worth nothing without it.
+ * Reads the installation's key, or makes it at the first start. The key is kept beside the data folder, never in it, so that
+ * nobody can read a mere copy of the data, such as a backup.
  */
 export function openInstallation(dataFolder: string): Installation {
   const keyFile = `${dataFolder}.key`;

@@ -2,13 +2,13 @@ import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync,
 import { readFile, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 
-/** Days that a file stays. */
+/** How many days a file is kept. */
 const LIFE = 14;
 
-/** Bytes of a day; beyond them its older half goes. */
+/** The most bytes of one day's file. When it grows beyond that, its older half is deleted. */
 const LARGEST = 5_000_000;
 
-/** The container's own log, a file a day. Nothing that it is for may fail because of it. */
+/** The container's own log, with one file a day. Errors in writing it never stop anything else. */
 export class Log {
   /** Tokens and keys that no line may show. */
   secrets: () => string[] = () => [];

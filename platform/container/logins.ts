@@ -17,23 +17,23 @@ export interface Tokens {
   id: string;
 }
 
-/** Thrown for somebody who comes from a login page that this container has not opened. */
+/** Thrown when somebody comes from a login page that this container hasn't opened. */
 export class Unexpected extends Error {}
 
-/** Thrown when the org refuses the sign-in. The message is the org's reason, in words for people. */
+/** Thrown when the org refuses the sign-in. The message is the org's reason, in plain words. */
 export class Refused extends Error {}
 
 /** How long the org may be silent. */
 const PATIENCE = 30_000;
-/** How long the technician looks at an empty window before he reads that there is no connection. */
+/** How long the technician looks at an empty window before it says that there is no connection. */
 const FIRST_PATIENCE = 5000;
 
 /**
- * The login pages that this run has opened, each known by its `state`. Such a page hands over a code, which only this
- * container can turn into tokens. So no page of another site can finish a sign-in, and no token ever stands in an address,
- * and with it in the history of the web view.
+ * The login pages that this run has opened, each known by its `state`. Such a page hands over a code, which only this container
+ * can turn into tokens. So no page of another site can finish a sign-in, and no token ever appears in an address, which the web
+ * view would keep in its history.
  *
- * A page may hand over more than one code: somebody taps twice on a slow line, or comes back to it with the back key.
+ * A page may hand over more than one code: somebody taps twice on a slow line, or returns to the page with the back key.
  */
 export class Logins {
   readonly #opened = new Map<string, { verifier: string; callback: string }>();
@@ -43,7 +43,7 @@ export class Logins {
     private readonly network: Network,
   ) {}
 
-  /** The address of a fresh login page, which leads to `callback` in the end; nothing when the org is out of reach. */
+  /** The address of a fresh login page, which leads to `callback` in the end; undefined if the org can't be reached. */
   async begin(callback: string): Promise<string | undefined> {
     const [state, verifier] = [randomBytes(32).toString("base64url"), randomBytes(32).toString("base64url")];
     const query = {
@@ -99,7 +99,7 @@ export function readAnswer<T>({ status, text }: Exchanged): T {
 interface Exchanged {
   status: number;
   text: string;
-  /** Another address has answered: the one that was asked has redirected the request. */
+  /** Whether another address has answered, because the request was redirected. */
   redirected: boolean;
 }
 

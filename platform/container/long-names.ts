@@ -1,6 +1,5 @@
-// A file system takes names of 255 bytes, which is 85 Japanese characters. A longer name is stored in pieces: the first
-// ones as folders that end with a character of their own, the last one as the file. Whoever asks for the file sees its
-// whole name.
+// A file system takes names of 255 bytes, which is 85 Japanese characters. A longer name is stored in pieces: the last piece is
+// the file, and those before it are folders, marked by a special character at the end. Callers see only the whole name.
 
 const LONGEST = 250;
 const GOES_ON = "⋯";

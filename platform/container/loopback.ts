@@ -2,8 +2,8 @@ import { type AddressInfo, createServer } from "node:net";
 import type { FastifyInstance } from "fastify";
 
 /**
- * Has a server listen at both loopback addresses, 127.0.0.1 and ::1. At the one that it left free, another user of the machine could
- * wait for its visitors. Returns the port; 0 takes a free one.
+ * Has a server listen at both loopback addresses, 127.0.0.1 and ::1. If one were free, another user of the machine could take
+ * it and receive requests that are meant for the server. Returns the port; 0 takes a free one.
  */
 export async function listenOnLoopback(server: FastifyInstance, wanted: number): Promise<number> {
   const second = createServer((socket) => server.server.emit("connection", socket));

@@ -36,7 +36,7 @@ export function mailDraft({ address, subject, message, attachments }: Draft): st
   ].join("\r\n");
 }
 
-/** In headers, brackets would begin a remark, and an apostrophe end the name. */
+/** Escapes a name for a header, where brackets would begin a comment, and an apostrophe would end the name. */
 function inHeader(name: string): string {
   return encodeURIComponent(name).replace(
     /[!'()*]/g,
@@ -44,7 +44,10 @@ function inHeader(name: string): string {
   );
 }
 
-/** Encoded words have at most 75 characters, and an empty text has no word at all: otherwise mail programs show the code. */
+/**
+ * Splits a header's text into encoded words of at most 75 characters, and an empty text into none: otherwise mail programs show
+ * the code itself.
+ */
 function encodedWords(text: string): string {
   const pieces = text.match(/.{1,11}/gsu) ?? [];
   return pieces.map((piece) => `=?UTF-8?B?${Buffer.from(piece).toString("base64")}?=`).join("\r\n ");

@@ -11,7 +11,7 @@ export interface HttpRequest {
   body?: string;
   /** How long the other side may be silent, in milliseconds. */
   timeout: number;
-  /** Ends the request when nobody waits for its answer any more. */
+  /** Ends the request when nobody needs its answer any more. */
   until?: AbortSignal;
 }
 
@@ -31,7 +31,7 @@ export class Network {
     return this.#orgIsLocal || hasAddress() ? "ethernet" : "none";
   }
 
-  /** Sends a request and passes its answer to `read`. Fails with a text for people if no answer comes. */
+  /** Sends a request and passes its answer to `read`. If no answer comes, it fails with a message for people. */
   async request<T>(
     { url, method, headers, body, timeout, until }: HttpRequest,
     read: (response: Response, chunks: AsyncIterable<Uint8Array>) => Promise<T>,
@@ -66,14 +66,16 @@ function hasAddress(): boolean {
     const all = Object.values(networkInterfaces()).flatMap((addresses) => addresses ?? []);
     return all.some(({ internal, address }) => !internal && !LEADS_NOWHERE.test(address));
   } catch {
-    return true; // a machine that has too many files open can't tell
+    return true; // the list can't be read, for example because too many files are open: assume that there is a network
   }
 }
 
 /** Thrown for a request without an answer: the network or the other side is gone. */
 export class NoAnswer extends Error {}
 
-/** Bytes from which a body is sent in pieces: on a slow line, sending it takes longer than the org may be silent. */
+/**
+ * Bodies of this many bytes or more are sent in pieces: on a slow line, sending them takes longer than the org may be silent.
+ */
 const LONG_BODY = 1_000_000;
 const PIECE = 64 * 1024;
 
@@ -82,8 +84,9 @@ function contentOf({ headers, body = "" }: Pick<HttpRequest, "headers" | "body">
 }
 
 /**
- * A body that is sent in pieces, so that it counts as silence only when they get stuck. It isn't a mere stream, since a stream can be
- * sent only once: `fetch` would fail when the server redirects the request, and in some versions also when it refuses the token.
+ * A body that is sent in pieces, so that a slow upload counts as silence only when no piece gets through. It isn't a plain
+ * stream, since a stream can be sent only once: `fetch` would fail when the server redirects the request, and in some versions
+ * also when it refuses the token.
  */
 class LongBody extends Blob {
   constructor(
@@ -102,14 +105,14 @@ async function* piecesOf(content: Buffer): AsyncIterable<Uint8Array> {
   for (let start = 0; start < content.length; start += PIECE) yield content.subarray(start, start + PIECE);
 }
 
-/** Bytes a second. What comes more slowly than this counts as silence. */
+/** Bytes a second. Anything slower counts as silence. */
 const LEAST_SPEED = 100;
 
-/** Ends a request after a silence. A long answer may take its time, as long as it keeps coming. */
+/** Ends a request after a silence. A long answer may take any time while it keeps coming. */
 class Patience {
   readonly #controller = new AbortController();
   readonly #timer: NodeJS.Timeout;
-  /** Bytes that must come before the silence is measured anew. */
+  /** Bytes that must arrive before the timer starts again. */
   #awaited = 0;
 
   constructor(private readonly milliseconds: number) {
@@ -139,14 +142,14 @@ class Patience {
 /** The most bytes of a text: no page could hold more. */
 const LONGEST_TEXT = 256 * 1024 * 1024;
 
-/** Milliseconds that a text may take as a whole. */
+/** How many milliseconds a whole text may take. */
 const LONGEST_EXCHANGE = 30 * 60_000;
 
 export async function textOf(chunks: AsyncIterable<Uint8Array>): Promise<string> {
   return new TextDecoder().decode(await bytesOf(chunks)); // leaves out the byte order mark with which some servers begin
 }
 
-/** The same text in UTF-8, for callers that only pass it on. Mostly the answer is in UTF-8 already. */
+/** The same text in UTF-8, for callers that only pass it on. Most answers are in UTF-8 already. */
 export async function encodedTextOf(chunks: AsyncIterable<Uint8Array>): Promise<Uint8Array> {
   const bytes = await bytesOf(chunks);
   const mayBeginWithMark = bytes[0] === 0xef;

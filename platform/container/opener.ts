@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { extname } from "node:path";
 
-/** Hands a link or a file to the program that this machine prefers for it. Fails when there is none. */
+/** Hands a link or a file to the program that this machine uses for it. Fails if there is none. */
 export type Opener = (target: string) => Promise<void>;
 
 const COMMANDS: Partial<Record<NodeJS.Platform, [program: string, ...words: string[]]>> = {
@@ -9,7 +9,7 @@ const COMMANDS: Partial<Record<NodeJS.Platform, [program: string, ...words: stri
   win32: ["rundll32", "url.dll,FileProtocolHandler"],
 };
 
-/** Kinds of files that can only be shown. A machine may run a file of any other kind instead of showing it. */
+/** Kinds of files that can only be shown. Files of any other kind might be run instead. */
 const DOCUMENTS = new Set(
   (
     ".pdf .txt .log .csv .rtf .htm .html .xml .json .doc .docx .xls .xlsx .ppt .pptx .odt .ods .odp .eml .msg .zip " +
@@ -18,13 +18,13 @@ const DOCUMENTS = new Set(
   ).split(" "),
 );
 
-/** Links that show something or begin a conversation. A machine may start any program for another one. */
+/** Links that show something or begin a conversation. Any other link might start an arbitrary program. */
 const HARMLESS_LINKS = ["http", "https", "tel", "sms", "geo", "mailto"];
 
-/** What stands before the ":" of "pump.example:8080" is the name of a host. */
+/** Whether a link begins with its kind. In "pump.example:8080", the part before the ":" is a host. */
 const HAS_SCHEME = /^\s*[a-z]([a-z\d+-]*:|[a-z\d+.-]*:\/\/)/i;
 
-/** Some openers stay until the program that they started ends; after this time all is well. */
+/** Some openers run until the program that they have started ends. After this many milliseconds, it has started well. */
 const SETTLED_AFTER = 1000;
 
 export const openWithSystem: Opener = (target) =>
@@ -42,8 +42,8 @@ export function isDocument(file: string): boolean {
 }
 
 /**
- * A link that the technician follows out of the application; never one into this machine, and never with its files. `programs`
- * are the kinds of links that lead to the customer's own programs.
+ * Checks a link that leads out of the application. It may not start arbitrary programs on this machine, nor attach files to a
+ * message. `programs` are the kinds of links that open the customer's own programs.
  */
 export function outsideLink(link: string, programs: readonly string[] = []): string {
   const address = HAS_SCHEME.test(link) ? link.trim() : `http://${link.trim()}`;
@@ -58,7 +58,7 @@ export function textMessageLink(phone: string, message: string): string {
   return `sms:${fromAbroad(phone).replace(/[^\d+]/g, "")}?body=${encodeURIComponent(message)}`;
 }
 
-/** An extension is dialled after a pause. A plain "#" would end the number, as it ends any other address. */
+/** An extension is dialled after a pause. A plain "#" would end the number, as it ends any address. */
 export function phoneLink(phone: string): string {
   return `tel:${fromAbroad(phone)
     .replace(/(ext|x)\D*(?=\d)/i, ",")

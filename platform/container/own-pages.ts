@@ -1,4 +1,4 @@
-// The few pages that the container shows itself: during the sign-in, and when something keeps the technician out.
+// The few pages that the container itself shows: during the sign-in, and when something keeps the technician out.
 
 /** For the start page, which is a file and can't load the server's style sheet. Its button appears if nothing happens for 2 seconds. */
 const LOOK_OF_FILE = `<style>
@@ -8,8 +8,8 @@ const LOOK_OF_FILE = `<style>
     </style>`;
 
 /**
- * The file through which the web view gets in: only its user can read it, and with it the secret of this run. What follows
- * a "#" in its address names the page to begin with.
+ * The file through which the web view gets in. It holds the secret of this run, and only its user can read it. The part after
+ * "#" in its address names the page to open first.
  */
 export function startPage(origin: string, secret: string): string {
   return page(
@@ -27,7 +27,7 @@ export function startPage(origin: string, secret: string): string {
   );
 }
 
-/** Leaves the secret where only this origin's pages find it. */
+/** Stores the secret where only pages of this origin find it. */
 export function enteredPage(secret: string, path: string): string {
   return page(
     "Starting",
@@ -54,7 +54,7 @@ export function noConnectionPage(): string {
   );
 }
 
-/** Shown in place of the application when it was updated on the disk while the older version is running. */
+/** Shown in place of the application if it was updated on the disk while the older version is running. */
 export function replacedPage(): string {
   return page(
     "Updated",
@@ -87,7 +87,7 @@ export function damagedPage(): string {
   );
 }
 
-/** `reason` is the org's own, which the technician can pass on to the office. */
+/** `reason` is the org's own text, which the technician can pass on to the office. */
 export function signInFailedPage(reason = "The server did not finish the sign-in. Please try again."): string {
   return page(
     "Sign-in failed",

@@ -77,7 +77,7 @@ export class PageConnection {
     return [...this.around.pages].filter((other) => this.host.applicationOf(other) === application);
   }
 
-  /** An open page keeps its connection, whatever it sends. */
+  /** Logs the error and keeps the connection, whatever the page has sent. */
   #fail({ message }: Error): void {
     this.around.log.write(message);
     if (this.#phase.name !== "open") this.socket.close();

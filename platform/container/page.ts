@@ -30,7 +30,7 @@ export class Page implements Region {
     return this.hello.timeZone;
   }
 
-  /** Ends when the page goes away. */
+  /** Aborted when the page goes away. */
   get life(): AbortSignal {
     return this.#life.signal;
   }
@@ -45,7 +45,7 @@ export class Page implements Region {
     this.socket.send(message, { binary: false });
   }
 
-  /** Asks the window for what only it can do. The promise stays open for ever if the page goes away first. */
+  /** Asks the window for what only it can do. The promise never settles if the page goes away first. */
   ask<Q extends keyof Questions>(question: Q, detail: Questions[Q]["detail"]): Promise<Questions[Q]["answer"]> {
     const id = ++this.#asked;
     this.send({ kind: "ask", id, question, detail });
@@ -62,10 +62,10 @@ export class Page implements Region {
   }
 }
 
-/** A window that doesn't answer in this time has gone, or nobody works in it. */
+/** How many milliseconds a window has to answer. After that it has gone, or nobody works in it. */
 const PATIENCE = 3000;
 
-/** Whether the technician is in the middle of something in one of these. */
+/** Whether the technician is in the middle of something on one of these pages. */
 export async function isAnyBusy(pages: Page[]): Promise<boolean> {
   const silence = new Promise<true>((resolve) => setTimeout(resolve, PATIENCE, true));
   const answers = await Promise.all(pages.map((page) => Promise.race([silence, page.ask("mayInterrupt", null)])));

@@ -6,30 +6,30 @@ export interface Prepared {
   statement: Sqlite.Statement;
   /** The columns of its records. */
   names: string[];
-  /** Writes each record as JSON text, where it can. */
+  /** The statement that writes each record as JSON text, if there can be one. */
   texts(form: Form): Texts | undefined;
 }
 
-/** How a record is written: with the names of its columns, or as the mere list of its values. */
+/** How a record is written: with the names of its columns, or as a mere list of its values. */
 export type Form = "object" | "list";
 export type Texts = Sqlite.Statement<unknown[], string>;
 
 /** How many statements stay compiled. */
 const LIMIT = 300;
-/** Longer ones hold lists that hardly come back. */
+/** Longer ones hold lists of values that are unlikely to come again. */
 const LONGEST = 20_000;
 
 const QUOTED_TEXT_OR_PLACE = /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|--.*|\/\*[\s\S]*?\*\/|\?/;
-/** What a column gets or is compared with: elsewhere a number may stand for a column, as in ORDER BY 1. */
+/** A number that a column is set to or compared with. Elsewhere a number may mean a column, as in ORDER BY 1. */
 const NUMBER = /(?<=(?:=|IS NOT) )\d{1,15}(?:\.\d+)?(?![\w.])/;
 const VALUE_OR_OTHERS = new RegExp(`${QUOTED_TEXT_OR_PLACE.source}|${NUMBER.source}`, "g");
 
 /**
- * Compiles statements, which takes longer than running most of them, and keeps them for the next time. Pages write values into the
- * text of a statement. These are taken out again, so that the same statement is found for the next record.
+ * Compiles statements, which takes longer than running most of them, and keeps them for the next time. Pages write values into
+ * the text of a statement. These are taken out again, so that the same compiled statement serves the next record.
  */
 export class PreparedStatements {
-  /** By text, the latest used at the end; undefined for a text that can't do without its values. */
+  /** Keyed by text, the latest used at the end; undefined for a text that compiles only with its values in it. */
   readonly #known = new Map<string, Prepared | undefined>();
 
   constructor(private readonly sqlite: Sqlite.Database) {}
@@ -62,7 +62,7 @@ export class PreparedStatements {
       const prepared = this.#compile(text);
       return prepared.names.some((name) => name.includes("?")) ? undefined : prepared;
     } catch {
-      return undefined; // a text in the place of a name, for one
+      return undefined; // for example, a quoted text stands where a name has to be
     }
   }
 
@@ -92,7 +92,7 @@ export class PreparedStatements {
         )
         .pluck();
     } catch {
-      return undefined; // more columns than a function takes
+      return undefined; // there are more columns than a function takes arguments
     }
   }
 }

@@ -13,7 +13,7 @@ export class SealedFile<T> {
     private readonly key: Buffer,
   ) {}
 
-  /** Nothing when the file is missing, damaged or sealed with another key. */
+  /** Returns undefined if the file is missing, damaged or sealed with another key. */
   read(): T | undefined {
     try {
       const sealed = readFileSync(this.file);

@@ -21,10 +21,13 @@ const LONGEST_MESSAGE = 512 * 1024 * 1024;
 
 const ENTRIES = ["external.js", "native-bridge.js"] as const;
 
-/** A page that is made for another kind of device would get no answers: it goes to the start page, unless it is inside another page. */
+/**
+ * A page that is made for another kind of device would get no answers, so it goes to the start page, unless it is inside
+ * another page.
+ */
 const orToStartPage = (script: string) => `if (parent === window) location.replace("/"); else {${script}\n}`;
 
-/** One form of the container, as the server sees it. */
+/** One form of the container, for laptops or for phones, as the server sees it. */
 export interface Host {
   /** The page with which the application begins. */
   startPage: string;
@@ -33,11 +36,11 @@ export interface Host {
   isTablet: boolean;
   /** Whether pages may open, or the technician has to sign in first. */
   isOpen(): boolean;
-  /** The address of a fresh login page; nothing without a connection. */
+  /** The address of a fresh login page; undefined without a connection. */
   findLogin(): Promise<string | undefined>;
   /** Takes what a login page hands over. */
   finishSignIn(answer: URLSearchParams): Promise<void>;
-  /** Only where the application's pages have no button for it. */
+  /** Missing where the application's pages have a button for it. */
   signOut?(): Promise<void>;
   /** The files that pages load from below "/files/<application>". */
   filesOf(application: string): Files | undefined;
@@ -78,12 +81,12 @@ const HTML = "text/html; charset=utf-8";
 /** Mostly seen in windows that the browser has restored from the day before. */
 const REFUSAL =
   "Each start of the application has an address of its own. Please open the page that the latest one has named.";
-/** A document from the org is shown, but nothing in it may act for the application, and no copy of it stays. */
+/** For documents from the org: they are shown, but nothing in them may act for the application, and no copy is kept. */
 const FROM_ELSEWHERE = { "Content-Security-Policy": "sandbox", "Cache-Control": "no-store" };
 /** The addresses of the pages in the web folder, and "/", which leads to the first of them. */
 const APPLICATION_PAGE = /^\/([\w-]+\.html)?(\?|$)/;
 
-/** The pages that windows open after the sign-in, by the `state` of their login pages. */
+/** The pages to open after the sign-in, by the `state` of their login pages. */
 type Destinations = Map<string | null, string>;
 
 /** Serves the application to the web view of this run, and to nobody else. */
@@ -124,10 +127,10 @@ function guard(
     const isOurs = gate.isFromOurPage(headers) && (isRead || gate.isSecret(headers["x-secret"]));
     if (!isEntrance && !isReturn && !isOurs) return refuse(reply);
     if (!APPLICATION_PAGE.test(url)) return;
-    // pages of a newer state ask for what this one can't do
+    // pages of a newer build ask for things that this container can't do
     if ((await readState()) !== (await ownState)) return reply.type(HTML).send(replacedPage());
     if (!host.isOpen()) return leadToLogin(host, reply, destinations, url);
-    // a page inside another one can't begin anew: the outer one would go on without its data
+    // a page inside another one can't start over: the outer page would go on without its data
     const isWindow = method === "GET" && (headers["sec-fetch-dest"] ?? "document") === "document";
     if (isWindow && host.workspaceAt(pathOf(url)).takeDamage()) return reply.type(HTML).send(damagedPage());
   });
@@ -158,7 +161,7 @@ function refuse(reply: FastifyReply): FastifyReply {
   return reply.code(403).type("text/plain").send(REFUSAL);
 }
 
-/** Lets in the web view that has read the start file. */
+/** Lets in a web view that has read the start file. */
 function serveEntrance(server: FastifyInstance, { gate }: Serving): void {
   server.addContentTypeParser("application/x-www-form-urlencoded", { parseAs: "string" }, (_, body, done) => {
     done(null, Object.fromEntries(new URLSearchParams(String(body))));
@@ -180,7 +183,7 @@ function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving
       await host.finishSignIn(new URLSearchParams(query));
       return reply.redirect(`${gate.origin}${destinations.get(query["state"] ?? null)}`);
     } catch (error) {
-      // a stranger doesn't learn where the pages of this run live, and fills no log
+      // a stranger must not learn the address of this run's pages, nor fill the log
       if (error instanceof Unexpected) return refuse(reply);
       log.write((error as Error).message);
       const reason = error instanceof Refused ? `?${new URLSearchParams({ reason: error.message })}` : "";
@@ -193,7 +196,10 @@ function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving
   server.get("/favicon.ico", (_, reply) => reply.code(204).send()); // browsers ask for one, named or not
 }
 
-/** The application's page lets in scripts of the map service beside its own, and of nobody else. Its workers begin as blobs. */
+/**
+ * Allows the application's page to run the map service's scripts beside its own, but nobody else's. The map's workers start
+ * from blobs.
+ */
 function serveStartPage(server: FastifyInstance, { startPage }: Host, { webFolder, mapScript }: Serving): void {
   if (!mapScript) return;
   const { origin } = new URL(mapScript.address);
@@ -204,7 +210,7 @@ function serveStartPage(server: FastifyInstance, { startPage }: Host, { webFolde
   });
 }
 
-/** For pages whose data is damaged. */
+/** Lets pages whose data is damaged start over with an empty workspace. */
 function serveNewBeginning(server: FastifyInstance, host: Host, { pages }: Serving): void {
   server.post<{ Params: { "*": string } }>("/put-aside/*", async ({ params }) => {
     const workspace = host.workspaceAt(`/${params["*"]}`);
@@ -215,7 +221,7 @@ function serveNewBeginning(server: FastifyInstance, host: Host, { pages }: Servi
   });
 }
 
-/** What pages read from the org as if they came from there. Nothing below this path changes anything when it is read. */
+/** What pages read from the org as if they came from there. Reading anything below this path changes nothing. */
 function serveOrg(server: FastifyInstance, host: Host): void {
   server.get("/services/data/*", async ({ url }, reply) => {
     if (!host.readFromOrg) return reply.callNotFound();

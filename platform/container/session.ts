@@ -32,7 +32,7 @@ export class Session {
     return this.#current;
   }
 
-  /** The address of a fresh login page, which leads to `callback` in the end; nothing when the org is out of reach. */
+  /** The address of a fresh login page, which leads to `callback` in the end; undefined if the org can't be reached. */
   findLogin(callback: string): Promise<string | undefined> {
     return this.#logins.begin(callback);
   }
@@ -46,8 +46,9 @@ export class Session {
   }
 
   /**
-   * After a refused request: finds out whether its token is to blame, and gets another one. Requests that are refused side by side
-   * share one renewal. If the org has moved, the token is still good, but the new address comes only with another token.
+   * After a refused request, finds out whether its token was to blame, and gets another one. Requests that are refused at the
+   * same time share one renewal. If the org has moved, the token is still good, but the new address comes only with another
+   * token.
    */
   renew(refusedToken: string, hasMoved = false): Promise<"renewed" | "revoked" | "unknown"> {
     if (this.#current && this.#current.access_token !== refusedToken) return Promise.resolve("renewed");
@@ -65,9 +66,9 @@ export class Session {
       const { status, text } = await exchange(this.network, this.#refreshRequest(session));
       const answer = parse<Partial<Tokens> & { error?: string; error_description?: string }>(text);
       if (answer?.error === "invalid_grant" && !isOutsideLoginHours(answer)) return "revoked";
-      // a foreign network answers with its own log-in page, which says nothing about the session
+      // a hotel's network, for example, answers with its own login page, which says nothing about the session
       if (status !== 200 || !answer?.access_token || this.#current !== session) return "unknown";
-      this.#keep({ ...session, ...answer }); // also another refresh token, or the address that the org has moved to
+      this.#keep({ ...session, ...answer }); // the answer may also hold another refresh token, or the org's new address
       return "renewed";
     } catch (error) {
       if (error instanceof NoAnswer) return "unknown";
@@ -80,7 +81,10 @@ export class Session {
     return status === 401 || (status === 403 && text === "Bad_OAuth_Token");
   }
 
-  /** A login server may redirect this to the org. The token is lost on the way to another host, so the org is then asked directly. */
+  /**
+   * A login server may redirect this request to the org. The token is lost on the way to another host, so the org is then asked
+   * directly.
+   */
   async #askIdentity(tokens: Tokens, method: "GET" | "POST") {
     const ask = (url: string) => exchange(this.network, { url, method, headers: authorization(tokens) });
     const answer = await ask(tokens.id);
@@ -107,7 +111,7 @@ export class Session {
     try {
       this.store.write(session);
     } catch {
-      // on a full disk the session lasts as long as this run
+      // if the disk is full, the session lasts only until this run ends
     }
   }
 }

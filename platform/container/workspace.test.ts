@@ -68,7 +68,7 @@ it.each<[string, damage: (file: string) => void]>([
 
   const damaged = open("bob");
   expect([damaged.takeDamage(), open("eve").takeDamage()]).toEqual([true, false]);
-  damaged.takeDamage(); // whoever tries again opens it anew
+  damaged.takeDamage(); // somebody tries again, which opens it again
   damaged.close();
   expect(readdirSync(database).some((name) => readFileSync(join(database, name)).equals(log))).toBe(true);
   rmSync(folder, { recursive: true });

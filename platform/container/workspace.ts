@@ -19,7 +19,7 @@ export class Workspace {
     private readonly onSkipped: (error: Error) => void,
   ) {
     this.files = new Files(join(folder, "files"), address);
-    // what was made for a page of an earlier run
+    // delete files that were made for pages of an earlier run
     for (const passing of ["Prepared", DRAFTS])
       rmSync(join(this.files.root, passing), { recursive: true, force: true });
   }
@@ -29,7 +29,9 @@ export class Workspace {
     return this.#database;
   }
 
-  /** Whether the database has turned out to be damaged. Says so once, and then opens it anew: much of it may still be readable. */
+  /**
+   * Whether the database has turned out to be damaged. Also closes it, so that another attempt can read what is still readable.
+   */
   takeDamage(): boolean {
     try {
       if (!this.database.isDamaged) return false;
@@ -41,12 +43,12 @@ export class Workspace {
     return true;
   }
 
-  /** Whether the technician was told of damage since the database began. */
+  /** Whether the technician has been told that this database is damaged. */
   get mayBePutAside(): boolean {
     return this.#mayBePutAside;
   }
 
-  /** Begins anew. What was there stays beside it, in a folder of its own. */
+  /** Starts over with an empty workspace. The old one is kept beside it, in a folder of its own. */
   putAside(): void {
     this.close();
     this.#mayBePutAside = false;
@@ -72,7 +74,7 @@ const UNFIT = /[^\w.-]/g;
 export class Workspaces {
   readonly #open = new Map<string, Workspace>();
 
-  /** `key` is that of the installation. */
+  /** `key` is the installation's key. */
   constructor(
     private readonly folder: string,
     private readonly key: Buffer,
@@ -80,8 +82,8 @@ export class Workspaces {
   ) {}
 
   /**
-   * The name of a technician's folder. The identity address ends in the ids of an org and its user, which stay when the org
-   * gets another login address; only those of demonstrations are all the same.
+   * The name of a technician's folder. The identity address ends in the ids of the org and its user, which stay the same when
+   * the org gets another login address. Demonstrations all share the same ids, so they are told apart by their address.
    */
   ownerOf(loginUrl: string, identity: string): string {
     const ids = `-${identity.split("/").slice(-2).join("-")}`.replace(UNFIT, "_");

@@ -1,7 +1,7 @@
 import { type Commands, type LaptopContext, text } from "#container/laptop/commands";
 import { accessData } from "#container/laptop/data-access";
 
-/** How the application and the explorer, which run side by side on a laptop, reach each other's messages and data. */
+/** How the application and the explorer, which run side by side on a laptop, exchange messages and data. */
 export function applicationCommands(context: LaptopContext): Commands {
   const { page, application, applications, switches, session } = context;
   return {

@@ -39,7 +39,7 @@ export class CommandRunner {
     else void this.#carryOut(command);
   }
 
-  /** The whole command, once its last page is there. */
+  /** Returns the whole command once its last page has arrived. */
   #join(page: CommandPage): CommandPage | undefined {
     if (!(page.TotalPages > 1)) return page;
     const whole = this.#unfinished.get(page.RequestId);
@@ -50,7 +50,10 @@ export class CommandRunner {
     return whole ?? page;
   }
 
-  /** Keeps lines of the page's own log, but no receipts for replies. Neither is answered: the answer would bring another receipt. */
+  /**
+   * Writes down lines of the page's own log, and ignores receipts for replies. Neither gets a reply, which would bring another
+   * receipt.
+   */
   #note({ MethodName, ParameterString }: CommandPage): void {
     if (MethodName === "TRACE") this.context.log.write(text(JSON.parse(ParameterString).Message));
   }
@@ -61,7 +64,7 @@ export class CommandRunner {
       const carryOut = this.#commands[`${Type}/${MethodName}`] ?? this.#commands[Type];
       if (!carryOut) throw new Error(`${Type}/${MethodName} is not available on this device`);
       const parameters = { ...JSON.parse(command.ParameterString || "{}"), method: MethodName };
-      // the wrapper makes answers and failures take equally long, so that replies keep the order of their commands
+      // the wrapper delays answers and failures equally, so that replies keep the order of their commands
       const answer = await (async () => carryOut(parameters))();
       if (answer !== undefined) this.#reply(command, resultOf(answer));
     } catch (error) {

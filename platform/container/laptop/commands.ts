@@ -8,13 +8,13 @@ import type { Session } from "#container/session";
 import type { Switches } from "#container/switches";
 import type { Workspace } from "#container/workspace";
 
-/** What a page's commands work with. */
+/** What the commands of a page work with. */
 export interface LaptopContext {
   page: Page;
   /** The name by which other applications know the page's own. */
   application: string;
   workspace: Workspace;
-  /** What the other one of application and explorer keeps for the same technician. */
+  /** The same technician's workspace in the other program: the explorer's for the application, and the other way round. */
   neighbour(): Workspace;
   session: Session;
   requests: OrgRequests;
@@ -31,7 +31,7 @@ export interface LaptopContext {
   exit(): Promise<void>;
 }
 
-/** What a command carries: whatever the page has put in. */
+/** The parameters of a command as the page sent them, unchecked. */
 export type Parameters = Record<string, unknown>;
 
 /** "Type/MethodName" → what to do. Returns the result, or undefined if the page expects none. Throws a failure. */
@@ -39,11 +39,11 @@ export type Commands = Record<string, (parameters: Parameters) => Answer | Promi
 
 export type Answer = string | CommandResult | undefined;
 
-/** A result whose status doesn't follow from having one. */
+/** A result that needs more than its text. */
 export interface CommandResult {
   Status: boolean;
   Result: string;
-  /** The columns of records that are lists of their values. */
+  /** The names of the columns, if each record is only a list of values. */
   names?: string[];
   /** Headers and status of a server's answer, whose text is the result. */
   exchange?: { ResponseHeaders: unknown; StatusCode: number };
@@ -54,7 +54,7 @@ export function text(value: unknown): string {
   return value === undefined || value === null ? "" : String(value);
 }
 
-/** How most answers of the device travel: as a list with one element. */
+/** Most answers of the device are sent as a list with one element. */
 export function listOfOne(value: unknown): string {
   return JSON.stringify([value]);
 }

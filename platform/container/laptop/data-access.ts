@@ -4,8 +4,8 @@ import { type Parameters, text } from "#container/laptop/commands";
 const OPERATORS = new Set(["=", "!=", "<>", "<", "<=", ">", ">=", "LIKE"]);
 
 /**
- * What the explorer may do with the application's records, and the other way round: read them, change fields, and unlock what it had
- * locked. Only names that the schema knows are accepted. Returns a list of texts "name : value".
+ * What the explorer may do with the application's records, and the other way round: read them, change fields, and unlock
+ * records that it has locked. Only names that the schema knows are accepted. Returns a list of texts "name : value".
  */
 export function accessData(database: Database, method: string, request: Parameters): string {
   const records = run(database, method, request);

@@ -46,7 +46,7 @@ export function dataCommands({ page, workspace, requests, network }: LaptopConte
   };
 }
 
-/** After a failure, callers read the whole answer as one text. */
+/** Wraps an answer of the org. If the request failed, callers expect the whole answer as one text. */
 function envelope(reply: OrgReply): CommandResult {
   const { headers: ResponseHeaders, body: ResponseBody, status: StatusCode } = reply;
   return isGood(reply)

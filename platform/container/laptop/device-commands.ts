@@ -14,7 +14,7 @@ export function deviceCommands({
   switches,
   log,
 }: LaptopContext): Commands {
-  /** The page doesn't wait for these, so nobody but the log hears of a failure. */
+  /** The page doesn't wait for these, so a failure is only logged. */
   const inPassing = (work: Promise<void>): string => {
     work.catch((error: Error) => log.write(error.message));
     return listOfOne("");
@@ -80,7 +80,7 @@ export function deviceCommands({
     },
   };
 
-  /** Stores what has been made for the page, which copies it to where it belongs. */
+  /** Stores a file made for the page, which copies it to its final place. */
   async function keep(name: string, content: Buffer): Promise<string> {
     const stored = await files.add("Prepared", name, (draft) => writeFile(draft, content));
     return (await files.entry(`Prepared/${stored}`)).address;

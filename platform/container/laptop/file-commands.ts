@@ -6,7 +6,7 @@ import { type Commands, type LaptopContext, text } from "#container/laptop/comma
 const BASE_FOLDER = /^\/?(\{(?:DownloadDirectory|UploadDirectory|TroubleshootDocumentDirectory|QueueDirectory)\})\/?$/;
 
 const QUEUE = "{QueueDirectory}";
-/** Reports that wait for a server. When nobody takes them for weeks, new ones tell more than old ones. */
+/** How many reports may wait for a server. If it takes none for weeks, the oldest are deleted, since new ones tell more. */
 const MOST_REPORTS = 50;
 
 /** The files of the application. */
@@ -77,7 +77,7 @@ export function fileCommands({ workspace: { files }, device, page, log }: Laptop
     },
 
     "FILEIO/QUEUEUSAGEDATA": async ({ WriteContent }) => {
-      // names begin with their time, so that the oldest stands first
+      // names begin with their time, so that the oldest comes first
       await files.write(`${QUEUE}/${Date.now()}-${randomUUID()}.json`, text(WriteContent));
       const names = (await files.list(QUEUE)).map(({ name }) => name).sort();
       for (const name of names.slice(0, -MOST_REPORTS)) await files.remove(`${QUEUE}/${name}`).catch(() => {});

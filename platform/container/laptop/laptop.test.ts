@@ -412,7 +412,7 @@ it("reads from the org for a page that asks as if it came from there", async () 
     const answer = await fetch("/services/data/v24.0/query?q=x");
     return [answer.headers.get("Content-Security-Policy"), await answer.json()];
   });
-  // a document from there would else act with all that the application may do
+  // otherwise a document from there could do everything that the application may do
   expect(answer).toEqual(["sandbox", { method: "GET", body: "" }]);
   expect(stage.org.seen.at(-1)).toMatchObject({ headers: { authorization: expect.stringContaining("OAuth access-") } });
 });

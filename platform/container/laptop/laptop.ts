@@ -14,7 +14,7 @@ import { type Preferences, type Workspace, Workspaces } from "#container/workspa
 const REVOKED =
   "Your remote access has been revoked. Please navigate back to the home screen to logout and re-authenticate.";
 
-/** The laptop's container: it signs the technician in, keeps his session, and works for the pages behind `external`. */
+/** The laptop's container: it signs the technician in, keeps their session, and works for the pages behind `external`. */
 export class Laptop implements Host {
   readonly startPage = Applications.mainPage;
   readonly entry = "external.js";
@@ -104,7 +104,7 @@ export class Laptop implements Host {
     return this.#workspaces.ownerOf(this.#session.current.login_url, this.#session.current.id);
   }
 
-  /** Ends a session that the org has revoked. While the technician is busy it goes on, and a later request will find out again. */
+  /** Ends a session that the org has revoked, unless the technician is busy: then a later request will find out again. */
   async #endRevoked(): Promise<void> {
     const isBusy = await isAnyBusy([...this.shared.pages]);
     if (!this.#session.current || isBusy) return;

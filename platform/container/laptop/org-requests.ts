@@ -8,7 +8,7 @@ export interface OrgReply {
   status: number;
   headers: { Header: string; Value: string }[];
   body: string;
-  /** The org has redirected the request. On its way to another host, a request loses its token. */
+  /** Whether the org has redirected the request. On its way to another host, a request loses its token. */
   isRedirected: boolean;
 }
 
@@ -28,7 +28,7 @@ export class OrgRequests {
     this.#withSession((session) => this.#exchange(prepare({ uri }, session))),
   );
 
-  /** `onRevoked` is told when the org has ended the session for good. */
+  /** `onRevoked` is called when the org has ended the session for good. */
   constructor(
     private readonly session: Session,
     private readonly network: Network,
@@ -44,7 +44,7 @@ export class OrgRequests {
     );
   }
 
-  /** Writes a file of the org straight to the disk. It gets its name only when it is complete. */
+  /** Writes a file from the org straight to the disk. It gets its name only when it is complete. */
   download(record: string, files: Files, place: string): Promise<OrgReply> {
     const fetchFrom = (uri: string) => (session: SignedIn) =>
       this.network.request({ ...prepare({ uri }, session), timeout: this.timeout }, async (response, chunks) => {
@@ -55,7 +55,9 @@ export class OrgRequests {
     return this.#versions.ask(`${API}/${record}/Body`, (uri) => this.#withSession(fetchFrom(uri)));
   }
 
-  /** Ends when the page that has asked for it goes: the next page wouldn't know of the upload, and send the file once more. */
+  /**
+   * Stops if the page that asked for it goes away: the next page wouldn't know of the upload, and would send the file again.
+   */
   async upload(attachment: { ParentId: string; Name: string; Body: string }, page: Page): Promise<OrgReply> {
     const headers = { "Content-Type": "application/json" };
     const uri = `${API}/Attachment`;
@@ -99,7 +101,7 @@ export function prepare({ uri, method = "GET", headers, body }: OrgRequest, sess
   };
 }
 
-/** Names of headers mean the same in any letter case. */
+/** Removes the header in any letter case, since case means nothing in names of headers. */
 function withoutAuthorization(headers: Record<string, string> = {}): Record<string, string> {
   return Object.fromEntries(Object.entries(headers).filter(([name]) => !/^authorization$/i.test(name)));
 }
@@ -109,12 +111,12 @@ function addressOf(uri: string, { instance_url }: SignedIn): URL {
   return new URL(instance_url + (uri.startsWith("/") ? uri : `/${uri}`));
 }
 
-/** The org itself and the technician's identity address: nobody else ever sees the token. */
+/** Whether the address is the org itself or the technician's identity address. Nobody else ever gets the token. */
 function isOwn(url: URL, { instance_url, id }: SignedIn): boolean {
   return url.origin === new URL(instance_url).origin || url.href === id;
 }
 
-/** Reads go as GET, whatever the caller says; the org's own services take nothing but POST. */
+/** Reads are sent as GET, whatever the caller says; the org's own services accept only POST. */
 function verbOf(path: string, method: string, body = ""): string {
   if (!path.startsWith("/services/data/")) return "POST";
   const isWrite = method === "POST" && body !== "" && !/\/query(All)?$/.test(path);

@@ -4,7 +4,7 @@ import { type Commands, type LaptopContext, listOfOne, text } from "#container/l
 
 const PLATFORMS: Partial<Record<NodeJS.Platform, string>> = { win32: "windows", darwin: "mac" };
 
-/** What the page asks about the technician, the device, and its formats. */
+/** What the page asks about the technician, the device and its formats. */
 export function sessionCommands(context: LaptopContext): Commands {
   const { page, session, settings, deviceId, workspace } = context;
   return {
@@ -72,7 +72,7 @@ export function sessionCommands(context: LaptopContext): Commands {
       return undefined;
     },
 
-    // every database is encrypted from its first byte on, so there is nothing to convert
+    // every database is encrypted from the start, so there is nothing to convert
     "ENCRYPT_OR_DECRYPT/default": () => JSON.stringify({ restartApp: false }),
 
     "APP_RESTART/default": async () => {

@@ -1,4 +1,4 @@
-// What a page on a phone or tablet finds of its container: the global `nativeBridge`, its services and their answers.
+// What the container offers to a page on a phone or tablet: the global `nativeBridge`, its services and their answers.
 
 declare global {
   var nativeBridge: NativeBridge;
@@ -11,7 +11,7 @@ declare global {
  * "backbutton" says that the technician pressed the device's back key.
  */
 export interface NativeBridge {
-  /** Answers later than this call returns, through exactly one of the two callbacks. */
+  /** Calls exactly one of the two callbacks, and only after this call has returned. */
   call<S extends keyof Services, A extends keyof Services[S] & string>(
     service: S,
     action: A,
@@ -35,22 +35,22 @@ export interface Device {
 
 export type Connection = "none" | "unknown" | "ethernet" | "wifi" | "cellular";
 
-/** Service → action → what it takes, what it answers, and what it fails with. */
+/** Service → action → its arguments, its answer, and its failure. */
 export interface Services {
   KLORGeneralPlugin: GeneralPlugin;
   Database: Database;
   FileSystem: FileSystem;
   FileOpener: { open: Action<[path: string, mimeType: string], void, { status: number; message: string }> };
   Globalization: Globalization;
-  /** "landscape" or "portrait" hold the screen so; `unlock` lets it turn. */
+  /** `lock` holds the screen in "landscape" or "portrait"; `unlock` lets it turn. */
   Orientation: { lock: Action<[orientation: string]>; unlock: Action<[]> };
   BarcodeScanner: { scan: Action<[], { text: string; cancelled: boolean }> };
-  /** `openLink` opens the device's own browser; `exit` closes the application and answers nothing. */
+  /** `openLink` opens the device's own browser; `exit` closes the application and never answers. */
   System: { openLink: Action<[link: string]>; exit: Action<[]> };
   GlassInterfacePlugin: { notifyNewWorkOrder: Action<[workOrderNumber: string, record: Record<string, unknown>]> };
 }
 
-/** One object as the only argument, or none. Answers are texts; those called JSON hold an object. */
+/** Each action takes one object or nothing. Answers are texts; a `JsonText` holds an object. */
 export interface GeneralPlugin {
   getEnv: Action<[], JsonText<{ version: string; envTag: string; envDefault: string }>>;
   getAuthorizationState: Action<[request?: { state: "LOGIN"; action: "ONCLICK" }], JsonText<AuthorizationState>>;
@@ -75,7 +75,7 @@ export interface GeneralPlugin {
   donotPreventAutoLock: Action<[]>;
 }
 
-/** The tokens stand here once after each sign-in on the login page: the first question takes them away. */
+/** The tokens are here once after each sign-in on the login page: the first call gets them, and removes them. */
 export interface AuthorizationState {
   STATE: string;
   access_token?: string;
@@ -87,7 +87,7 @@ export interface AuthorizationState {
   issued_at?: string;
   login_url: string;
   client_key: string;
-  /** Where the page goes so that the container opens the login page. */
+  /** The address that makes the container open the login page. */
   login_page: string;
   database: string;
   /** Minutes that an HTTP request may take. */
@@ -106,20 +106,20 @@ export interface HttpAnswer {
   status: number;
   responseText: string;
   responseHeaders: Record<string, string>;
-  /** Another address has answered: the one that was asked has redirected the request. */
+  /** Whether another address has answered, because the request was redirected. */
   isRedirected: boolean;
 }
 
 /** The encrypted database. */
 export interface Database {
-  /** What stands for this installation's key in `open`; empty when the container has none. */
+  /** A stand-in for this installation's key, to be given to `open`; empty if the container has no key. */
   key: Action<[], string>;
   open: Action<[{ name: string; key: string; bgType: 0; location: 2 }], void, DatabaseFailure>;
   /**
-   * Runs the statements in one transaction and returns the outcome of the last one. With `rollBack` the first failure ends
-   * and undoes them all; without it, a failed statement is logged and the next one runs.
-   * A text that begins with "DROP TABLE" may hold a second statement, which runs at the end.
-   * With `writesBefore` it fails at once if anybody has written since the database's `total_changes()` was this.
+   * Runs the statements in one transaction and returns the outcome of the last one. With `rollBack` the first failure ends and
+   * undoes them all; without it, a failed statement is logged and the next one runs. A text that begins with "DROP TABLE" may
+   * hold a second statement, which runs at the end. With `writesBefore` it fails at once if anything was written after the
+   * database's `total_changes()` had this value.
    */
   transaction: Action<
     [{ statements: Statement[]; rollBack: boolean; writesBefore?: number }],
@@ -130,7 +130,7 @@ export interface Database {
 
 export interface Statement {
   text: string;
-  /** For the "?" of the text, in order. */
+  /** The values for each "?" of the text, in order. */
   values?: (string | number | null)[];
 }
 
@@ -151,8 +151,8 @@ export interface DatabaseFailure {
 }
 
 /**
- * The application's files. Paths are relative to the root and use "/"; one that leaves the root fails. What is written
- * makes the folders on its way.
+ * The application's files. Paths are relative to the root and use "/"; a path that leaves the root fails. Writing a file also
+ * makes the missing folders above it.
  */
 export interface FileSystem {
   /** Addresses end in "/". The data folders lie below the root; a device without external storage has only one. */
@@ -173,12 +173,12 @@ export interface FileSystem {
 export interface Entry {
   name: string;
   path: string;
-  /** Where the page loads it from, with percent escapes; that of a folder ends in "/". */
+  /** The address from which the page loads it, with percent escapes; a folder's ends in "/". */
   address: string;
   isFolder: boolean;
 }
 
-/** 1 not found, 2 refused, 9 cannot be changed, 10 no space left, 11 not of the wanted kind, 12 exists already. */
+/** 1 not found, 2 refused, 9 cannot be changed, 10 no space left, 11 not of the expected kind, 12 exists already. */
 export interface FileFailure {
   code: 1 | 2 | 9 | 10 | 11 | 12;
 }

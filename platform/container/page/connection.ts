@@ -1,12 +1,12 @@
 import { showNotice } from "#container/page/dialogs";
 import { type FromContainer, type FromPage, frame, unframe } from "#container/page/wire";
 
-/** Marks a window in which the technician wants to work, whatever they were doing in another one. */
+/** Marks a window in which the technician insists on working, whatever they were doing in another one. */
 const INSISTS = "insists";
 
 type Send = (header: FromPage, text?: string) => void;
 
-/** Opens the page's line to the container. What is sent before it stands waits its turn. */
+/** Opens the page's connection to the container. Messages sent before it is open wait. */
 export function connect(take: (header: FromContainer, text: string) => void): Send {
   const socket = new WebSocket("/container");
   const waiting: string[] = [];
@@ -38,21 +38,21 @@ export function connect(take: (header: FromContainer, text: string) => void): Se
     };
     return showNotice(text, { label: "Work here", onclick });
   };
-  // a browser that puts a hidden page to sleep cuts its line, and the page hears of it when it wakes
+  // a browser that puts a hidden page to sleep cuts its connection, and the page learns of it when it wakes
   let hasSlept = false;
   document.addEventListener("freeze", () => (hasSlept = true));
   const onClose = async () => {
     if (end || !hasSlept) return notice();
-    await untilSeen(); // loading anew would take the application away from other windows, and until somebody looks it may have stopped
+    await untilSeen(); // reloading takes the application away from other windows, so wait until this one is looked at
     return (await isContainerThere()) ? location.reload() : notice();
   };
   socket.addEventListener("close", onClose);
-  // without the connection nothing can be saved here any more: the browser needn't ask whether to stay for unsaved work
+  // without the connection nothing can be saved here: the browser needn't warn of unsaved work
   window.addEventListener("beforeunload", (event) => {
     if (socket.readyState === WebSocket.CLOSED) event.stopImmediatePropagation();
   });
   window.addEventListener("pagehide", () => socket.removeEventListener("close", onClose));
-  // when somebody goes back to a page that was left, the browser may bring it as it stood, but without its connection
+  // when somebody goes back to a page that was left, the browser may restore it as it was, but without its connection
   window.addEventListener("pageshow", ({ persisted }) => {
     if (persisted) location.reload();
   });
@@ -72,7 +72,10 @@ function untilSeen(): Promise<void> {
   });
 }
 
-/** Any page that the container answers with helps the technician on, such as the login page. Only while it is stopping it answers 503. */
+/**
+ * Any page that the container answers with is useful to the technician, such as the login page. It answers 503 only while it
+ * stops.
+ */
 function isContainerThere(): Promise<boolean> {
   return fetch(location.pathname, { method: "HEAD", redirect: "manual" }).then(
     ({ status }) => status < 500,

@@ -1,6 +1,6 @@
 import SignaturePad from "signature_pad";
 
-/** In the colours of the page that is open. */
+/** Uses the colours of the page that is open. */
 const STYLE = `
   dialog[data-container] { box-sizing: border-box; max-width: min(560px, 100vw - 32px); padding: 24px; border: 0; outline: 0;
     outline: 0; border-radius: 12px; background: var(--surface); box-shadow: var(--shadow); color: var(--text); font: var(--type-text); }
@@ -41,7 +41,7 @@ export async function askToChooseFile(): Promise<boolean> {
   return confirmed(text);
 }
 
-/** Covers the page with a text that nothing takes away, as soon as there is a page. The button offers a way on. */
+/** Covers the page with a permanent notice, as soon as the page has a body. The button offers a way forward. */
 export async function showNotice(text: string, button?: { label: string; onclick: () => void }): Promise<void> {
   if (!document.body)
     await new Promise((begin) => document.addEventListener("DOMContentLoaded", begin, { once: true }));
@@ -55,7 +55,8 @@ export async function showNotice(text: string, button?: { label: string; onclick
     dialog.append(menu);
   }
   dialog.addEventListener("close", () => dialog.showModal()); // the escape key closes every dialog in the end
-  // the page below doesn't know that it has ended, and may still open dialogs over the notice: then the notice opens again on top
+  // the page below doesn't know that it has ended, and may still open dialogs over the notice: then the notice moves to the top
+  // again
   const isCovered = ({ target }: MutationRecord) => target !== dialog && (target as HTMLDialogElement).open;
   new MutationObserver((changes) => {
     if (changes.some(isCovered)) dialog.close();
@@ -79,7 +80,7 @@ async function confirmed(content: HTMLElement): Promise<boolean> {
   content.querySelector("input")?.focus();
   const isOpen = new AbortController();
   const leave = (event: Event) => {
-    event.stopImmediatePropagation(); // the page below stays as it is
+    event.stopImmediatePropagation(); // the page below must not react
     dialog.close();
   };
   document.addEventListener("backbutton", leave, { capture: true, signal: isOpen.signal });

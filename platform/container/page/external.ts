@@ -1,5 +1,5 @@
-// The entry of the laptop's container: `external.execute` takes a command as JSON text, and the answer comes back through
-// the global function that the command names.
+// The page's way into the laptop's container: `external.execute` takes a command as JSON text, and the answer comes back
+// through the global function that the command names.
 
 import { catchBrowserBack, passOnTouches } from "#container/page/browser-back";
 import { connect } from "#container/page/connection";

@@ -49,7 +49,7 @@ function settle(answer: Answer, text: string): void {
   else success?.((exchange ? { ...exchange, responseText: text } : JSON.parse(text)) as never);
 }
 
-/** The scripts of the page come first: one of them waits for the event. */
+/** Tells the page that the bridge is ready, once all its scripts have run: one of them waits for the event. */
 function start(header: Ready): void {
   ready = header;
   const tell = () => document.dispatchEvent(new Event("deviceready"));
@@ -62,7 +62,7 @@ function known(): Ready {
   return ready;
 }
 
-/** Reads the records only when somebody asks for them: mostly they are read in one form only. */
+/** Parses the records only when they are asked for: most callers use only one of their two forms. */
 class Result implements StatementResult {
   readonly rowsAffected: number;
   readonly insertId: number | undefined;

@@ -9,7 +9,7 @@ declare global {
 const OWN = ["secret", "technician"];
 
 /**
- * Sends the container each change of the local storage, which lasts only as long as the container runs. At the next start, the
+ * Sends the container each change of the local storage, which is lost when the container stops. At the next start, the
  * container gives back what the technician's pages had there.
  */
 export function keepPreferences(send: (header: FromPage, text: string) => void): void {

@@ -4,7 +4,7 @@ import type { FromContainer, FromPage, Position, Questions } from "#container/pa
 /** How long a position may take. */
 const LOCATION_PATIENCE = 60_000;
 
-/** What only a window can do for the container, by the name of the question. */
+/** What only a window can do for the container, by the question's name. */
 const answers: { [Q in keyof Questions]: (detail: Questions[Q]["detail"]) => Promise<Questions[Q]["answer"]> } = {
   alert: async (text) => {
     alert(text);
@@ -48,7 +48,7 @@ async function chooseFile({ ticket, mimeType }: Questions["chooseFile"]["detail"
   input.click();
   const file = await choice;
   if (!file) return null;
-  // a file that has changed since, or lies on a drive that is gone, can't be sent
+  // a file that has changed since it was chosen, or whose drive is gone, can't be sent
   const response = await fetch(`/chosen/${ticket}`, {
     method: "POST",
     headers: {
@@ -72,7 +72,7 @@ function locate(): Promise<Position | "off" | "unknown"> {
   });
 }
 
-/** Whoever hears "interrupt" can refuse it, or have it wait until the last edit is saved. */
+/** Listeners for "interrupt" can refuse it, or delay it until the last edit is saved. */
 async function mayInterrupt(): Promise<boolean> {
   const saves: PromiseLike<unknown>[] = [];
   const waitUntil = (saved: PromiseLike<unknown>) => void saves.push(saved);

@@ -1,4 +1,4 @@
-/** Makes records out of lists of values. The names of their columns have been sent only once. */
+/** Makes records out of lists of values. The names of the columns are sent only once. */
 export function recordsOf(text: string, names: readonly string[]): Record<string, unknown>[] {
   return (JSON.parse(text) as unknown[][]).map((values) => {
     const record: Record<string, unknown> = {};

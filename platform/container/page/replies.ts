@@ -1,4 +1,4 @@
-/** The outcome of a command: as text, or as objects that were never turned into text. */
+/** The outcome of a command: as text, or as objects that needn't be parsed. */
 export interface ReplyContent {
   Result?: string;
   /** The answer to an HTTP request. */
@@ -9,7 +9,7 @@ export interface ReplyContent {
 
 type Callback = ((reply: object) => void) & { takesObjects?: true };
 
-/** Calls the global function that a command names. The application's own takes objects; others read text. */
+/** Calls the global function that a command names. The application's own function takes objects; others expect text. */
 export function reply(name: string, content: ReplyContent & Record<string, unknown>): void {
   const callback = (globalThis as unknown as Record<string, Callback | undefined>)[name];
   callback?.(callback.takesObjects ? content : asText(content));

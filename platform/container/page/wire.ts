@@ -1,15 +1,18 @@
 import type { Connection, Device, HttpAnswer } from "#container/page/bridge-types";
 
-/** What the container sends. Brackets tell which text comes with it, if any. */
+/** What the container sends. Brackets describe the text that follows the header, if any. */
 export type FromContainer =
   /** The secret was right; from now on the container answers. */
   | { kind: "ready"; device: Device; connection: Connection }
   /**
-   * An outcome for the function that a command names [its result; with `names`, records as lists of their values; with an `exchange`,
-   * the text that a server has answered].
+   * The outcome of a command, for the function that it names [the result; with `names`, records as lists of their values; with
+   * `exchange`, the text that a server has answered].
    */
   | ({ kind: "reply"; jsCallback: string; names?: string[]; exchange?: object } & Record<string, unknown>)
-  /** The end of a bridge call [the answer or failure as JSON; for a statement the records, as above; for a request what was answered]. */
+  /**
+   * The outcome of a bridge call [the answer or failure as JSON; for a statement the records, as above; for a request the
+   * server's text].
+   */
   | {
       kind: "answer";
       id: number;
@@ -40,18 +43,18 @@ export type FromPage =
   /** A change in the local storage [all that the application keeps there, as JSON]. */
   | { kind: "preferences" };
 
-/** Question → what it is about, and what the window answers. */
+/** Question → its details, and the window's answer. */
 export interface Questions {
   alert: { detail: string; answer: null };
-  /** A code that the technician types; null when he gives up. */
+  /** A code that the technician types; null if they give up. */
   scan: { detail: null; answer: string | null };
-  /** A signature as base64 PNG; null when he gives up. */
+  /** A signature as base64 PNG; null if the technician gives up. */
   sign: { detail: null; answer: string | null };
-  /** The name of the file that the window has sent under the ticket; null when none was chosen. */
+  /** The name of the file that the window has sent under the ticket; null if none was chosen. */
   chooseFile: { detail: { ticket: string; mimeType: string }; answer: string | null };
   locate: { detail: null; answer: Position | "off" | "unknown" };
   keepAwake: { detail: boolean; answer: null };
-  /** Opens a page in a window of its own; false when the browser wants a click of the technician first. */
+  /** Opens a page in a window of its own; false if the browser wants the technician to click first. */
   openWindow: { detail: { page: string; name: string }; answer: boolean };
   focus: { detail: null; answer: null };
   /** False while the technician is in the middle of something. */

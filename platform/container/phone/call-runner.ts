@@ -7,7 +7,7 @@ import { fileSystem } from "#container/phone/file-system";
 import { generalPlugin } from "#container/phone/general-plugin";
 import { type Actions, type Exchange, Failure, type PhoneContext } from "#container/phone/services";
 
-/** Stands for the installation's key, which itself never reaches a page. */
+/** A stand-in for the installation's key, which never reaches a page. */
 const KEY = "installation";
 
 /** Carries out the calls that a page makes through `nativeBridge`. */
@@ -38,7 +38,7 @@ export class CallRunner {
       FileOpener: {
         open: async (path) => {
           try {
-            // the page has read the percent escapes already
+            // the page has decoded the percent escapes already
             await device.openFile(workspace.files.locate(path.replace(`${workspace.files.address}/`, "")));
           } catch (error) {
             throw new Failure({ status: 9, message: (error as Error).message });
@@ -55,7 +55,7 @@ export class CallRunner {
         numberPattern: () => separators(page),
       },
 
-      // a window on a laptop can be turned by nobody
+      // nobody can turn a window on a laptop
       Orientation: { lock: () => undefined, unlock: () => undefined },
       BarcodeScanner: { scan: () => device.scan(page) },
       System: { openLink: (link) => device.openLink(link), exit: () => context.exit() },
@@ -70,7 +70,7 @@ export class CallRunner {
   async take({ id, service, action }: Extract<FromPage, { kind: "call" }>, args: string): Promise<void> {
     const { page } = this.context;
     try {
-      // the wrapper makes answers and failures take equally long, so that they keep the order of their calls
+      // the wrapper delays answers and failures equally, so that they keep the order of their calls
       const answer = await (async () => this.#find(service, action)(...JSON.parse(args)))();
       if (isOutcome(answer)) {
         const { records, ...outcome } = answer;

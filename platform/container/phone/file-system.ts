@@ -34,7 +34,7 @@ async function entryOf(files: Files, path: string, isFolder: boolean) {
   return entry;
 }
 
-/** Pages know why a file system refuses by a number. */
+/** Makes the actions fail with the numbers by which pages know the errors of a file system. */
 function withCodes<T extends object>(actions: T): T {
   const wrapped = Object.entries(actions).map(([name, action]) => [
     name,

@@ -120,7 +120,7 @@ it("cuts the page off with the device, and tells it of the back key", async () =
   await stage.page.evaluate(() => document.addEventListener("backbutton", () => messages.push("back")));
   const scan = call("BarcodeScanner", "scan");
   await stage.page.getByText("Type the code").waitFor();
-  stage.container.pressBack(); // leaves the camera only
+  stage.container.pressBack(); // closes only the scanner
   await scan;
   expect(await stage.page.evaluate(() => messages.includes("back"))).toBe(false);
   stage.container.pressBack();

@@ -12,7 +12,7 @@ import type { Host, PageHandler } from "#container/server";
 import { type Preferences, type Workspace, Workspaces } from "#container/workspace";
 
 const APPLICATION = "device";
-/** The owner of the workspace for pages before anybody has signed in. */
+/** The owner of the workspace that pages use before anybody has signed in. */
 const NOBODY = "nobody";
 
 /** The container of a phone or tablet: the page signs the technician in and reaches the device through `nativeBridge`. */
@@ -23,11 +23,11 @@ export class Phone implements Host {
   readonly #signIn: PhoneSignIn;
   readonly #logins: Logins;
   readonly #lastOwner: SealedFile<string>;
-  /** Whose workspace is open: that of whoever has signed in last, until they sign out. */
+  /** The owner of the open workspace: the last technician who signed in, until they sign out. */
   #owner: string;
   #tokens: Partial<Tokens> = {};
   #connection: Connection;
-  /** A device tells at once that its connection is gone; a laptop has to be asked. */
+  /** Pages expect to hear at once when the connection is lost; a laptop has to be asked. */
   readonly #watch = setInterval(() => this.#tellConnection(), 500).unref();
 
   constructor(
@@ -66,7 +66,7 @@ export class Phone implements Host {
     return this.#logins.begin(this.shared.gate.callback);
   }
 
-  /** From now on pages work in the workspace of this technician. The next page asks for the tokens. */
+  /** Opens this technician's workspace for the pages. The next page asks for the tokens. */
   async finishSignIn(answer: URLSearchParams): Promise<void> {
     const tokens = await this.#logins.finish(answer);
     this.#owner = this.#workspaces.ownerOf(this.shared.org.address, tokens.id);

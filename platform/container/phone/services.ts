@@ -5,7 +5,7 @@ import type { Page } from "#container/page";
 import type { HttpAnswer, Services, StatementResult } from "#container/page/bridge-types";
 import type { Workspace } from "#container/workspace";
 
-/** What a page's calls work with. */
+/** What the calls of a page work with. */
 export interface PhoneContext {
   page: Page;
   workspace: Workspace;
@@ -17,19 +17,19 @@ export interface PhoneContext {
   exit(): Promise<void>;
 }
 
-/** On a phone the page keeps the session; the container only catches what the login page hands over. */
+/** On a phone the page keeps the session; the container only passes on what the login page hands over. */
 export interface PhoneSignIn {
   loginUrl: string;
   clientId: string;
   /** Minutes that a request may take. */
   timeout: number;
-  /** The tokens of a sign-in that has just ended; they are given out once. */
+  /** The tokens of a sign-in that has just ended; they are given out only once. */
   takeTokens(): Partial<Tokens>;
-  /** The technician signs out. */
+  /** Called when the technician signs out. */
   forget(): void;
 }
 
-/** A service's actions as functions. They throw their failures: a `Failure` if the page expects more than a text. */
+/** A service's actions as functions. Failures are thrown: as a `Failure` if the page expects more than a text. */
 export type Actions<S extends keyof Services> = {
   [A in keyof Services[S]]: Services[S][A] extends {
     arguments: infer Arguments extends unknown[];
@@ -45,7 +45,7 @@ type AnswerFor<Answer> = Answer extends StatementResult
     ? Exchange
     : Answer;
 
-/** A server's answer on its way to the page. The container doesn't read the text, so it stays in UTF-8. */
+/** A server's answer on its way to the page. The container doesn't read the text, so it leaves it in UTF-8. */
 export interface Exchange extends Omit<HttpAnswer, "responseText"> {
   text: Uint8Array;
 }

@@ -15,14 +15,14 @@ type Answer = (response: ServerResponse, request: SeenRequest) => void;
 /** An org that does what a test says, faults included. Unless told otherwise, it signs one technician in and echoes requests. */
 export class ScriptedOrg {
   readonly seen: SeenRequest[] = [];
-  /** Tokens that the org takes. */
+  /** Tokens that the org accepts. */
   accessTokens = new Set(["access-1"]);
-  /** The id of who signs in next. */
+  /** The id of the next technician who signs in. */
   technician = "0051";
-  /** Answers of the test's own, by path. */
+  /** Answers that the test sets, by path. */
   readonly answers = new Map<string, Answer>();
   #challenge?: string;
-  /** The one that the org takes: each can be used once. */
+  /** The number of the refresh token that the org accepts: each works only once. */
   #refreshToken = 1;
   #server = createServer((request, response) => void this.#serve(request, response));
 

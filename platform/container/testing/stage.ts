@@ -51,7 +51,7 @@ export interface Reply {
 
 /** A container with an org to sign in to, seen through a real web view. */
 export class Stage {
-  /** Links and files that went to other programs of the machine. */
+  /** Links and files that were handed to other programs of the machine. */
   readonly opened: string[] = [];
   org!: ScriptedOrg;
   container!: Container;
