@@ -5,7 +5,7 @@ import { wireCommandOf } from "#modules/com.tarvonel.client.native.laptop/src/wi
 import { type Reply, responseOf } from "#modules/com.tarvonel.client.native.laptop/src/wire-replies";
 import { AbstractClient, type Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
-/** The container accepts no longer text in one call. */
+/** The greatest number of characters that the container accepts in one call. */
 const PAGE_LENGTH = 100_000;
 
 declare global {

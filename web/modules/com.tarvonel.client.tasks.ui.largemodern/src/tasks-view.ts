@@ -20,7 +20,7 @@ import type { TasksBoxOptions } from "./api/tasks-box.ts";
 import "./api/tasks-box.ts";
 import { Tasks, type TasksList, taskTemplate } from "./api/tasks-list.ts";
 
-/** The technician's tasks besides the work orders, with the most urgent first. */
+/** The technician's tasks besides the work orders, with the highest priority first. */
 export class TasksView extends View {
   readonly #store = KLOR.create("klor.store", { model: Tasks, sorters: [compareTasks] });
   #list?: TasksList;

@@ -136,7 +136,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     });
   }
 
-  /** Removes the previous title's tap handler if no new one is given, unless it is to be kept. */
+  /** Without `onTap`, the previous title's tap handler is removed, unless `isTapKept` is set. */
   setTitle(title: string, onTap?: () => void, isTapKept = false): void {
     this.#titleBar.setTitle(title, onTap, isTapKept);
   }

@@ -106,7 +106,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     this.showBackButton();
   }
 
-  /** Removes the previous title's tap handler if no new one is given, unless it is to be kept. */
+  /** Without `onTap`, the previous title's tap handler is removed, unless `isTapKept` is set. */
   setTitle(title: string, onTap?: () => void, isTapKept = false): void {
     const label = this.down<Button>("#titleLabel")!;
     label.setText((this.overrideHtmlEncode ? title : escapeMarkup(title ?? "")) || "---");

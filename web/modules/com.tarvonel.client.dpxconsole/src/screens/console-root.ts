@@ -128,7 +128,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
   /** Overridden by consoles that keep widgets of an app besides its views. */
   manageConsoleAppContainerClose(_app: AbstractConsoleApp): void {}
 
-  /** Removes the previous title's tap handler if no new one is given, unless it is to be kept. */
+  /** Without `onTap`, the previous title's tap handler is removed, unless `isTapKept` is set. */
   abstract setTitle(title: string, onTap?: () => void, isTapKept?: boolean): void;
 
   /** Whether the state can be left by the back button. */
