@@ -1,7 +1,7 @@
 import type { FastifyInstance, FastifyRequest } from "fastify";
 import { Refusal } from "#org/refusal";
 
-/** What the services read. Content that calls itself anything else is refused, whatever it holds. */
+/** The type of content that each service reads. Content with any other type in its header is refused, whatever it holds. */
 const TYPES: [service: string, type: string][] = [
   ["/services/data/", "application/json"],
   ["/services/apexrest/", "application/json"],
@@ -10,7 +10,7 @@ const TYPES: [service: string, type: string][] = [
   ["/resource/", "application/json"],
 ];
 
-/** Hands all content on as text, which each service reads by itself. */
+/** Passes all content on as text, which each service parses itself. */
 export function takeContent(server: FastifyInstance): void {
   server.removeAllContentTypeParsers();
   server.addContentTypeParser("*", { parseAs: "string" }, async ({ url, headers }: FastifyRequest, body: string) => {

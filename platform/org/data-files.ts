@@ -9,20 +9,20 @@ const files: Record<string, string> = import.meta.glob("./demonstration/**/*.yam
   eager: true,
 });
 
-/** The name that the package gives all its objects and fields as prefix. The data files leave it out. */
+/** Matches names without the prefix of the package, which all its objects and fields have. The data files leave it out. */
 const PACKAGE_NAME = /\b(?!ZAVAZ__)([A-Za-z]\w*?__[cr])\b/g;
 
 /** "a0W#12" */
 const SHORT_ID = /\b[0-9a-zA-Z]{3}#\d+\b/g;
 
-/** With "<<", by which a record takes over what several have in common. */
+/** Knows "<<" too, by which a record includes values that several have in common. */
 const SCHEMA = CORE_SCHEMA.withTags(mergeTag);
 
 const known = new Map<string, unknown>();
 
 /**
- * Reads a file of the demonstration: "objects" is demonstration/objects.yaml. Everybody gets the same data: who changes those
- * of "configuration" configures the org otherwise.
+ * Reads a file of the demonstration: "objects" is demonstration/objects.yaml. All callers share the same data, so a change to
+ * the data of "configuration" reconfigures the org.
  */
 export function readData<T>(name: string): T {
   const text = files[`./demonstration/${name}.yaml`];
@@ -31,7 +31,7 @@ export function readData<T>(name: string): T {
   return known.get(name) as T;
 }
 
-/** Reads what is written as in the demonstration's files. */
+/** Parses a text that is written like the demonstration's files. */
 export function parseData<T>(text: string): T {
   return load(text.replace(PACKAGE_NAME, "ZAVAZ__$1").replace(SHORT_ID, fullId), { schema: SCHEMA }) as T;
 }
@@ -56,7 +56,7 @@ export function readContent(name: string): Buffer {
   return Buffer.from(address.slice(address.indexOf(",") + 1), "base64");
 }
 
-/** A snippet that ships with the client. */
+/** The text of a snippet that ships with the client. */
 export function readSnippet(name: string): string {
   const text = snippets[name];
   if (!text) throw new Error(`There is no snippet ${name}`);

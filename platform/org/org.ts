@@ -23,9 +23,9 @@ import { takeUsageReports, type UsageReport } from "#org/usage/usage-reports";
 export interface Options {
   /** The port on loopback; 0 takes a free one. */
   port?: number;
-  /** How many times the ordinary number of records the org holds. */
+  /** The number of records, as a multiple of the usual one. */
   scale?: number;
-  /** Where the org keeps what happens to it. Without a folder it forgets everything when it stops. */
+  /** Where the org stores changes. Without a folder it forgets them when it stops. */
   dataFolder?: string;
 }
 
@@ -33,25 +33,25 @@ export interface Org {
   /** Where technicians sign in, and where all requests go. */
   address: string;
   switches: Switches;
-  /** Code of the office's own, which runs whenever a record is saved. */
+  /** Code that an office has written for its org; it runs whenever a record is saved. */
   ownCode: OwnCode[];
-  /** Code that pages of the office call. */
+  /** Code that the office's pages call. */
   webServices: WebServices;
-  /** What the org's own web services were called for so far. */
+  /** All calls of the org's own web services. */
   webServiceCalls: readonly WebServiceCall[];
-  /** How laptops say their syncs went, as far as `switches.usageLogging` asks them. */
+  /** Reports from laptops about their syncs. `switches.usageLogging` decides which syncs they report. */
   usageReports: readonly UsageReport[];
-  /** Lets something happen that others do. */
+  /** Does something that others do in the org. */
   happen(what: Happening): void;
   stop(): Promise<void>;
 }
 
-/** Queries stand in the address. Few servers read a longer one. */
+/** Addresses hold whole queries. Few servers read longer ones. */
 const LONGEST_HEAD = 16 * 1024;
 /** Uploads bring whole files. */
 const LONGEST_BODY = 64 * 1024 * 1024;
 
-/** Brings up a CRM org of our own, with everything that a technician's day needs. */
+/** Starts a CRM org of our own, with everything that a technician's day needs. */
 export async function startOrg({ port = 0, scale = 1, dataFolder }: Options = {}): Promise<Org> {
   const server = fastify({
     http: { maxHeaderSize: LONGEST_HEAD },

@@ -7,7 +7,7 @@ import type { KeptInserts } from "#org/service/uploads/insert-book";
 import type { KeptSession } from "#org/sign-in/sessions";
 import { beginAnew, type State } from "#org/state";
 
-/** What has happened to the org since its first day. The demonstration itself comes from its data files each time. */
+/** All changes to the org since its first day. The demonstration itself is read from its data files each time. */
 interface Kept {
   begun: number;
   records: CrmRecord[];
@@ -16,8 +16,8 @@ interface Kept {
 }
 
 /**
- * Lets an org go on where it stopped, so that devices don't meet a stranger after each start. What an answer tells is
- * written down before: devices forget what the org has taken.
+ * Lets an org continue where it stopped, so that devices find the same org after each start. Changes are stored before the
+ * answer goes out, since devices then forget what they have sent.
  */
 export function persistIn(folder: string, server: FastifyInstance, state: State): void {
   const kinds = [...objects.keys()].filter((name) => name !== "ZAVAZ__KLOR_Job_Logs__c");

@@ -1,6 +1,8 @@
 import type { FastifyInstance } from "fastify";
 
-/** An answer that says no. Its text is read by a person; clients show it with the usual code, and act upon others. */
+/**
+ * Thrown to refuse a request. People read its text. Clients only show a refusal with the usual code; to other codes they react.
+ */
 export class Refusal extends Error {
   constructor(
     readonly status: number,
@@ -11,10 +13,10 @@ export class Refusal extends Error {
   }
 }
 
-/** The data API names these reasons where the org's own services have their usual code. */
+/** For these statuses, the data API has codes of its own in place of the usual one. */
 const DATA_API: Record<number, string> = { 400: "INVALID_FIELD", 404: "NOT_FOUND" };
 
-/** Turns whatever goes wrong into the error list that clients read. */
+/** Turns every error into the list of errors that clients read. */
 export function refuseInWords(server: FastifyInstance): void {
   server.setErrorHandler<Error & { statusCode?: number }>((error, { url }, reply) => {
     const usual = error instanceof SyntaxError ? 400 : 500; // what clients send isn't always JSON

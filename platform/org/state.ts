@@ -20,17 +20,17 @@ export interface State extends Store {
   /** Where clients find the org, once it listens. */
   address: string;
   sessions: Sessions;
-  /** The origins of pages that have got a token from the login page. */
+  /** The origins of pages that got a token from the login page. */
   signedInPages: Set<string>;
   runs: Runs;
   insertBook: InsertBook;
   webServices: WebServices;
-  /** What the org's own web services were called for. */
+  /** All calls of the org's own web services. */
   webServiceCalls: WebServiceCall[];
   usageReports: UsageReport[];
-  /** How many times the ordinary number of records the org holds. */
+  /** The number of records, as a multiple of the usual one. */
   scale: number;
-  /** The moment from which the demonstration counts its days. */
+  /** The moment from which the demonstration counts its dates. */
   begun: number;
   switches: Switches;
 }
@@ -55,7 +55,7 @@ export function createState(scale: number): State {
   return state;
 }
 
-/** The records of the first day, with all dates counted from that moment. Whoever is signed in stays so. */
+/** Resets the org to its first day, with all dates counted from that moment. Everybody stays signed in. */
 export function beginAnew(state: State, begun = Date.now()): void {
   state.records.clear();
   state.contents.clear();
@@ -67,17 +67,17 @@ export function beginAnew(state: State, begun = Date.now()): void {
   fillWithDemonstration(state, { scale: state.scale, now: begun });
 }
 
-/** The org as the person sees it who sends a request. */
+/** The org as seen by the person who sends a request. */
 export function crmFor(request: FastifyRequest, state: State, device?: string): Crm {
   return crmOf(tokenOf(request), state, device);
 }
 
-/** The org as the owner of a token sees it. Nobody else gets an answer. */
+/** The org as seen by the owner of a token. Any other token is refused. */
 export function crmOf(token: string, { records, sessions }: State, device?: string): Crm {
   const session = sessions.find(token);
   const user = session && records.find(session.userId);
   if (!user) throw new Refusal(401, "Session expired or invalid", "INVALID_SESSION_ID");
-  // colleagues who share a device know nothing of each other's work there
+  // colleagues who share a device still have to get each other's changes
   return new Crm(records, user, device ? `${user.Id}@${device}` : session.id);
 }
 

@@ -26,7 +26,7 @@ function reference(name: string, body = ""): string | undefined {
   return new RegExp(`/${name} (\\d+) 0 R`).exec(body)?.[1];
 }
 
-/** The text block by block, each on a line. */
+/** Returns the text block by block, each on a line of its own. */
 function readText(content: string, alphabetOf: (font: string) => Map<string, string>): string {
   let alphabet = new Map<string, string>();
   let text = "";

@@ -2,11 +2,11 @@ import type { Rows } from "#org/configuration/row";
 import { findObject } from "#org/crm/objects";
 import { readData } from "#org/data-files";
 
-/** What a document shows of one object. The first one is its own record. */
+/** The fields of one object that a document shows. The first detail is the document's own record. */
 interface Detail {
   alias: string;
   object: string;
-  /** The field that holds the id of the document's record. */
+  /** The field that refers to the document's record. */
   belongsBy?: string;
   only?: string;
   fields: string[];

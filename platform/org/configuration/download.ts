@@ -13,9 +13,9 @@ import type { Crm } from "#org/crm/crm";
 import { wordsFor } from "#org/crm/words";
 import type { State } from "#org/state";
 
-/** A part of the configuration that devices download by itself. */
+/** A part of the configuration that devices download separately. */
 export interface Section {
-  /** Local tables with what fills them. A new table is one line here. */
+  /** The local tables, each with the function that makes its rows. A new table is one line here. */
   tables: { [Name in TableName]?: (asking: { crm: Crm; state: State }) => Rows<Name> };
   /** Objects of the CRM whose records belong to the configuration. */
   objects: TableName[];
@@ -62,7 +62,7 @@ export const sections: Record<string, Section> = {
   },
 };
 
-/** The same rows, with what a person reads of them in their language. */
+/** The same rows, with the texts of this column in the technician's language. */
 function named<Name extends string, Named extends { [Column in Name]?: string }>(
   crm: Crm,
   column: Name,

@@ -14,7 +14,7 @@ interface Configuration {
 
 const { templates, ...shown } = readData<Configuration>("configuration/explorer");
 
-/** What the explorer shows and checks, in the technician's language. */
+/** The explorer's configuration, in the technician's language. */
 export function explorerConfiguration(inWords: (english: string) => string) {
   const named = <Named extends { name: string }>(row: Named) => ({ ...row, name: inWords(row.name) });
   return {
@@ -28,7 +28,7 @@ export function explorerConfiguration(inWords: (english: string) => string) {
   };
 }
 
-/** What a machine consists of, by the id that installed products name. */
+/** The parts of a machine, by the id that installed products name. */
 export function explorerTemplate(id: string): Template | undefined {
   return templates[id];
 }

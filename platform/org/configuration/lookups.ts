@@ -2,7 +2,7 @@ import type { Rows } from "#org/configuration/row";
 import { findObject } from "#org/crm/objects";
 import { readData } from "#org/data-files";
 
-/** How records are found from the fields that refer to them. */
+/** How to find the records that a field can refer to. */
 interface Search {
   object: string;
   default?: boolean;
@@ -17,14 +17,14 @@ interface Filter {
   always?: boolean;
   name?: string;
   condition: string;
-  /** Records that meet the condition, and their field that holds the id of what is searched. */
+  /** With these, a record is found if a record of the object `among` meets the condition and refers to it in the field `by`. */
   among?: string;
   by?: string;
 }
 
 const searches = Object.entries(readData<Record<string, Search>>("configuration/lookups"));
 
-/** The search that serves an object where a field names no other. */
+/** The search for an object when a field names none itself. */
 export function searchFor(object: string): string | undefined {
   return searches.find(([, search]) => search.object === object && search.default)?.[0];
 }

@@ -5,7 +5,7 @@ import { readData } from "#org/data-files";
 /** A page as demonstration/configuration/processes.yaml describes it. */
 export interface Page {
   sections?: string[];
-  /** The fields of the only section, one below the other. */
+  /** The fields of a page with only one section, one below the other. */
   fields?: string[];
   shows?: string[];
   events?: Record<string, string>;
@@ -22,7 +22,7 @@ interface Section {
 }
 
 interface LineSection {
-  /** Lines of work orders, unless told. */
+  /** Without an object, these are lines of work orders. */
   object?: string;
   title: string;
   alias: string;
@@ -34,7 +34,7 @@ interface LineSection {
   lookups?: Lookups;
 }
 
-/** How a field finds what it refers to, where it differs from other fields. */
+/** How a field finds the record that it refers to, if not in the usual way. */
 type Lookups = Record<string, { search?: string; fills?: string; within?: string; by?: string; of?: "header" }>;
 
 interface PageOwner {
@@ -49,7 +49,7 @@ interface PageOwner {
 
 interface LineUse {
   name: string;
-  /** Whether new lines begin with the section's own values. */
+  /** Whether new lines start with the section's own values. */
   hasTemplate: boolean;
 }
 
@@ -64,12 +64,12 @@ export function objectOfLines(section: string): string {
   return lines[section]!.object ?? LINE_OBJECT;
 }
 
-/** The id under which a process and its page speak of a line section. */
+/** The id of a line section in a process and in its page. */
 export function lineSectionId(process: string, line: string): string {
   return `DL_${process}_${line.toUpperCase()}`;
 }
 
-/** Builds the layout document from which clients make a page. Flags are true booleans, since clients take any text for true. */
+/** Builds the layout document from which clients make a page. Flags are true booleans, since clients treat any text as true. */
 export function pageDocument(owner: PageOwner, page: Page, lineUses: LineUse[]) {
   const { name, title, object, alias, attachments = false, isView } = owner;
   const parts = page.fields
@@ -164,7 +164,7 @@ function linesOf(section: LineSection, id: string, sequence: number, isView: boo
   };
 }
 
-/** "ZAVAZ__Company__c required" as a client reads it, with the way to what the field refers to. */
+/** Turns "ZAVAZ__Company__c required" into a field as clients read it, with the way to find the records that it refers to. */
 function fieldOf(words: string, object: string, id: string, lookups: Lookups = {}) {
   const [name = "", ...flags] = words.split(" ");
   const rules = {

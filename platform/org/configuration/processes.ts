@@ -4,7 +4,7 @@ import type { Rows } from "#org/configuration/row";
 import { findObject } from "#org/crm/objects";
 import { readData } from "#org/data-files";
 
-/** What can be opened, as demonstration/configuration/processes.yaml tells it. */
+/** Something that technicians can open, as described in demonstration/configuration/processes.yaml. */
 interface Process extends Applying {
   id: string;
   type: string;
@@ -22,7 +22,7 @@ interface Process extends Applying {
   sourceLinesBy?: string;
 }
 
-/** Which records something applies to, and what new ones begin with. */
+/** Which records something applies to, and the values that new ones start with. */
 interface Applying {
   only?: string;
   values?: string;
@@ -33,7 +33,7 @@ type Component = Rows<"SFProcessComponent">[number];
 
 const { processes } = readData<{ processes: Record<string, Process> }>("configuration/processes");
 
-/** What formulas call a record that no formula speaks of. */
+/** The alias of a record that no formula mentions. */
 const NO_ALIAS = "X";
 
 export function processId(name: string): string {
@@ -51,7 +51,7 @@ export function processRows({ isNewer = false } = {}): Rows<"SFProcess"> {
   }));
 }
 
-/** What people read of a layout document. */
+/** The names in a layout document whose texts people read. */
 const TITLES = ["Name", "ZAVAZ__Name__c", "ZAVAZ__Title__c"];
 
 export function layoutRows(inWords: (english: string) => string): Rows<"SFPageLayout"> {
@@ -68,7 +68,7 @@ export function layoutOf(name: string) {
   return pageDocument({ ...process, name, title, alias, isView: type === "VIEW RECORD" }, page, lineUses);
 }
 
-/** The objects that each process works on: first where it starts from, then its record, then the lines. */
+/** The objects that each process works on: first the one it starts from, then its record's, then those of the lines. */
 export function componentRows(): Rows<"SFProcessComponent"> {
   return Object.entries(processes).flatMap(([name, process]) => {
     const component = (kind: Component["component_type"], object: string, suffix: string): Component => ({
@@ -107,7 +107,7 @@ export function componentRows(): Rows<"SFProcessComponent"> {
   });
 }
 
-/** Lines are shown by name. They belong to their work order, unless another field says to what. */
+/** How lines are sorted, by name, and which field refers to their parent: the work order, unless told otherwise. */
 function linesBy(parent_column = "ZAVAZ__Service_Order__c", object = LINE_OBJECT): Component {
   const name = findObject(object)!.nameField;
   return {

@@ -3,7 +3,7 @@ import { componentRows } from "#org/configuration/processes";
 import type { Rows } from "#org/configuration/row";
 import { readData } from "#org/data-files";
 
-/** What must not be saved, or a field that pages work out. */
+/** A rule about what must not be saved, or a formula for a field. */
 interface Rule {
   /** A process or one of its line sections. */
   at: string;

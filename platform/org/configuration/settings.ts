@@ -2,7 +2,7 @@ import type { Rows } from "#org/configuration/row";
 import { readData } from "#org/data-files";
 import type { Switches } from "#org/switches/switches";
 
-/** A setting has one value, or another one for the org's second set. */
+/** Each setting has one value, or a second one that counts while the switch `secondSettings` is on. */
 const settings = readData<Record<string, string | [string, string]>>("configuration/settings");
 /** Texts by language, dictionary and tag. */
 const texts = readData<Record<string, Record<string, Record<string, string>>>>("configuration/tags");
@@ -17,7 +17,7 @@ export function settingRows(switches: Switches): Rows<"MobileDeviceSettings"> {
   return names.map((setting_id) => ({ setting_id, value: settingOf(setting_id, switches) }));
 }
 
-/** The texts in somebody's language, and in English where there are none. */
+/** The texts in this language, or in English if they aren't translated. */
 export function textRows(language: string): Rows<"MobileDeviceTags"> {
   const translated = Object.entries({ ...texts["en"], ...texts[language] }).map(([module_id]) => module_id);
   return translated.flatMap((module_id) =>

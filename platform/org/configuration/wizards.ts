@@ -15,7 +15,7 @@ interface Step {
   only?: string;
   opens?: string;
   checklists?: true;
-  /** Steps that leave the client have an id of their own, and tell the other side these values. */
+  /** A step that leaves the client has an id of its own, and passes these values on. */
   id?: string;
   with?: Record<string, string>;
   url?: string;

@@ -1,7 +1,7 @@
 import type { CrmRecord } from "#org/crm/records";
 import type { Value } from "#org/crm/values";
 
-/** Fields that the org works out itself whenever a record is saved. */
+/** Fields that the org computes itself whenever a record is saved. */
 export function computedFields(object: string, record: CrmRecord): Record<string, Value> {
   switch (object) {
     case "Contact":

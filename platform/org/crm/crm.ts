@@ -16,19 +16,19 @@ export class Crm {
   constructor(
     private readonly records: Records,
     readonly user: CrmRecord,
-    /** What changes are signed with: the person on the device that sends them, or the session. */
+    /** Who made a change: the person on the device that sends it, or the session. */
     readonly author: string = user.Id,
   ) {
     this.rights = new Rights(user);
     this.zone = String(user["TimeZoneSidKey"]);
   }
 
-  /** The org as its own programs see it: they may do everything, in the name of whoever has set them off. */
+  /** The org as its own programs see it: they may do everything, in the name of the person who has started them. */
   get forPrograms(): Crm {
     return new Crm(this.records, { ...this.user, Title: null }, this.author);
   }
 
-  /** Finds an object that this person knows. */
+  /** Finds an object that this person may see. */
   object(name: string): CrmObject {
     const object = findObject(name);
     if (!object || !this.rights.knows(object.name)) {
@@ -37,7 +37,7 @@ export class Crm {
     return object;
   }
 
-  /** A record that this person sees. A deleted one has to be asked for. */
+  /** A record that this person may see; a deleted one only on request. */
   find(id: Value | undefined, { withDeleted = false } = {}): CrmRecord | undefined {
     const record = typeof id === "string" ? this.records.find(id) : undefined;
     return record && (withDeleted || !record["IsDeleted"]) && this.rights.viewOf(objectOf(record.Id)!.name)(record)
@@ -93,7 +93,7 @@ export class Crm {
     return this.#write(object, { ...record, ...changes });
   }
 
-  /** Deletes a record; if it is gone already, nothing happens. With `isTakenBack`, people may delete what they have just made. */
+  /** Deletes a record, if it is still there. With `isTakenBack`, people may delete what they have just made. */
   remove(id: string, { isTakenBack = false } = {}): void {
     const object = objectOf(id);
     const record = this.find(id);
@@ -119,13 +119,13 @@ export class Crm {
     try {
       for (const follow of following) follow?.();
     } catch (error) {
-      table.put(before ?? { ...written, IsDeleted: true }); // all of it is saved, or nothing
+      table.put(before ?? { ...written, IsDeleted: true }); // either all of it is saved, or nothing
       throw error;
     }
     return written;
   }
 
-  /** Takes the fields that this person may write, and leaves out what the org alone writes. */
+  /** Reads the fields that this person may write, and ignores those that only the org writes. */
   #readFields(object: CrmObject, given: Record<string, unknown>, right: "createable" | "updateable") {
     const values: Record<string, Value> = {};
     const { attributes: _, ...fields } = given;
@@ -144,14 +144,14 @@ export class Crm {
   }
 }
 
-/** A field that has to be there. */
+/** The object's field of this name. Refuses the request if there is none. */
 export function fieldOf(object: CrmObject, name: string): Field {
   const field = object.field(name);
   if (!field) throw new Refusal(400, `${object.label} has no field ${name}`);
   return field;
 }
 
-/** Old records may lack a field that is required by now; only what somebody writes is checked. */
+/** Only the fields that somebody writes are checked, since old records may lack one that became required later. */
 function requireFields(
   object: CrmObject,
   values: Record<string, Value | undefined>,

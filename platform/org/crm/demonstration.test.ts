@@ -25,7 +25,7 @@ it("holds together: references lead to records, and lists offer what records hol
 
 it("counts its days from the reset, by the technicians' clocks", () => {
   const records = new Records();
-  // 00:30 on the first day of summer time in Germany
+  // 00:30 on the day when summer time begins in Germany
   fillWithDemonstration({ records, contents: new Map() }, { now: Date.parse("2026-03-28T23:30:00Z") });
   expect(records.find("00U000000000001EAA")).toMatchObject({
     StartDateTime: "2026-03-29T06:00:00.000+0000",

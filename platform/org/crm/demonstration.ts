@@ -8,7 +8,7 @@ import { RelativeDates } from "#org/crm/relative-dates";
 import { readValue, type Value } from "#org/crm/values";
 import { dataFilesIn, readContent, readData, readSnippet } from "#org/data-files";
 
-/** Where records are, and what files contain, by the id of their record. */
+/** The org's records, and the contents of files, by the id of their record. */
 export interface Store {
   records: Records;
   contents: Map<string, Buffer>;
@@ -16,7 +16,7 @@ export interface Store {
 
 type Entry = Record<string, Value>;
 
-/** What demonstration/records says of an object; see the README there. */
+/** The records of one object in demonstration/records; see the README there. */
 interface Group {
   all?: Entry;
   records?: Entry[];
@@ -75,7 +75,7 @@ function fillIn(template: Record<string, Value | Value[]>, number: number, at: n
   );
 }
 
-/** Replaces the words of the files that stand for more than a value. */
+/** Replaces the special words of the data files, which stand for a whole content. */
 function completed({ File, ActiveSection, Snippet, ...entry }: Entry, contents: Store["contents"]): Entry {
   if (File) {
     const content = readContent(String(File));

@@ -1,6 +1,9 @@
 import type { Field } from "#org/crm/objects";
 
-/** "string 80", a list of what can be chosen, the values with their labels, or with the values they depend on. */
+/**
+ * A field in the data files: "string 80"; a list of choices; or each choice with its label, or with the values of the other
+ * field for which it is offered.
+ */
 export type FieldEntry = string | string[] | Record<string, string | (string | boolean)[]>;
 
 interface Role {
@@ -10,7 +13,7 @@ interface Role {
   isComputed: boolean;
 }
 
-/** Fields that the org alone writes. */
+/** Fields that only the org writes. */
 const OWN_FIELDS = [
   "Id",
   "IsDeleted",
@@ -21,7 +24,7 @@ const OWN_FIELDS = [
   "SystemModstamp",
 ];
 
-/** Sizes of texts that have the same name in several objects. Others hold 255 characters, text areas 32000. */
+/** The lengths of texts that have the same name in several objects. Others hold 255 characters, text areas 32000. */
 const LENGTHS: Record<string, number> = {
   Name: 80,
   Phone: 40,
@@ -38,7 +41,7 @@ const LENGTHS: Record<string, number> = {
 /** Digits after the point, by type or name. Others have two. */
 const SCALES: Record<string, number> = { percent: 0, int: 0, ZAVAZ__Latitude__c: 6, ZAVAZ__Longitude__c: 6 };
 
-/** Describes a field of an object, whose entries are all given since one list may depend on another. */
+/** Describes a field of an object. Takes all entries of the object, since one list may depend on another. */
 export function createField(name: string, entries: Record<string, FieldEntry>, role: Role): Field {
   const { type, details, choices, dependsOn } = readEntry(entries[name]!);
   const isText = ["string", "textarea", "picklist", "multipicklist", "phone", "email", "url"].includes(type);
@@ -83,7 +86,7 @@ export function createField(name: string, entries: Record<string, FieldEntry>, r
 interface Choice {
   value: string;
   label: string;
-  /** The values of the other field that it fits. */
+  /** The values of the controlling field for which this one is offered. */
   fits: (string | boolean)[];
 }
 
@@ -103,20 +106,20 @@ function readEntry(entry: FieldEntry): { type: string; details: string[]; choice
   return { type, details: rest ? rest.split(" ") : [], choices: [] };
 }
 
-/** What a controlling field can hold, in its order. */
+/** The possible values of a controlling field, in order. */
 function valuesOf(entry: FieldEntry): (string | boolean)[] {
   const { type, choices } = readEntry(entry);
   return type === "boolean" ? [false, true] : choices.map(({ value }) => value);
 }
 
-/** Places as bits, counted from the left. */
+/** Sets the bits at these places, counted from the left. */
 function bitsOf(places: number[]): string {
   const bits = Buffer.alloc(3);
   for (const place of places) bits[place >> 3]! |= 0x80 >> (place & 7);
   return bits.toString("base64");
 }
 
-/** "ZAVAZ__Order_Status__c" is called "Order Status", "StartDateTime" "Start Date Time". */
+/** Makes "Order Status" of "ZAVAZ__Order_Status__c", and "Start Date Time" of "StartDateTime". */
 function labelOf(name: string): string {
   if (name === "ZAVAZ__Company__c") return "Account";
   return name

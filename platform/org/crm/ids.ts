@@ -1,5 +1,5 @@
 /**
- * "a0W#12" as a whole id of 18 characters. The last three tell which of the others are capitals, so that ids stay apart
+ * "a0W#12" as a whole id of 18 characters. The last three tell which of the others are capitals, so that ids stay different
  * where letter case is ignored.
  */
 export function fullId(short: string): string {

@@ -21,7 +21,7 @@ export interface Entry {
 
 const MASTER: RecordType = { id: fullId("012#0"), name: "Master", label: "Master", choices: {} };
 
-/** The fields of an object of which clients know nothing. */
+/** The fields of an object that clients don't know by themselves. */
 const USUAL_FIELDS = {
   Name: "string",
   OwnerId: "reference User",
@@ -33,7 +33,7 @@ const USUAL_FIELDS = {
   SystemModstamp: "datetime",
 };
 
-/** Joins what every client knows of an object with what the org says about it. */
+/** Joins the fields that every client knows with the org's description of the object. */
 export function createObject(name: string, entry: Entry): CrmObject {
   const { prefix, label, plural = `${label}s`, namedBy: nameField = "Name", numbered } = entry;
   const recordTypes = Object.entries(entry.recordTypes ?? {}).map(([id, { name, label = name, ...choices }]) => ({

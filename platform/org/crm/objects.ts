@@ -20,7 +20,7 @@ export interface Field {
   referenceTo: string[];
   relationshipName: string | null;
   restrictedPicklist: boolean;
-  /** Whether a query may look for something in the field. */
+  /** Whether a condition of a query may use the field. */
   filterable: boolean;
   sortable: boolean;
   dependentPicklist: boolean;
@@ -34,26 +34,26 @@ export interface CrmObject {
   label: string;
   labelPlural: string;
   fields: Field[];
-  /** A field by its name in any letter case. */
+  /** Finds a field by its name in any letter case. */
   field(name: string): Field | undefined;
   nameField: string;
-  /** How the org names records itself: "WO-00000". */
+  /** The pattern of the names that the org gives to records: "WO-00000". */
   numbered?: string;
-  /** Fields without which the org takes no record. */
+  /** Fields that a record must have, though pages don't ask for them. */
   needs: string[];
-  /** Fields that devices get to know when the configuration changes. */
+  /** Fields that devices learn of only when the configuration changes. */
   coming: string[];
   recordTypes: RecordType[];
-  /** Whether devices don't get to know the object. */
+  /** Whether devices never learn of the object. */
   isInternal: boolean;
 }
 
 export interface RecordType {
   id: string;
   name: string;
-  /** What describes call it. */
+  /** Its name in descriptions of the object. */
   label: string;
-  /** What can be chosen in it, by field; everything where a field is missing. */
+  /** The choices that it offers, by field. A missing field offers all of them. */
   choices: Record<string, string[]>;
 }
 

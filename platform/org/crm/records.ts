@@ -9,12 +9,12 @@ export interface CrmRecord {
   readonly [field: string]: Value | undefined;
 }
 
-/** All records of the org in memory, without regard to who asks. */
+/** All records of the org in memory, whatever a person may see. */
 export class Records {
   readonly ownCode: OwnCode[] = [];
   readonly #tables = new Map<string, Table>();
 
-  /** The table of an object that exists. */
+  /** The table of an object, which has to exist. */
   of(object: string): Table {
     const existing = this.#tables.get(object);
     if (existing) return existing;
@@ -35,10 +35,10 @@ export class Records {
   }
 }
 
-/** The records of one object, in the order in which they came. */
+/** The records of one object, in the order in which they were added. */
 export class Table {
   readonly #records = new Map<string, CrmRecord>();
-  /** By field and value; made for a field when somebody first asks. */
+  /** The ids by field and value. The index of a field is made when it is first needed. */
   readonly #indexes = new Map<string, Map<Value, Set<string>>>();
   #lastNumber = 0;
   #changes = 0;
@@ -51,7 +51,7 @@ export class Table {
     return this.#records.values();
   }
 
-  /** How often a record has come or changed. */
+  /** How often a record was added or changed. */
   get changes(): number {
     return this.#changes;
   }
@@ -67,7 +67,7 @@ export class Table {
     return Array.from(ids, (id) => this.#records.get(id)!);
   }
 
-  /** Adds a record or takes the place of the one with its id. */
+  /** Adds a record, or replaces the one with its id. */
   put(record: CrmRecord): void {
     this.#changes++;
     const before = this.#records.get(record.Id);

@@ -7,9 +7,9 @@ import { localTime, momentIn } from "#org/crm/zones";
 const ZONE = "Europe/Berlin";
 const DAY = 86_400_000;
 
-/** Knows what "D-1 12:00", "D+3" and "now+26h" mean in an org that was reset at a certain moment. */
+/** Reads dates such as "D-1 12:00", "D+3" and "now+26h", counted from the moment when the org was reset. */
 export class RelativeDates {
-  /** The same words stand in thousands of records. */
+  /** Thousands of records use the same words. */
   readonly #known = new Map<string, Value>();
 
   constructor(private readonly now: number) {}

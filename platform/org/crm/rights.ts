@@ -18,7 +18,7 @@ export class Rights {
     return findObject(object) !== undefined && !this.#is("hidden", object);
   }
 
-  /** Tells which records of an object this person sees. */
+  /** Returns a function that tells whether this person sees a record of the object. */
   viewOf(object: string): (record: CrmRecord) => boolean {
     if (!this.knows(object)) return () => false;
     return this.#is("private", object) ? (record) => record["OwnerId"] === this.user.Id : () => true;

@@ -18,19 +18,19 @@ export function now(): Moment {
   return momentAt(clock());
 }
 
-/** Moves the org's clock on. Changes within one second can't be told apart, and tests needn't wait for the next one. */
+/** Moves the org's clock forward, so that tests needn't wait: changes within the same second can't be told apart. */
 export function passSeconds(count = 1): void {
   ahead += count * 1000;
 }
 
-/** Reads a moment with its zone, or one in GMT without any: "2026-01-31 09:00:00". */
+/** Reads a moment with its zone, or without one as GMT: "2026-01-31 09:00:00". */
 export function readMoment(text: string): Moment | undefined {
   const withZone = /([Z+]|-\d\d:?\d\d)/.test(text.slice(19)) ? text : `${text.replace(" ", "T")}Z`;
   const milliseconds = Date.parse(withZone);
   return Number.isNaN(milliseconds) ? undefined : momentAt(milliseconds);
 }
 
-/** As the sync service writes times: "2026-01-31 09:00:00" in GMT. */
+/** The moment as the sync service writes it: "2026-01-31 09:00:00" in GMT. */
 export function syncTime(moment: Moment): string {
   return moment.slice(0, 19).replace("T", " ");
 }

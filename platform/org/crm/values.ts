@@ -4,12 +4,12 @@ import { Refusal } from "#org/refusal";
 
 export type Value = string | number | boolean | null;
 
-/** Nothing, for a field of this type. */
+/** The empty value of a field. */
 export function emptyValue({ type }: Field): Value {
   return type === "boolean" ? false : null;
 }
 
-/** Brings a value that comes from outside, often as text, into the form in which records hold it. */
+/** Turns a value from outside, often a text, into the form in which records hold it. */
 export function readValue(field: Field, given: unknown): Value {
   if (given === "" || given === null || given === undefined) return emptyValue(field);
   const value = convert(field.type, given);
@@ -41,7 +41,7 @@ function convert(type: string, given: unknown): Value | undefined {
 
 const NUMBER = /^-?\d+(\.\d+)?(e[+-]?\d+)?$/i;
 
-/** How values are written. Other texts are refused, also where somebody could guess what they mean. */
+/** How values have to be written. Other texts are refused, even if their meaning could be guessed. */
 const FORMS: Record<string, RegExp> = {
   boolean: /^(true|false)$/i,
   double: NUMBER,

@@ -4,7 +4,7 @@ import { readData } from "#org/data-files";
 /** By language and English word. */
 const words = readData<Record<string, Record<string, string>>>("words");
 
-/** Tells a person in their language what objects, fields and choices are called, as far as somebody has translated it. */
+/** Translates the names of objects, fields and choices into a person's language, where there is a translation. */
 export function wordsFor({ user }: Crm): (english: string) => string {
   const known = words[String(user["LanguageLocaleKey"])] ?? {};
   return (english) => known[english] ?? english;

@@ -1,4 +1,4 @@
-/** Milliseconds by which a zone's clocks are ahead of GMT at that moment. */
+/** How many milliseconds a zone's clocks are ahead of GMT at that moment. */
 export function offsetOf(zone: string, milliseconds: number): number {
   const parts = Object.fromEntries(
     formatFor(zone)

@@ -39,7 +39,7 @@ function personOf(crm: Crm, { CreatedById }: CrmRecord) {
   return { id: CreatedById, displayName: escaped(crm.find(CreatedById)?.["Name"]) };
 }
 
-/** The text whole and in pieces: addresses and words after "#" are links. All of it is written as a web page needs it. */
+/** The text as a whole and in pieces: addresses and words after "#" are links. All of it is escaped for a web page. */
 function bodyOf(value: Value = "") {
   const text = String(value);
   const messageSegments = text

@@ -11,7 +11,7 @@ type Asked = {
   Body?: string;
 };
 
-/** Comments that come with a post; the others are asked for. */
+/** How many comments come with a post. Clients ask for the others. */
 const COMMENTS_WITH_POST = 3;
 const MOST_ON_PAGE = 100;
 

@@ -1,5 +1,5 @@
-// Google Maps in one script, for the demonstration: draws the land, finds its addresses and leads from one to the next. It is
-// asked in Google's own words, and refuses others as that does.
+// The map service in one script, for the demonstration: it draws the land, finds addresses, and finds the way from one to the
+// next. It has the same functions and options as the real service, and rejects any others.
 /** @import { Position } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/map/map-service" */
 /** @import { Land, Spot } from "#org/maps/maps" */
 /** @typedef {{ formatted_address: string, geometry: { location: { lat(): number, lng(): number } } }} Place */
@@ -8,7 +8,7 @@
   /** @type {Land} */
   const land = /** @type {*} */ (globalThis).mappedLand;
 
-  /** Milliseconds until an answer comes. */
+  /** Milliseconds until an answer arrives. */
   const DELAY = 30;
   const CLOSEST = 17;
   const MOST_STOPS = 25;
@@ -25,7 +25,7 @@
     .map-zoom button { width: 48px; height: 48px; border: 1px solid #6d7a8c; border-radius: 8px; background: #fff; color: #0f1b2a; font: 600 24px "Public Sans", sans-serif }
   `;
 
-  /** @param {Position} position in parts of the world's width, from its north-western corner */
+  /** Returns parts of the world's width, counted from its north-western corner. @param {Position} position */
   const toWorld = ({ lat, lng }) => {
     const sine = Math.sin((lat * Math.PI) / 180);
     return { x: lng / 360 + 0.5, y: 0.5 - Math.log((1 + sine) / (1 - sine)) / (4 * Math.PI) };
@@ -97,7 +97,7 @@
       return 256 * 2 ** this.zoom;
     }
 
-    /** @param {Position} position where it stands on the screen, in pixels */
+    /** Returns where the position is on the screen, in pixels. @param {Position} position */
     toScreen(position) {
       const { x, y } = toWorld(position);
       const { clientWidth, clientHeight } = this.element;
@@ -147,7 +147,7 @@
       for (const thing of this.things) thing.draw();
     }
 
-    /** One finger moves the map, two bring it closer. */
+    /** One finger moves the map, two zoom it. */
     #followFingers() {
       /** @type {Map<number, { x: number, y: number }>} */
       const fingers = new Map();
@@ -252,12 +252,12 @@
     }
   }
 
-  /** What others draw on a map. */
+  /** The base class of what others draw on a map. */
   class OverlayView {
     /** @type {LandMap | null} */
     #map = null;
 
-    /** @param {HTMLElement} _element lies above the map, which never hears of touches there */
+    /** @param {HTMLElement} _element an element above the map, which never gets touches there */
     static preventMapHitsAndGesturesFrom(_element) {}
 
     /** @param {LandMap | null} map */
@@ -364,7 +364,7 @@
   }
 
   /**
-   * Calls back, and also answers a promise, which fails with any status but "OK".
+   * Calls back, and also returns a promise, which is rejected for any status but "OK".
    * @template Result @param {(result: Result | null, status: string) => void} answer @param {Result | null} result @param {string} status
    * @returns {Promise<unknown>}
    */
@@ -405,7 +405,7 @@
       const stops = [origin, ...waypoints.map(({ location }) => location), destination];
       const way = stops.flatMap((stop, index) => {
         const next = stops[index + 1];
-        // streets seldom lead straight to a place
+        // most places are a little off the street
         const bend = next && {
           lat: stop.lat + (next.lat - stop.lat) * 0.7,
           lng: stop.lng + (next.lng - stop.lng) * 0.4,

@@ -2,13 +2,13 @@ import type { FastifyInstance } from "fastify";
 import { readData } from "#org/data-files";
 import script from "./map-service.js?raw";
 
-/** A corner of the world. */
+/** A point on the map. */
 export type Spot = [latitude: number, longitude: number];
 
 export interface Land {
   towns: Record<string, Spot>;
   streets: { name: string; town: string; last: number; line: Spot[] }[];
-  /** Streets without customers. */
+  /** Streets where no customers live. */
   lanes: Spot[][];
   entrances: Record<string, Spot>;
   roads: Spot[][];
@@ -16,7 +16,7 @@ export interface Land {
   parks: { name: string; at: Spot; edge: Spot[] }[];
 }
 
-/** Stands in for the map service of an outside party: it knows the land around our customers, and nothing else. */
+/** Stands in for an outside map service. It knows only the land around the demonstration's customers. */
 export function answerMaps(server: FastifyInstance): void {
   server.get("/maps/script", (_, reply) => {
     const land = JSON.stringify(readData<Land>("places"));

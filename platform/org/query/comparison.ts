@@ -2,12 +2,12 @@ import type { Value } from "#org/crm/values";
 import type { Literal } from "#org/query/literal";
 import { Refusal } from "#org/refusal";
 
-/** Tells of a value whether it compares as the operator says. Nothing is neither greater nor less than anything. */
+/** Returns a function that compares a value with the literal. An empty value is neither greater nor less than any other. */
 export function comparison(operator: string, literal: Literal): (value: Value) => boolean {
   const from = comparable("value" in literal ? literal.value : literal.from);
   const until = "value" in literal ? undefined : comparable(literal.until)!;
 
-  /** Below, at or above the literal, which may be a whole day. */
+  /** Whether a value is below, equal to or above the literal, which may be a whole day. */
   const placeOf = (value: Value): -1 | 0 | 1 | undefined => {
     if (value === null || from === null) return undefined;
     if (value < from) return -1;
@@ -40,12 +40,12 @@ export function comparison(operator: string, literal: Literal): (value: Value) =
   }
 }
 
-/** Texts are equal whatever their letter case, and an empty one is nothing. */
+/** Letter case doesn't matter in comparisons, and an empty text counts as null. */
 export function comparable(value: Value): Value {
   return typeof value === "string" ? value.toLowerCase() || null : value;
 }
 
-/** "%pump_" finds every text that ends in "pump" and one more character. */
+/** "%pump_" matches any text that ends in "pump" and one more character. */
 function likePattern(text: string): RegExp {
   const [, open, inner = "", close] = /^(%*)(.*?)((?<!\\)%+)?$/s.exec(text)!;
   const source = inner.replace(/\\([%_])|([%_])|[.*+?^${}()|[\]\\]/g, (character, literal?: string, joker?: string) => {

@@ -9,7 +9,7 @@ export type Condition<Leaf> =
 
 type Token = "(" | ")" | "AND" | "OR" | "NOT" | ParsedCondition;
 
-/** The parser hands out a chain with counted parentheses; here it becomes the tree that it stands for. */
+/** Builds the tree of a condition. The parser returns a flat chain, in which parentheses are only counted. */
 export function conditionOf(clause: WhereClause): Condition<ParsedCondition> {
   const tokens = [...tokensOf(clause)];
   const condition = readAlternatives(tokens);

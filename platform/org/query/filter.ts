@@ -13,14 +13,14 @@ import { Refusal } from "#org/refusal";
 /** A condition that is ready to be applied to records. */
 export interface Filter {
   test(record: CrmRecord): boolean;
-  /** Every record that passes holds one of these values in its field: what an index needs to find them quickly. */
+  /** Every record that passes has one of these values in one of these fields, so an index can find them quickly. */
   narrow?: { field: string; values: Value[] }[];
 }
 
 interface Scope {
   crm: Crm;
   object: CrmObject;
-  /** Answers a query inside a condition. */
+  /** Runs a query inside a condition. */
   selectValues(query: Query): Value[];
 }
 

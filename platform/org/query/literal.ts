@@ -4,15 +4,15 @@ import type { Value } from "#org/crm/values";
 import { localTime, momentIn } from "#org/crm/zones";
 import { Refusal } from "#org/refusal";
 
-/** What a query compares a field with: one value, or a span of time from its first moment up to the next span's. */
+/** The value that a query compares a field with, or a span of time: from its first moment up to the start of the next span. */
 export type Literal = { value: Value } | { from: string; until: string };
 
-/** As the standard writes it. The records of answers have "+0000" at the end, which no query may have. */
+/** A moment in its standard form. Records in answers have "+0000" at the end, which queries may not use. */
 const MOMENT = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?(Z|[+-]\d\d:\d\d)$/i;
 const DAY = 86_400_000;
 const DAYS: Record<string, number> = { YESTERDAY: -1, TODAY: 0, TOMORROW: 1 };
 
-/** Reads a value of a query. What the field can't hold is refused, as it would never be found. */
+/** Reads a value of a query. A value that the field can't hold is refused, since it would never be found. */
 export function readLiteral(field: Field, text: string, type: string, zone: string): Literal {
   switch (type) {
     case "NULL":
@@ -49,7 +49,7 @@ function readDay(field: Field, day: string, zone: string): Literal {
   return { from: startOf(day), until: startOf(daysAfter(day, 1)) };
 }
 
-/** By the calendar: clocks may change on one of them. */
+/** Counts by the calendar, since a day on which the clocks change doesn't have 24 hours. */
 function daysAfter(day: string, days: number): string {
   return new Date(Date.parse(day) + days * DAY).toISOString().slice(0, 10);
 }

@@ -10,7 +10,7 @@ import { Refusal } from "#org/refusal";
 
 export interface Found {
   object: CrmObject;
-  /** What the query wants to know of each record; nothing when it only counts. */
+  /** The fields that the query selects; none if it only counts. */
   fields: Path[];
   records: CrmRecord[];
 }

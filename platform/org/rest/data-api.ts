@@ -17,7 +17,7 @@ type Asked<Name extends string = never> = {
 };
 
 const API = "/services/data/:version";
-/** The versions of the API that the org lists, though it understands any. */
+/** The versions of the API that the org lists. It understands others too. */
 const VERSIONS = ["31.0", "36.0", "60.0"];
 
 /** The CRM's own REST service: queries, describes, single records and the contents of files. */
@@ -59,7 +59,7 @@ export function answerDataApi(server: FastifyInstance, state: State): void {
     return state.contents.get(Id) ?? Buffer.alloc(0);
   });
 
-  // documents name their pictures by this address
+  // documents refer to their pictures by this address
   server.get<{ Querystring: { file?: string } }>("/servlet/servlet.FileDownload", ({ query }, reply) =>
     reply.redirect(`/services/data/v20.0/sobjects/Document/${encodeURIComponent(query.file ?? "")}/Body`),
   );
@@ -75,7 +75,7 @@ export function answerDataApi(server: FastifyInstance, state: State): void {
   });
 }
 
-/** Refuses a query that names a field twice: an answer has one place for each field. */
+/** Refuses a query that names a field twice, since an answer can hold each field only once. */
 function refuseDoubles(fields: Path[]): void {
   const names = fields.map(({ references, field }) => [...references, field].map(({ name }) => name).join("."));
   const double = names.find((name, at) => names.indexOf(name) < at);

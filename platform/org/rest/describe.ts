@@ -2,7 +2,7 @@ import type { Crm } from "#org/crm/crm";
 import type { Field } from "#org/crm/objects";
 import { wordsFor } from "#org/crm/words";
 
-/** An object as clients learn it: its fields, and what this person may do with it. */
+/** Describes an object to clients: its fields, and what this person may do with it. */
 export function describe(crm: Crm, name: string, { isNewer = false } = {}) {
   const { name: apiName, keyPrefix, label, labelPlural, fields, coming, recordTypes } = crm.object(name);
   const translate = wordsFor(crm);

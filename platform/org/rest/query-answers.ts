@@ -4,10 +4,10 @@ import type { Found } from "#org/query/query";
 import { Refusal } from "#org/refusal";
 import { chosenFields } from "#org/rest/record-json";
 
-/** How many long answers wait for one person to fetch the rest. Another one takes the place of the oldest. */
+/** How many long answers one person can have open. One more replaces the oldest. */
 const MOST_WAITING = 10;
 
-/** Answers queries page by page. Later pages show what was found when the first one went out. */
+/** Answers queries page by page. Later pages show the records found when the first page was sent. */
 export class QueryAnswers {
   readonly #waiting = new Map<string, { found: Found; userId: string }>();
 
@@ -21,7 +21,7 @@ export class QueryAnswers {
     return this.#page(crm, found, version, 0, pageSize, id);
   }
 
-  /** The page at a place that an earlier one has named. */
+  /** The page at a place that the previous page has named. */
   next(crm: Crm, place: string, version: string, pageSize: number): object {
     const [, id = "", start] = /^(.*)-(\d+)$/.exec(place) ?? [];
     const waiting = this.#waiting.get(id);

@@ -6,7 +6,7 @@ import type { Path } from "#org/query/path";
 
 type Json = { [name: string]: unknown };
 
-/** The chosen fields of a record; those of records that it refers to stand below the name of the relationship. */
+/** The selected fields of a record. Fields of a record that it refers to are below the name of the relationship. */
 export function chosenFields(crm: Crm, record: CrmRecord, fields: Path[], version: string): Json {
   const write = (json: Json, owner: CrmRecord, [reference, ...further]: Field[], field: Field): void => {
     if (!reference) {

@@ -7,18 +7,18 @@ import { type SyncRequest, textOf } from "#org/service/envelope";
 import type { RecordSet } from "#org/service/record-set";
 import type { Call } from "#org/service/sync-event";
 
-/** When the device has synced last; nothing when it asks for everything. */
+/** When the device last synced; undefined if it asks for everything. */
 export function lastSyncOf({ valueMap }: SyncRequest): string | undefined {
   return readMoment(textOf(valueMap, "LAST_SYNC_TIME") ?? "");
 }
 
-/** What others have deleted since the device's last sync. */
+/** Records that others have deleted since the device's last sync. */
 export function deletedRecords({ request, crm }: Call): CrmRecord[] {
   const names = [...objects.values()].filter(({ isInternal }) => !isInternal).map(({ name }) => name);
   return deletedAmong(names, lastSyncOf(request), crm);
 }
 
-/** The same for some objects. A device that has never synced has nothing to delete. */
+/** The deleted records of some objects. A device that has never synced has nothing to delete. */
 export function deletedAmong(names: string[], since: Moment | undefined, crm: Crm): CrmRecord[] {
   if (!since) return [];
   return names
@@ -26,12 +26,12 @@ export function deletedAmong(names: string[], since: Moment | undefined, crm: Cr
     .filter((record) => String(record["LastModifiedDate"]) >= since && record["ChangedBy"] !== crm.author);
 }
 
-/** Changes around the calendar. */
+/** Changed appointments and tasks, and changed records that they refer to. */
 export function changedInCalendar(call: Call): RecordSet {
   return changedSince(lastSyncOf(call.request), calendarRecords(call), call);
 }
 
-/** Changes of all other records that devices hold by themselves. */
+/** Changes to all other records on the device. */
 export function otherChanges(call: Call): CrmRecord[] {
   const since = lastSyncOf(call.request);
   const known = changedInCalendar(call);
@@ -45,8 +45,8 @@ export function hasChanged({ LastModifiedDate }: CrmRecord, { request }: Call): 
 }
 
 /**
- * Records that belong to those on the device by this field, such as files: the changed ones, and all of a record that has
- * changed itself or comes to the device only now.
+ * Records that belong to those on the device by this field, such as files: those that have changed, and all whose owner has
+ * changed or is new on the device.
  */
 export function changedBelongings(object: string, field: string, call: Call): CrmRecord[] {
   const held = heldRecords(call);
@@ -60,7 +60,7 @@ export function idsOf(records: Iterable<CrmRecord>): string[] {
   return Array.from(records, ({ Id }) => Id);
 }
 
-/** Everything that the technician's device holds by itself. */
+/** All records that the technician's device holds without being asked to. */
 export function heldRecords(call: Call): RecordSet {
   return calendarRecords(call).add(...criteriaObjects.flatMap((object) => recordsByCriteria(object, call)));
 }

@@ -10,7 +10,7 @@ const [DAIRY, ORDER_3] = ["001000000000001AAA", "a0W000000000003EAA"];
 
 let org: Org;
 let device: Device;
-/** When the device has synced last. */
+/** When the device last synced. */
 let lastSync: string;
 
 beforeEach(async () => {
@@ -20,7 +20,7 @@ beforeEach(async () => {
 });
 afterEach(() => org.stop());
 
-/** Sends a data sync with these uploads, and answers the groups by name. */
+/** Sends a data sync with these uploads, and returns the groups of the answer by name. */
 async function sync(parts: Record<string, Entry[]> = {}, more: Entry[] = []): Promise<Record<string, Reply>> {
   const uploads = Object.entries(parts).map(([eventName, valueMap]) => {
     const request = { eventName, valueMap: [{ key: "SYNC_TIME_STAMP", value: lastSync }, ...valueMap] };

@@ -18,7 +18,7 @@ const { criteria, staysWith, withdrawn } = readData<{
 
 const DAY = 86_400_000;
 
-/** Both kinds of appointments, and their fields. */
+/** Both kinds of appointments, each with its fields for the technician, the start and the end. */
 const EVENTS = {
   Event: { of: "OwnerId", start: "StartDateTime", end: "EndDateTime" },
   ZAVAZ__KLOR_Event__c: { of: "ZAVAZ__Technician__c", start: "ZAVAZ__StartDateTime__c", end: "ZAVAZ__EndDateTime__c" },
@@ -26,14 +26,14 @@ const EVENTS = {
 
 type Asking = { crm: Crm; state: State };
 
-/** The technician's appointments and tasks, with the records that they name. */
+/** The technician's appointments and tasks, with the records that they refer to. */
 export function calendarRecords(asking: Asking): RecordSet {
   const { crm } = asking;
   const tasks = crm.whereAny("Task", "OwnerId", [crm.user.Id]);
   return withContext(crm, [...eventsOf("Event", asking), ...eventsOf("ZAVAZ__KLOR_Event__c", asking), ...tasks]);
 }
 
-/** The ids of all appointments that the device shall have. It drops the others. */
+/** The ids of all appointments that belong on the device. It deletes the others. */
 export function* remainingEvents(asking: Asking): Iterable<[object: string, ids: string[]]> {
   for (const object of ["Event", "ZAVAZ__KLOR_Event__c"] as const) {
     const ids = eventsOf(object, asking).map(({ Id }) => Id);
@@ -51,7 +51,7 @@ function eventsOf(object: keyof typeof EVENTS, { crm, state }: Asking): CrmRecor
     .filter((event) => String(event[end]) >= earliest && String(event[start]) <= latest);
 }
 
-/** Up to when an appointment may begin for devices to have it at that time. */
+/** The latest start of the appointments that devices hold at that time. */
 function latestStart(time: number, state: State): Moment {
   return momentAt(time + daysOf("Synchronization To Get Events", state));
 }
@@ -60,7 +60,7 @@ function daysOf(setting: string, { switches }: State): number {
   return Number(settingOf(setting, switches)) * DAY;
 }
 
-/** The objects whose records devices hold by themselves. */
+/** The objects whose records devices hold even without an appointment. */
 export const criteriaObjects = Object.keys(criteria);
 
 /** The records of such an object that this technician's device holds. */
@@ -73,8 +73,9 @@ export function recordsByCriteria(object: string, { crm }: Asking): CrmRecord[] 
 }
 
 /**
- * What has changed, together with what it refers to: a new appointment brings its old work order. So does one that was planned
- * long ago, when its day comes near. A technician who has got another van gets all that is in it.
+ * What has changed, together with the records that it refers to: a new appointment brings its old work order. So does an
+ * appointment that was planned long ago, when its day comes near. A technician who gets another van gets all records of what is
+ * in it.
  */
 export function changedSince(
   since: Moment | undefined,
@@ -94,14 +95,14 @@ export function changedSince(
   );
 }
 
-/** Adds whatever the records refer to, step by step, and the lines of work orders. */
+/** Adds the lines of work orders and all records that these records refer to, directly or through others. */
 function withContext(crm: Crm, records: CrmRecord[]): RecordSet {
   const found = new RecordSet();
   const toSee = records.filter(leavesServer);
   for (const record of toSee) {
     if (found.has(record)) continue;
     found.add(record);
-    toSee.push(...related(crm, record).filter(leavesServer)); // the loop goes on with them
+    toSee.push(...related(crm, record).filter(leavesServer)); // the loop visits them too
   }
   return found;
 }

@@ -12,7 +12,7 @@ export interface Entry {
 export interface SyncRequest {
   eventType?: string;
   eventName?: string;
-  /** In a sync the client id of the run. */
+  /** In a sync, the device's own id of the run. */
   value?: string;
   values?: string[];
   valueMap?: Entry[];
@@ -37,7 +37,7 @@ export function textOf(entries: Entry[] | undefined, key: string): string | unde
   return value === undefined ? undefined : String(value);
 }
 
-/** One of the texts that a client says about itself: "clientudid" is the device. */
+/** One of the texts by which a client describes itself: "clientudid" is the id of the device. */
 export function clientInfo({ clientInfo: [client] = [] }: SyncRequest, name: string): string | undefined {
   const text = client?.clientInfo.find((each) => each.startsWith(`${name}:`));
   return text?.slice(name.length + 1) || undefined;

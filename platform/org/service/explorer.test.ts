@@ -15,7 +15,7 @@ beforeAll(async () => {
 });
 afterAll(() => org.stop());
 
-/** Downloads the installed base as the client does, whatever the size of pages. */
+/** Downloads the installed base as the client does, page by page. */
 async function download(since: Entry[] = []) {
   const [places, products]: [string[], string[]] = [[], []];
   let ask: Entry[] = [{ key: "LAST_INDEX", value: "0" }, ...since];

@@ -1,7 +1,7 @@
 import type { Entry } from "#org/service/envelope";
 import type { RecordSet } from "#org/service/record-set";
 
-/** Names records by object: those to fetch, and for some objects all that the device shall hold. */
+/** Names records by object: those to fetch, and for some objects all those that belong on the device. */
 export function namedRecords(toFetch: RecordSet, toHold: Iterable<[object: string, ids: string[]]> = []): Entry[] {
   const held = new Map(toHold);
   const objects = new Map([...Array.from(held.keys(), (object): [string, string[]] => [object, []]), ...toFetch.ids()]);

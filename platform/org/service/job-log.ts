@@ -1,7 +1,10 @@
 import type { Crm } from "#org/crm/crm";
 import { entryOf, type Reply, type SyncRequest, textOf } from "#org/service/envelope";
 
-/** Writes down when a device sent a request, and tells it under which id. Later it adds when the answer arrived. */
+/**
+ * Notes when a device sent a request, and returns the id of the note. The next request brings that id and the time when the
+ * answer arrived.
+ */
 export function noteTimes(crm: Crm, request: SyncRequest, reply: Reply): Reply {
   const times = request.valueMap?.findLast(({ key }) => key === "KLOR_TIME_LOG")?.valueMap;
   const sentAt = textOf(times, "KLOR_LOG_T1");

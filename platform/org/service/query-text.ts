@@ -1,6 +1,6 @@
 import type { Field } from "#org/crm/objects";
 
-/** How a text may stand in a field, in the words of both searches and lookups. */
+/** Patterns for the ways to search for a text, by the names that searches and lookups give them. */
 const PATTERNS: Record<string, (text: string) => string> = {
   contains: (text) => `%${text}%`,
   "starts with": (text) => `${text}%`,
@@ -14,24 +14,24 @@ const PATTERNS: Record<string, (text: string) => string> = {
 
 const [NUMBER, DAY] = [/^-?\d+(\.\d+)?$/, /^\d{4}-\d\d-\d\d$/];
 
-/** The types whose values stand in a query without quotes, and how these are written. */
+/** The types whose values are written without quotes in a query, and the form that such a value must have. */
 const PLAIN: Record<string, RegExp> = {
   boolean: /^(true|false)$/i,
   ...{ double: NUMBER, currency: NUMBER, percent: NUMBER, int: NUMBER },
   ...{ date: DAY, datetime: DAY },
 };
 
-/** A field, and the way to it from the records that are searched. */
+/** A field, and the path to it from the records that are searched. */
 export interface Place {
   path: string;
   field: Field;
 }
 
-/** A condition of the query language that looks for a text in these places; undefined for an empty text. */
+/** Makes a condition that searches these fields for a text; undefined for an empty text. */
 export function lookFor(text: string, operator: string, places: Place[]): string | undefined {
   if (!text || places.length === 0) return undefined;
   const pattern = (PATTERNS[operator.toLowerCase()] ?? PATTERNS["contains"]!)(text.replace(/[\\%_]/g, "\\$&"));
-  // the backslashes that protect a joker are part of the language already
+  // the backslashes before "%" and "_" are already as the query language wants them
   const literal = `'${pattern.replaceAll("'", "\\'")}'`;
   const conditions = places.flatMap(({ path, field }) => {
     const written = PLAIN[field.type];
@@ -41,7 +41,7 @@ export function lookFor(text: string, operator: string, places: Place[]): string
   return any(conditions) || "Id = null";
 }
 
-/** A configured criterion, such as "Order Status ne Canceled". */
+/** Makes a condition of a configured criterion, such as "Order Status ne Canceled". */
 export function criterion(path: string, field: Field, operator: string, operand: string): string {
   const value = literalOf(field, operand);
   switch (operator) {
@@ -65,12 +65,12 @@ export function criterion(path: string, field: Field, operator: string, operand:
   }
 }
 
-/** Joins numbered conditions as "(1 OR 2) AND 3" says; without such words all of them have to hold. */
+/** Joins numbered conditions by a text such as "(1 OR 2) AND 3". Without a text, all of them have to hold. */
 export function joined(conditions: string[], logic = ""): string | undefined {
   if (conditions.length === 0) return undefined;
   return logic
     ? logic.replace(/\d+/g, (number) => `(${conditions[Number(number) - 1]})`)
-    : Object.values(conditions) // numbers may be left out
+    : Object.values(conditions) // skips numbers that are left out
         .map((condition) => `(${condition})`)
         .join(" AND ");
 }

@@ -1,7 +1,7 @@
 import { objectOf } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
 
-/** Records of several objects, each once. */
+/** Records of several objects, without duplicates. */
 export class RecordSet {
   readonly #byObject = new Map<string, Map<string, CrmRecord>>();
 
@@ -18,7 +18,7 @@ export class RecordSet {
     return this;
   }
 
-  /** Names the object also when there is no record of it. */
+  /** Lists the object even if the set has no record of it. */
   naming(object: string): this {
     if (!this.#byObject.has(object)) this.#byObject.set(object, new Map());
     return this;

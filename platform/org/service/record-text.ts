@@ -3,7 +3,7 @@ import { objectOf } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
 import { emptyValue } from "#org/crm/values";
 
-/** A record as devices store it, with the name of every record that it refers to. What is empty is left out. */
+/** A record as devices store it, with the names of the records that it refers to. Empty fields are left out. */
 export function recordText(crm: Crm, record: CrmRecord): string {
   const { name, fields } = objectOf(record.Id)!;
   const json: Record<string, unknown> = { attributes: { type: name } };
@@ -15,7 +15,7 @@ export function recordText(crm: Crm, record: CrmRecord): string {
   return JSON.stringify(json);
 }
 
-/** The name stands last, where devices look for it. */
+/** The name comes last, where devices look for it. */
 function nameOf(record: CrmRecord) {
   const { name, nameField } = objectOf(record.Id)!;
   return { attributes: { type: name }, Id: record.Id, [nameField]: record[nameField] };

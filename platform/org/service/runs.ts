@@ -1,19 +1,19 @@
 import type { CrmRecord } from "#org/crm/records";
 import type { Moment } from "#org/crm/times";
 
-/** What follow-up requests of a sync run rely on but don't repeat. */
+/** What the later requests of a sync run depend on but don't repeat. */
 export interface Run {
-  /** Since when the explorer's records are asked for; empty for everything. */
+  /** The explorer asks for records changed since this time; undefined if it asks for all. */
   explorerSince?: Moment;
-  /** When the explorer's download began: since then the next one asks. */
+  /** When the explorer's download began: the next one asks for changes since then. */
   explorerTime?: string;
-  /** Records by criteria, of each object, while they are handed out page by page. */
+  /** The records of each object that are being sent page by page, in a download by criteria. */
   byCriteria?: Map<string, CrmRecord[]>;
-  /** What a data sync hands out page by page, by the part of its answer. */
+  /** The records that a data sync sends page by page, by group of its answer. */
   changes?: Map<string, CrmRecord[]>;
 }
 
-/** The sync runs that are under way, by the client id that the device has given them. */
+/** The sync runs in progress, by the id that the device has given them. */
 export class Runs {
   readonly #runs = new Map<string, Run>();
 

@@ -11,7 +11,7 @@ const SERVICE = "/services/apexrest/ZAVAZ/klor";
 
 type Asked = { Params: { method: string }; Body?: string };
 
-/** The product's own REST service: the sync service with its events, and other methods. */
+/** The product's own REST service: the sync with its events, and the other methods. */
 export function answerService(server: FastifyInstance, state: State): void {
   for (const name of ["MetaSyncRequest", "DataSyncRequest"]) {
     server.post<Asked>(`${SERVICE}/MobServiceIntf/${name}`, (request) => answerEvent(request, state));

@@ -1,4 +1,4 @@
-/** The form in which a technician signs in. `problem` says why he sees it again. */
+/** The form in which a technician signs in. `problem` says why they see it again. */
 export function loginPage({ username = "", problem = "" } = {}): string {
   return page(
     "Sign in",
@@ -24,7 +24,7 @@ export function loginPage({ username = "", problem = "" } = {}): string {
   );
 }
 
-/** Nobody is sent on to a program that the org doesn't know. */
+/** Shown if the org doesn't know the program that asks for a sign-in. */
 export function unknownClientPage(): string {
   return page(
     "Unknown application",

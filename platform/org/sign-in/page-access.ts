@@ -2,7 +2,7 @@ import type { FastifyInstance } from "fastify";
 
 /**
  * Lets pages of other origins send requests, which browsers allow only with the org's consent. An org has to know these pages
- * beforehand: here they are the ones to which a login page has led.
+ * beforehand: here they are the pages to which a login page has led.
  */
 export function letPagesAsk(server: FastifyInstance, signedInPages: ReadonlySet<string>): void {
   server.addHook("onRequest", async ({ headers: { origin = "" }, method }, reply) => {

@@ -6,7 +6,7 @@ export interface Session {
   accessTokens: Set<string>;
 }
 
-/** What a login page's code stands for until it is turned into tokens. */
+/** The details of a login, kept until its code is turned into tokens. */
 interface Login {
   userId: string;
   clientId: string;
@@ -15,15 +15,15 @@ interface Login {
   challenge: string;
 }
 
-/** Sessions as they can lie on a disk: whoever reads them can't use them. */
+/** A session as it is stored on the disk: nobody who reads it can use it. */
 export type KeptSession = [refreshTokenHash: string, id: string, userId: string];
 
-/** The program that gets a code turns it into tokens at once. */
+/** Short, since the program that gets a code turns it into tokens at once. */
 const CODE_LIFE = 60_000;
 
-/** Who is signed in, with which tokens. */
+/** The sessions of everybody who is signed in, and their tokens. */
 export class Sessions {
-  /** By the hash of their refresh token. */
+  /** Keyed by the hash of their refresh token. */
   readonly #sessions = new Map<string, Session>();
   readonly #byAccessToken = new Map<string, Session>();
   readonly #logins = new Map<string, Login>();
@@ -35,7 +35,7 @@ export class Sessions {
     return { accessToken: this.#admit(session), refreshToken };
   }
 
-  /** Another access token. The earlier ones stay good, since requests may be under way with them. */
+  /** Issues another access token. The earlier ones stay valid, since requests may be under way with them. */
   renew(refreshToken: string): { accessToken: string; userId: string } | undefined {
     const session = this.#sessions.get(hashOf(refreshToken));
     return session && { accessToken: this.#admit(session), userId: session.userId };
@@ -51,18 +51,18 @@ export class Sessions {
     return this.#byAccessToken.get(accessToken);
   }
 
-  /** As if every access token had become too old. */
+  /** Makes every access token invalid, as if it had become too old. */
   expireAccessTokens(): void {
     this.#byAccessToken.clear();
   }
 
-  /** As if an administrator had taken away everybody's access. */
+  /** Ends all sessions, as if an administrator had revoked everybody's access. */
   endAll(): void {
     this.expireAccessTokens();
     this.#sessions.clear();
   }
 
-  /** A code for the address of a callback, where no token may stand. */
+  /** Returns a code for a callback's address, which must not contain a token. */
   remember(login: Login): string {
     const code = newToken("aPrx");
     this.#logins.set(code, login);
@@ -70,14 +70,14 @@ export class Sessions {
     return code;
   }
 
-  /** Each code serves once, and not for long. */
+  /** Each code works only once, and only for a short time. */
   redeem(code: string): Login | undefined {
     const login = this.#logins.get(code);
     this.#logins.delete(code);
     return login;
   }
 
-  /** Access tokens are not kept: clients renew them. */
+  /** Access tokens are not stored: clients renew them. */
   kept(): KeptSession[] {
     return Array.from(this.#sessions, ([hash, { id, userId }]) => [hash, id, userId]);
   }

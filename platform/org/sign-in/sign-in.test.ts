@@ -14,7 +14,7 @@ beforeEach(async () => {
 });
 afterEach(() => org.stop());
 
-/** Fills in the login form and answers where it leads. */
+/** Sends the login form and returns the answer, which redirects to the client. */
 async function logIn(address: string, password = "demo"): Promise<Response> {
   const body = new URLSearchParams({ username: "Tech@demo.example ", password });
   return fetch(address, { method: "POST", body, redirect: "manual" });

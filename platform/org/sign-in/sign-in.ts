@@ -9,7 +9,7 @@ const HTML = "text/html; charset=utf-8";
 
 type Fields = Record<string, string | undefined>;
 
-/** The OAuth services: from the login page to the identity of who has signed in. */
+/** The OAuth services: from the login page to the identity of the person who has signed in. */
 export function answerSignIn(server: FastifyInstance, state: State): void {
   const { sessions, records } = state;
 
@@ -42,7 +42,7 @@ export function answerSignIn(server: FastifyInstance, state: State): void {
         return reply.redirect(`${callback}?${new URLSearchParams({ code, state: query["state"] ?? "" })}`, 303);
       }
       state.signedInPages.add(new URL(callback).origin);
-      // a token that outlives the page is nothing for an address
+      // a token that outlives the page must not appear in an address
       const { refresh_token: _, ...tokens } = beginSession(user.Id);
       return reply.redirect(`${callback}#${new URLSearchParams(tokens)}`, 303);
     },

@@ -3,7 +3,7 @@ import type { Field, RecordType } from "#org/crm/objects";
 import { wordsFor } from "#org/crm/words";
 import { textsOf } from "#org/soap/xml";
 
-/** What can be chosen in the record types of an object: in those that the call names, else in all. */
+/** The choices of an object's record types: of those that the call names, otherwise of all. */
 export function describeLayout(call: string, crm: Crm): object {
   const object = crm.object(textsOf(call, "sObjectType")[0] ?? "");
   const ids = textsOf(call, "recordTypeIds").filter(Boolean);
@@ -22,7 +22,7 @@ export function describeLayout(call: string, crm: Crm): object {
   };
 }
 
-/** In the order in which the record type names them, which needn't be the field's. */
+/** The choices in the order of the record type, which may differ from the field's. */
 function choicesIn({ choices }: RecordType, { name, picklistValues }: Field) {
   return choices[name]?.flatMap((named) => picklistValues.filter(({ value }) => value === named)) ?? picklistValues;
 }

@@ -22,7 +22,7 @@ export function answerSoap(server: FastifyInstance, state: State): void {
       if (!/^\w+$/.test(method)) throw new Refusal(400, "SOAPAction has to name a method");
       reply.type("text/xml; charset=utf-8");
       try {
-        // these services look into the call only, whatever session stands in the request's header
+        // these services read the session from the call itself, not from the request's header
         const crm = crmOf(textsOf(body, "sessionId")[0] ?? "", state);
         return envelope({ [`${method}Response`]: await act(body, crm, `${params["class"]}.${method}`) });
       } catch (error) {

@@ -7,11 +7,11 @@ import type { State } from "#org/state";
 export interface WebServiceCall {
   /** "Class.method" */
   service: string;
-  /** The record that it was about. */
+  /** The record that it was called for. */
   recordId?: string;
 }
 
-/** What the org's own web services do, by "Class.method". A call of any other succeeds and does nothing. */
+/** The org's own web services, by "Class.method". A call of any other one succeeds and does nothing. */
 export type WebServices = Record<string, (recordId: string, crm: Crm) => void | Promise<void>>;
 
 export const demonstrationServices: WebServices = {
@@ -23,13 +23,13 @@ export const demonstrationServices: WebServices = {
   },
 };
 
-/** The ids of a record come before its values. */
+/** A record's id has to come before its values. */
 const MISPLACED = /<\/targetRecordAsKeyValue>\s*<((?:target|source)RecordId)>/;
 
 export async function callWebService(service: string, call: string, crm: Crm, state: State): Promise<void> {
   const misplaced = MISPLACED.exec(call)?.[1];
   if (misplaced) throw new Refusal(500, `Element ${misplaced} invalid at this location`);
-  // a save names its record, a step of a menu passes it on as a value
+  // a save names its record; a step of a wizard passes it on as a value
   const [recordId = ""] = [...textsOf(call, "targetRecordId"), ...textsOf(call, "value1")].filter(Boolean);
   state.webServiceCalls.push({ service, recordId });
   await state.webServices[service]?.(recordId, crm);

@@ -1,10 +1,13 @@
-/** The texts of all elements of that name, whatever their prefix. Calls hold no such element inside another. */
+/** The texts of all elements with that name, whatever their prefix. Calls never have such an element inside another. */
 export function textsOf(xml: string, name: string): string[] {
   const elements = new RegExp(`<(?:[\\w.-]+:)?${name}(?:\\s[^<>]*)?>([^<]*)<`, "g");
   return Array.from(xml.matchAll(elements), ([, text = ""]) => unescaped(text));
 }
 
-/** Elements in the order of their members. A list repeats its element; blanks between them would change their meaning. */
+/**
+ * Writes the members as elements, in order. A list repeats its element. There are no blanks in between, since they would change
+ * the meaning.
+ */
 export function toXml(members: object): string {
   return Object.entries(members)
     .flatMap(([name, value]) => [value].flat().map((each): [string, unknown] => [name, each]))

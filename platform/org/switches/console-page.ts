@@ -2,7 +2,7 @@ import { type Happening, happenings } from "#org/switches/happenings";
 import type { Mishap } from "#org/switches/mishaps";
 import type { Switches } from "#org/switches/switches";
 
-/** Switches that stay as they are thrown, by the words on their buttons. */
+/** Switches that stay on until they are turned off, by the texts of their buttons. */
 export const toggles: Record<string, { on: Partial<Switches>; off: Partial<Switches> }> = {
   "every answer takes 3 seconds": { on: { delay: 3000 }, off: { delay: 0 } },
   "at most 10 records a page": { on: { pageSize: 10 }, off: { pageSize: 2000 } },
@@ -11,7 +11,7 @@ export const toggles: Record<string, { on: Partial<Switches>; off: Partial<Switc
   "laptops report every sync": { on: { usageLogging: "always" }, off: { usageLogging: "never" } },
 };
 
-/** Mishaps that a person can let happen. */
+/** Mishaps that a person can cause. */
 export const mishaps: Record<string, Mishap> = {
   "the next download of records fails three times": { kind: "busy", on: "TX_FETCH", times: 3 },
   "the next request finds no connection": { kind: "cut", times: 1 },
@@ -19,7 +19,7 @@ export const mishaps: Record<string, Mishap> = {
   "a foreign network answers everything with its log-in page": { kind: "foreign network" },
 };
 
-/** The page on which a person throws the org's switches. */
+/** The page on which a person operates the org's switches. */
 export function consolePage(switches: Switches): string {
   const isOn = (name: string) =>
     Object.entries(toggles[name]!.on).every(([key, value]) => switches[key as keyof Switches] === value);

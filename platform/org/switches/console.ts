@@ -4,7 +4,7 @@ import type { State } from "#org/state";
 import { consolePage, mishaps, toggles } from "#org/switches/console-page";
 import { type Happening, happenings } from "#org/switches/happenings";
 
-/** Lets a person throw the org's switches in a browser. */
+/** Lets a person operate the org's switches in a browser. */
 export function answerConsole(server: FastifyInstance, state: State): void {
   const { switches } = state;
 

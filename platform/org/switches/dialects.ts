@@ -1,16 +1,16 @@
 import { findObject } from "#org/crm/objects";
 import type { Entry, Reply } from "#org/service/envelope";
 
-/** Another form in which an org may write the same answers. Clients understand them all. */
+/** Another way in which an org may write the same answers. Clients understand all of them. */
 export type Dialect = keyof typeof dialects;
 
 const NOTHING = { key: null, value: null, values: null, valueMap: null };
 
 const dialects = {
-  /** Answers name every member that they could have. */
+  /** Includes every possible member in each entry. */
   "says nothing as null": (entry) => ({ ...NOTHING, ...entry }),
   "says nothing with empty lists": (entry) => ({ values: [], valueMap: [], ...entry }),
-  /** Tables and objects stay: devices empty what comes without a row. */
+  /** Names of tables and objects stay, since devices empty a table that comes without rows. */
   "leaves out empty lists": inEntries((entry) =>
     /^[A-Z_]+$/.test(entry.key ?? "") && isEmptyList(entry) ? [] : [entry],
   ),
@@ -35,7 +35,7 @@ const dialects = {
       value: String(entry.value).replace(/^./, (letter) => letter.toUpperCase()),
     }),
   }),
-  /** In rows, and in the pages that these hold. */
+  /** Affects rows, and the pages that rows contain. */
   "writes null into its configuration": inTexts(withNulls),
 } satisfies Record<string, (entry: Entry) => object>;
 
@@ -59,7 +59,7 @@ export function inDialects(reply: Reply, chosen: Dialect[]): Reply {
 
 type Members = [name: string, value: unknown][];
 
-/** The dialects of answers without entries, such as the explorer's configuration. */
+/** The same dialects for answers without entries, such as the explorer's configuration. */
 const ofMembers: { [name in Dialect]?: (members: Members) => Members } = {
   "says nothing as null": (members) => members.map(([name, value]) => [name, isNothing(value) ? null : value]),
   "leaves out empty lists": (members) => members.filter(([, value]) => !isNothing(value)),
@@ -92,7 +92,7 @@ function isEmptyList({ value, values, valueMap, lstInternal_Response: inner }: E
   return values?.length === 0 && !value && !valueMap?.length && !inner;
 }
 
-/** What has no name is known by its place, and stays there. The number of the job log comes last. */
+/** Reverses the entries. Those without a key are known by their place, and stay there; the number of the job log stays last. */
 function backwards(entries: Entry[]): Entry[] {
   const isMovable = ({ key }: Entry) => key && key !== "KLOR_LOG_ID";
   const moved = entries.filter(isMovable);
@@ -115,7 +115,7 @@ function listByList(entry: Entry): Entry[] {
   return isDivided && entry.valueMap ? entry.valueMap.map((list) => ({ ...entry, valueMap: [list] })) : [entry];
 }
 
-/** What else is said of the object stands in an entry of its own. */
+/** Uses the object's name as the key. Everything but the list of fields moves into a second entry. */
 function asKey(entry: Entry): Entry[] {
   const fields = entry.key === "Object_Name" ? entry.valueMap?.find(({ key }) => key === "Fields") : undefined;
   if (!fields) return [entry];
@@ -123,12 +123,12 @@ function asKey(entry: Entry): Entry[] {
   return [{ key, value: fields.value }, ...(others.length > 0 ? [{ key, valueMap: others }] : [])];
 }
 
-/** New orders have come as what they are, and as parents of their lines. */
+/** Lists new orders twice: as parents and as children. */
 function asParentAndChild(entry: Entry): Entry[] {
   return entry.key === "Parent_Object" ? [entry, { ...entry, key: "Child_Object" }] : [entry];
 }
 
-/** Rows of the configuration are none. */
+/** Tells records and their ids from rows of the configuration. */
 function isRecord(text: string): boolean {
   return /^(\{"attributes"|\w{18}$)/.test(text);
 }
@@ -142,7 +142,7 @@ function withNulls(text: string): string {
   return JSON.stringify(JSON.parse(text, asNull));
 }
 
-/** Rows of the configuration are texts throughout; records hold true truth values. */
+/** Writes "True" and "False" in rows of the configuration, whose values are all texts. Records have real booleans. */
 function withCapitals(text: string): string {
   return text.startsWith('{"attributes"')
     ? text

@@ -3,7 +3,7 @@ import { fullId } from "#org/crm/ids";
 import { now } from "#org/crm/times";
 import { beginAnew, type State } from "#org/state";
 
-/** Things that happen in the org while technicians are out, by the words that a person picks them by. */
+/** Things that happen in the org while technicians are out, by the texts of their buttons. */
 export const happenings = {
   "somebody else changes WO-00003": (state: State) => dispatcher(state).update(ORDER, { ZAVAZ__Priority__c: "Medium" }),
   "a customer gets a new name": (state: State) => dispatcher(state).update(CLINIC, { Name: "Harbour Clinic North" }),

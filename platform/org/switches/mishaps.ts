@@ -7,7 +7,7 @@ export interface Mishap {
   kind: keyof typeof kinds;
   /** Happens only to requests whose address or body contains this text. */
   on?: string;
-  /** How often it happens; without a number until it is taken away. */
+  /** How often it happens; if missing, until the mishap is removed. */
   times?: number;
 }
 
@@ -16,9 +16,9 @@ type Effect = (request: FastifyRequest, reply: FastifyReply) => void;
 const kinds = {
   busy: refuse(503, "SERVER_UNAVAILABLE", "Service temporarily unavailable"),
   broken: refuse(500, "UNKNOWN_EXCEPTION", "An unexpected error occurred."),
-  /** Something that a consultant has written into the org stumbles over a record. */
+  /** Code that a consultant has written for the org fails on a record. */
   "trigger fails": refuse(500, "APEX_ERROR", "A trigger has failed"),
-  /** The same, where the service notices it and says so itself. */
+  /** The same, but the service catches the error and reports it itself. */
   "service fails": (_, reply) => reply.send({ success: false, errors: [{ errorMsg: "A trigger has failed" }] }),
   expired: refuse(401, "INVALID_SESSION_ID", "Session expired or invalid"),
   forbidden: refuse(403, "INSUFFICIENT_ACCESS", "You may not see this"),
@@ -32,10 +32,10 @@ const kinds = {
     "You must call SetPassword before anything else",
   ),
   "record in use": refuse(400, "UNABLE_TO_LOCK_ROW", "Somebody else is saving the record"),
-  /** A hotel's network shows its own log-in page whatever is asked for. */
+  /** A hotel's network answers every request with its own login page. */
   "foreign network": (_, reply) =>
     reply.type("text/html").send("<!doctype html><title>Hotel</title><p>Please log in to use the network."),
-  /** The org calls it a success, and says nothing. */
+  /** The org reports success, but the answer is empty. */
   "nothing to say": ({ url }, reply) =>
     reply.send(url.endsWith("SyncRequest") ? { success: null, message: null, valueMap: null } : {}),
   /** The connection breaks before the org has done anything. */
@@ -43,11 +43,11 @@ const kinds = {
     reply.hijack();
     raw.socket.destroy();
   },
-  /** The org does what it is asked for, and then the connection breaks. */
+  /** The org carries out the request, and then the connection breaks. */
   "answer lost": undefined,
 } satisfies Record<string, Effect | undefined>;
 
-/** Lets mishaps happen to the requests that they are meant for. The org's own pages stay as they are. */
+/** Causes the mishaps for the requests that they are meant for. The org's own pages are never affected. */
 export function letThingsGoWrong(server: FastifyInstance, switches: Switches): void {
   const lost = new WeakSet<FastifyRequest>();
 
@@ -73,7 +73,7 @@ function refuse(status: number, errorCode: string, message: string): Effect {
   return (_, reply) => reply.code(status).send([{ errorCode, message }]);
 }
 
-/** A report tells of all kinds of requests, and is none of them. */
+/** The text in which a mishap looks for its requests. Reports mention other requests, so for them only the address counts. */
 function textOf({ url, query, body }: FastifyRequest): string {
   if (url.startsWith("/resource/")) return url;
   return [url, ...Object.values(query as object), body].join("\n");

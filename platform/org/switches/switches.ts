@@ -2,29 +2,32 @@ import type { Moment } from "#org/crm/times";
 import type { Dialect } from "#org/switches/dialects";
 import type { Mishap } from "#org/switches/mishaps";
 
-/** What is different while it is thrown. Tests and people do it while the org runs. */
+/** Changes the org's behaviour. Tests and people use the switches while the org runs. */
 export interface Switches {
-  /** Milliseconds that every answer takes longer. */
+  /** Milliseconds by which every answer is delayed. */
   delay: number;
-  /** Records that a page of a long answer holds at most. */
+  /** The most records on one page of a long answer. */
   pageSize: number;
-  /** Nobody belongs to a group of mobile technicians any more. */
+  /** Nobody belongs to a group of mobile technicians. */
   noProfile: boolean;
-  /** The second value of each setting counts. */
+  /** Settings have their second value, where there is one. */
   secondSettings: boolean;
-  /** Settings that have another value than the demonstration's, by their names. */
+  /** Settings whose value differs from the demonstration's, by name. */
   settings: Record<string, string>;
-  /** An explorer's new records are taken for new ones each time they come. */
+  /** The explorer's new records are stored again each time they are sent. */
   forgetsLocalIds: boolean;
-  /** So many of the next changes that devices send are disputed, whoever has changed the record last, and also when they insist. */
+  /**
+   * How many of the next changes from devices are reported as conflicts, whoever has changed the record last, and even if the
+   * technician insists.
+   */
   objections: number;
-  /** Of which syncs laptops report how they went. */
+  /** For which syncs laptops send a report. */
   usageLogging: "always" | "error" | "never";
-  /** Since when a consultant has changed the configuration. */
+  /** When a consultant changed the configuration; undefined if it is unchanged. */
   newerConfiguration?: Moment;
-  /** Says the same in other words, as other orgs do. */
+  /** Writes answers in other forms, as other orgs do. */
   dialects: Dialect[];
-  /** What goes wrong with requests and their answers: see mishaps.ts. */
+  /** The mishaps that requests and their answers suffer: see mishaps.ts. */
   mishaps: Mishap[];
 }
 

@@ -4,9 +4,9 @@ import { signIn } from "#org/testing/visitor";
 
 const SERVICE = "/services/apexrest/ZAVAZ/klor/MobServiceIntf";
 
-/** A technician's device, as far as the org notices it. */
+/** A technician's device, as the org sees it. */
 export interface Device {
-  /** Sends an event of a sync run and answers what came back. A refusal is thrown with its text. */
+  /** Sends an event of a sync run and returns the answer. If the org refuses it, throws the org's text. */
   sync(eventName: string, valueMap?: Entry[], values?: string[]): Promise<Reply>;
   /** Downloads a section of the configuration: the rows or records by table. */
   configuration(section: string): Promise<Record<string, Record<string, unknown>[]>>;
@@ -49,7 +49,7 @@ export async function takeDevice(org: Org, username?: string, name = "device-1")
   return device;
 }
 
-/** The ids that an answer names, by object; with "REC_IDS" those that the device shall hold. */
+/** The ids in an answer, by object; with "REC_IDS" those that belong on the device. */
 export function idsIn({ valueMap = [] }: Reply, list = "Fields"): Record<string, string[]> {
   const objects = valueMap.filter(({ key }) => key === "Object_Name");
   return Object.fromEntries(

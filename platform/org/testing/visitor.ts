@@ -1,22 +1,22 @@
 import { createHash, randomUUID } from "node:crypto";
 import type { Org } from "#org/org";
 
-/** Somebody who is signed in and asks the org as a client does. */
+/** Somebody who is signed in and sends requests to the org as a client does. */
 export interface Visitor {
   token: string;
   refreshToken: string;
   get<T = Record<string, unknown>>(path: string): Promise<Answer<T>>;
   post<T = Record<string, unknown>>(path: string, body?: unknown, headers?: Record<string, string>): Promise<Answer<T>>;
-  /** The rows that answer a query in the CRM's query language. */
+  /** Runs a query in the CRM's query language and returns the rows. */
   query<Row = Record<string, string>>(text: string): Promise<Row[]>;
-  /** Goes on with the same session, also at an org that was started anew. */
+  /** Continues with the same session, even if the org was restarted. */
   renewAt(org: Org): Promise<Visitor>;
 }
 
 export interface Answer<T> {
   status: number;
   body: T;
-  /** When it was made, by the org's clock. */
+  /** When the answer was made, by the org's clock. */
   date: string;
 }
 
@@ -44,7 +44,7 @@ function visitor(org: Org, token: string, refreshToken: string): Visitor {
   async function send<T>(path: string, request: RequestInit): Promise<Answer<T>> {
     const headers = { ...(request.headers as object), Authorization: `OAuth ${token}` };
     const answer = await fetch(org.address + path, { ...request, headers });
-    // of a file each letter is a byte
+    // read files so that each byte becomes one character
     const text = path.endsWith("/Body")
       ? Buffer.from(await answer.arrayBuffer()).toString("latin1")
       : await answer.text();

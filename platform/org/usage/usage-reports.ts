@@ -1,7 +1,7 @@
 import type { FastifyInstance } from "fastify";
 import type { State } from "#org/state";
 
-/** What a laptop tells of a sync, of its configuration and of itself. */
+/** A laptop's report about a sync, its configuration and itself. */
 export interface UsageReport {
   logtype: "error" | "success";
   recordcount: { name: string; count: number }[];
@@ -12,10 +12,10 @@ export interface UsageReport {
   [more: string]: unknown;
 }
 
-/** So many are kept; older ones make room. */
+/** How many reports are kept. Older ones are deleted. */
 const KEPT = 100;
 
-/** Stands in for the tools server of an outside party. */
+/** Stands in for an outside server that collects reports. */
 export function takeUsageReports(server: FastifyInstance, { usageReports }: State): void {
   server.post<{ Body: string }>("/resource/clienterror/", ({ body }) => {
     usageReports.push(JSON.parse(body));

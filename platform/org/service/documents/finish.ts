@@ -3,10 +3,10 @@ import type { CrmRecord } from "#org/crm/records";
 import type { State } from "#org/state";
 import { printDocument } from "../../../print.ts";
 
-/** Documents that are being printed, so that a request that comes again waits for the same one. */
+/** Documents that are being printed, so that a repeated request waits for the same one. */
 const underWay = new WeakMap<State, Map<string, Promise<void>>>();
 
-/** Makes a PDF of a record's uploaded document, and hangs it at the record in the document's place. */
+/** Makes a PDF of a record's uploaded document, and attaches it to the record in place of the document. */
 export function finishDocument(id: string, crm: Crm, state: State): Promise<void> {
   const printing = underWay.get(state) ?? new Map<string, Promise<void>>();
   underWay.set(state, printing);
@@ -19,7 +19,7 @@ export function finishDocument(id: string, crm: Crm, state: State): Promise<void
 
 async function finish(id: string, crm: Crm, { contents }: State): Promise<void> {
   const document = crm.find(id);
-  if (!document) return; // done before
+  if (!document) return; // it was printed before
   const html = withPictures(contents.get(id)?.toString() ?? "", document, crm);
   const readPicture = async (path: string) => contents.get(path.slice(1));
   const pdf = await printDocument(html, { format: "A4", readPicture });
@@ -33,7 +33,7 @@ async function finish(id: string, crm: Crm, { contents }: State): Promise<void> 
   crm.remove(id);
 }
 
-/** The pictures stand where they are named; their addresses belong to the device. */
+/** Has the pictures loaded from the org by their names, since their addresses lead to the device. */
 function withPictures(html: string, document: CrmRecord, crm: Crm): string {
   const attached = crm.whereAny("Attachment", "ParentId", [document["ParentId"] ?? null]);
   return html.replace(/<img\b(?:"[^"]*"|[^">])*>/gi, (tag) => {

@@ -4,7 +4,7 @@ import { leavesServer } from "#org/service/device-records";
 import { entryOf } from "#org/service/envelope";
 import type { SyncEvent } from "#org/service/sync-event";
 
-/** The files of all records that the device holds, and those that are gone. */
+/** The changed files of all records on the device, and the files that were deleted. */
 export const advancedCriteria: SyncEvent = (call) => {
   const handled = new Set(entryOf(call.request.valueMap, "PARTIAL_EXECUTED_OBJECT")?.values);
   const files = changedBelongings("Attachment", "ParentId", call).filter(
@@ -15,7 +15,7 @@ export const advancedCriteria: SyncEvent = (call) => {
   const { pageSize } = call.state.switches;
   const page = files.slice(0, pageSize);
   const isPhoto = ({ ContentType }: CrmRecord) => String(ContentType).startsWith("image");
-  // one criterion chooses photos, another one what remains: each answers by itself
+  // the office has one criterion for photos and one for other files: each has a list of its own
   const chosen = [page.filter(isPhoto), page.filter((file) => !isPhoto(file))];
   return {
     valueMap: [

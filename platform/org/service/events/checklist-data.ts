@@ -3,7 +3,7 @@ import type { SyncEvent } from "#org/service/sync-event";
 
 const CHECKLIST = "ZAVAZ__Checklist__c";
 
-/** The checklists of all records that the device holds. */
+/** The changed checklists of all records on the device. */
 export const checklistData: SyncEvent = (call) => {
   const checklists = changedBelongings(CHECKLIST, "ZAVAZ__What_Id__c", call).map(({ Id }) => ({
     attributes: { type: CHECKLIST },

@@ -3,7 +3,7 @@ import { type Entry, textOf } from "#org/service/envelope";
 import { recordText } from "#org/service/record-text";
 import type { Call, SyncEvent } from "#org/service/sync-event";
 
-/** One record that a technician asks for, with its lines, and for a work order with what covers it. */
+/** One record that a technician asks for, or its lines. A work order comes with its entitlements and warranties. */
 export const dataOnDemand: SyncEvent = (call) => {
   const { crm, request } = call;
   const objects = request.valueMap?.filter(({ key }) => key === "Object_Name") ?? [];

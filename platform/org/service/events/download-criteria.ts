@@ -11,7 +11,7 @@ export const downloadCriteria = pagesOf(() => true);
 export const newByCriteria = pagesOf(({ CreatedDate }, since) => String(CreatedDate) >= since);
 export const changedByCriteria = pagesOf(({ LastModifiedDate }, since) => String(LastModifiedDate) >= since);
 
-/** First the names of the objects, then their records page by page, without those that the device has already. */
+/** Sends first the names of the objects, then their records page by page, without those that the device has already. */
 function pagesOf(isAsked: (record: CrmRecord, since: string) => boolean): SyncEvent {
   return (call) => {
     const { request, state, run } = call;

@@ -10,14 +10,17 @@ import { type Entry, textOf } from "#org/service/envelope";
 import { recordText } from "#org/service/record-text";
 import type { Call, SyncEvent } from "#org/service/sync-event";
 
-/** A row on its way to a local table, or a record on its way to the table of its object. */
+/** A row for a local table, or a record for the table of its object. */
 interface Item {
   kind: "TABLES" | "RECORDS";
   table: string;
   text: string;
 }
 
-/** The configuration, section by section. Each page tells where the next one begins, so that a broken download goes on. */
+/**
+ * The configuration, section by section. Each page tells where the next one starts, so that an interrupted download can
+ * continue.
+ */
 export const dpxMetadata: SyncEvent = (call) => {
   const { request, state } = call;
   const section = sections[request.value ?? ""];
@@ -27,7 +30,7 @@ export const dpxMetadata: SyncEvent = (call) => {
   const items = [...itemsOf(request.value!, call)];
   const end = start + state.switches.pageSize;
   const page = items.slice(start, end);
-  // tables without rows are named too, so that devices drop what the org no longer has
+  // tables without rows are named too, so that devices delete what the org no longer has
   const named = start === 0 ? { TABLES: Object.keys(section.tables), RECORDS: section.objects } : {};
   return {
     valueMap: [
@@ -53,7 +56,7 @@ function* itemsOf(name: string, call: Call): Iterable<Item> {
   }
 }
 
-/** Searches are called what the technician calls them. */
+/** Translates the names of searches into the technician's language. */
 function inWordsOf(crm: Crm, record: CrmRecord): CrmRecord {
   if (objectOf(record.Id)?.name !== "ZAVAZ__Tarvonel_Processes__c") return record;
   const inWords = wordsFor(crm);
@@ -61,12 +64,12 @@ function inWordsOf(crm: Crm, record: CrmRecord): CrmRecord {
   return { ...record, ...Object.fromEntries(titles.map((field) => [field, inWords(String(record[field]))])) };
 }
 
-/** Of all files only the texts of document templates belong to the configuration. */
+/** Whether a file belongs to the configuration: only the texts of document templates do. */
 function isTemplateFile({ ParentId }: CrmRecord): boolean {
   return objectOf(String(ParentId))?.name === "ZAVAZ__Doc_Template__c";
 }
 
-/** Every column as text, whatever the row leaves out. */
+/** The row as JSON with every column as text, empty where the row has no value. */
 function rowText(table: TableName, row: Record<string, unknown>): string {
   const columns = Object.entries((tables[table] as Table).columns).filter(([, { auto }]) => !auto);
   return JSON.stringify(Object.fromEntries(columns.map(([name]) => [name, String(row[name] ?? "")])));

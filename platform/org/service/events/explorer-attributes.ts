@@ -3,13 +3,13 @@ import { entryOf } from "#org/service/envelope";
 import { beginExplorer, isChanged } from "#org/service/events/explorer-data";
 import type { Call, SyncEvent } from "#org/service/sync-event";
 
-/** What can be measured at products. */
+/** The measurements that products can have. */
 export const productAttributes = listsOf({
   ATTRIBUTE_TEMPLATE: "ZAVAZ__SM_Attributes_Template__c",
   PRODUCT_ATTRIBUTE: "ZAVAZ__SM_Product_Attributes__c",
 });
 
-/** What was measured at the installed products that the request names, and at their parts. */
+/** The measurements of the installed products that the request names, and of their parts. */
 export const installedAttributes = listsOf({
   IB_ATTRIBUTE_HISTORY: "ZAVAZ__SM_IB_Attributes_History__c",
   IB_ATTRIBUTE: "ZAVAZ__SM_IB_Attributes_Template_Instance__c",
@@ -36,7 +36,7 @@ function listsOf(objects: Record<string, string>): SyncEvent {
           key: `${key}_DELETED`,
           values: deletedAmong([object], run.explorerSince, crm).map(({ Id }) => Id),
         })),
-        // the place travels with the entry that comes back
+        // the client sends this entry back, and the place with it
         { key: "CALL_BACK", value: String(isLonger), ...(isLonger && { values: [String(end)] }) },
       ],
     };

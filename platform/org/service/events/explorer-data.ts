@@ -11,7 +11,7 @@ const SITE = "ZAVAZ__Site__c";
 const PRODUCT = "ZAVAZ__Installed_Product__c";
 const REFERENCES = ["Company", "Product", "Site", "Top_Level"].map((name) => `ZAVAZ__${name}__c`);
 
-/** The installed base for the explorer: first the places of the customers, then what is installed there. */
+/** The installed base for the explorer: first the customers' sites, then the products installed there. */
 export const explorerData: SyncEvent = (call) => {
   const { request, run, state } = call;
   const index = textOf(request.valueMap, "LAST_INDEX");
@@ -34,7 +34,7 @@ export const explorerData: SyncEvent = (call) => {
   return { valueMap: [list, ...positionOf("false", "1"), ...(phase === "products" ? [time] : [])] };
 };
 
-/** Records of the installed base that others have deleted. */
+/** Records of the installed base that were deleted by others. */
 export const deletedExplorerData: SyncEvent = (call) => {
   const since = readMoment(textOf(call.request.valueMap, "GEARLENS_LAST_SYNC") ?? "");
   const objects = [PRODUCT, SITE, "ZAVAZ__Sub_Location__c", "Account", "Product2"];
@@ -45,7 +45,7 @@ export const deletedExplorerData: SyncEvent = (call) => {
   return { valueMap: [...lists, ...positionOf("false", "1")] };
 };
 
-/** Notes since when an explorer's run asks for changes: its later requests don't repeat that. */
+/** Notes the time since which an explorer's run asks for changes: its later requests don't repeat it. */
 export function beginExplorer(run: Run, entries: Entry[] | undefined): void {
   run.explorerSince = readMoment(textOf(entries, "GEARLENS_LAST_SYNC") ?? "");
   run.explorerTime = syncTime(now());
@@ -60,7 +60,7 @@ function placesOf(call: Call): CrmRecord[] {
   return call.crm.whereAny(SITE, "ZAVAZ__Account__c", accounts).filter(leavesServer);
 }
 
-/** Whole trees, also where a part stands elsewhere. */
+/** Returns whole machines, even if one of their parts is installed somewhere else. */
 function productsAt(places: CrmRecord[], { crm }: { crm: Crm }): CrmRecord[] {
   const placeIds = places.map(({ Id }) => Id);
   const there = crm.whereAny(PRODUCT, "ZAVAZ__Site__c", placeIds);

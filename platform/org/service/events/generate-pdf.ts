@@ -3,7 +3,9 @@ import { entryOf } from "#org/service/envelope";
 import { isGone } from "#org/service/events/submit-document";
 import type { SyncEvent } from "#org/service/sync-event";
 
-/** Prints documents, and names what devices can remove. What fails stays there and is asked for again. */
+/**
+ * Prints documents, and names those that devices can delete. If printing fails, the document stays, and the device asks again.
+ */
 export const generatePdf: SyncEvent = async ({ request, crm, state }) => {
   const documents = entryOf(request.valueMap, "HTMLID")?.values ?? [];
   const signatures = entryOf(request.valueMap, "SIGNATURE")?.values ?? [];

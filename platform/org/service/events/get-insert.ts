@@ -5,7 +5,7 @@ import { namedRecords } from "#org/service/id-lists";
 import { RecordSet } from "#org/service/record-set";
 import type { SyncEvent } from "#org/service/sync-event";
 
-/** New appointments and tasks, and new records that appointments name. */
+/** New appointments and tasks, and new records that appointments refer to. */
 export const getInsert: SyncEvent = (call) => {
   const time = syncTime(now());
   const since = lastSyncOf(call.request) ?? "";

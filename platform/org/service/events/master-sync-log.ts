@@ -1,6 +1,6 @@
 import type { SyncEvent } from "#org/service/sync-event";
 
-/** Opens a sync run. A run that failed comes again under its old id, and begins anew. */
+/** Opens a sync run. A run that failed comes again under its old id, and starts over. */
 export const masterSyncLog: SyncEvent = ({ request, state }) => {
   state.runs.forget(request.value);
   return {

@@ -10,7 +10,7 @@ import { deleteRecords } from "#org/service/uploads/deletes";
 import { insertRecords } from "#org/service/uploads/inserts";
 import { updateRecords } from "#org/service/uploads/updates";
 
-/** The groups of an answer, in the order in which the org works. */
+/** The groups of an answer, in the order in which the org handles them. */
 const groups: Record<Group, (call: Call, start: number) => Reply | undefined> = {
   PUT_DELETE: upload("PUT_DELETE", deleteRecords),
   PUT_INSERT: upload("PUT_INSERT", insertRecords),
@@ -23,10 +23,10 @@ const groups: Record<Group, (call: Call, start: number) => Reply | undefined> = 
 };
 type Group = "PUT_DELETE" | "PUT_INSERT" | "PUT_UPDATE" | "GET_DELETE" | "GET_UPDATE" | "GET_UPDATE_DC_OPTIMZED";
 
-/** From here on everything waits until the device has called web services for its new records. */
+/** This group and the later ones wait until the device has called web services for its new records. */
 const AFTER_WEB_SERVICES: Group = "PUT_UPDATE";
 
-/** The data sync: everything that the technician has done goes up, and everything that others have done comes down. */
+/** The data sync: takes everything that the technician has done, and sends everything that others have done. */
 export const oneCallSync: SyncEvent = (call) => {
   const { valueMap } = call.request;
   const time = syncTime(now());
@@ -79,7 +79,7 @@ function furtherChanges(call: Call, start: number): Reply {
   return { valueMap: [{ key: "DOWNLOAD_CRITERIA_OBJECTS", values: criteriaObjects }, ...page] };
 }
 
-/** What was found first is remembered for the rest of the run. */
+/** Returns one page of a group. All records found for the first page are remembered for the rest of the run. */
 function pageOf(
   group: Group,
   find: (call: Call) => Iterable<CrmRecord>,

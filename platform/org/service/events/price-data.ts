@@ -4,7 +4,7 @@ import { type Entry, entryOf, textOf } from "#org/service/envelope";
 import { RecordSet } from "#org/service/record-set";
 import type { Call, SyncEvent } from "#org/service/sync-event";
 
-/** What contracts say about prices. */
+/** Objects that hold the prices of contracts. */
 const CONTRACT_OBJECTS = [
   "Service_Contract",
   "Service_Contract_Services",
@@ -19,11 +19,11 @@ const CONTRACT_OBJECTS = [
   "Expense_Pricing",
 ].map((name) => `ZAVAZ__${name}__c`);
 
-/** The records that prices are worked out from, in three passes that devices ask for side by side. */
+/** The records from which prices are computed, in three passes that devices request at the same time. */
 export const priceData: SyncEvent = (call) => {
   const pass = textOf(call.request.valueMap, "LAST_INDEX") ?? "0";
   const selected = new RecordSet([entitlements, contracts, priceLists][Number(pass)]?.(call));
-  // the last pass answers records, the others ids
+  // the last pass lists records, the others ids
   const listOf = (ids: string[]): Partial<Entry> =>
     pass === "2" ? { values: ids.map((Id) => JSON.stringify({ Id })) } : { value: JSON.stringify(ids) };
   return {
@@ -40,7 +40,7 @@ export const priceData: SyncEvent = (call) => {
   };
 };
 
-/** What covers the technician's work orders, and single products that they service. */
+/** Warranties, and the entitlements of the technician's work orders and of the products on their lines. */
 function entitlements(call: Call): CrmRecord[] {
   const { crm } = call;
   const [history, line, order] = ["Entitlement_History", "Service_Order_Line", "Service_Order"].map(
@@ -60,14 +60,14 @@ function entitlements(call: Call): CrmRecord[] {
 }
 
 function contracts(call: Call): CrmRecord[] {
-  // a first download names no price books, and would never get their entries
+  // a first download names no price books, and would otherwise never get their entries
   const isFirst = lastSyncOf(call.request) === undefined;
   return [...CONTRACT_OBJECTS, ...(isFirst ? ["PricebookEntry"] : [])]
     .flatMap((object) => call.crm.all(object))
     .filter((record) => hasChanged(record, call));
 }
 
-/** Prices of the named kinds of work, and of parts in the named price books. */
+/** Prices for the named kinds of work, and for parts in the named price books. */
 function priceLists(call: Call): CrmRecord[] {
   const { request, crm } = call;
   const work = entryOf(request.valueMap, "LABOR")?.values ?? [];

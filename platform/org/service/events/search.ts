@@ -7,7 +7,7 @@ import { criterion, joined, lookFor, type Place } from "#org/service/query-text"
 import type { Call, SyncEvent } from "#org/service/sync-event";
 import { stockOf } from "#org/service/technician";
 
-/** A configured search of one object, for technicians who look beyond their device. */
+/** A configured search of one object, for technicians who search beyond their device. */
 export const search: SyncEvent = (call) => {
   const { request, crm } = call;
   const asked = (key: string) => textOf(request.valueMap, key) ?? "";
@@ -63,12 +63,12 @@ export const search: SyncEvent = (call) => {
   };
 };
 
-/** Nothing for a field that the org no longer has. */
+/** The field that a configured row names; undefined if the org no longer has it. */
 function describedBy(row: CrmRecord): Field | undefined {
   return findObject(String(row["ZAVAZ__Object_Name2__c"]))?.field(String(row["ZAVAZ__Field_Name__c"]));
 }
 
-/** What a configured field shows: the name of what it refers to, or a field of another record. */
+/** The field that a configured row shows: the name of the record that it refers to, or a field of another record. */
 function placeOf(row: CrmRecord): Place {
   const field = describedBy(row)!;
   const way = row["ZAVAZ__Lookup_Field_API_Name__c"];
@@ -81,13 +81,13 @@ function pathOf(row: CrmRecord): string {
   return placeOf(row).path;
 }
 
-/** The way to the id of the record that the shown text belongs to, or of the one that leads to it. */
+/** The path to the id of the record that holds the shown text, or of the record that leads to it. */
 function ownerPathOf(row: CrmRecord): string {
   const way = row["ZAVAZ__Lookup_Field_API_Name__c"];
   return way ? `${way}.Id` : [...pathOf(row).split(".").slice(0, -1), "Id"].join(".");
 }
 
-/** References are compared by the names of their records, but the technician and their van are meant by id. */
+/** References are compared by the names of their records, but the technician and their van by id. */
 function criterionOf(field: CrmRecord, { crm }: Call): string {
   const owner = findObject(String(field["ZAVAZ__Object_Name2__c"]))!;
   const operand = String(field["ZAVAZ__Operand__c"] ?? "");
@@ -102,7 +102,7 @@ function criterionOf(field: CrmRecord, { crm }: Call): string {
   return criterion(path, owner.field(name)!, String(field["ZAVAZ__Operator__c"]), id ?? wordOf(operand));
 }
 
-/** Days are words of the query language too. */
+/** Turns a configured value into the query language, which also has words for days. */
 function wordOf(operand: string): string {
   const word = operand.replace(/^klor\./i, "").toUpperCase();
   if (word === "NOW") return new Date().toISOString();

@@ -2,7 +2,7 @@ import type { Crm } from "#org/crm/crm";
 import { entryOf } from "#org/service/envelope";
 import type { SyncEvent } from "#org/service/sync-event";
 
-/** Takes documents over for printing, and names those that are printed already: their answer was lost. */
+/** Accepts documents for printing, and names those that were printed before, in case that answer got lost. */
 export const submitDocument: SyncEvent = ({ request, crm }) => {
   const finished = (key: string) => entryOf(request.valueMap, key)?.values?.filter((id) => isGone(id, crm)) ?? [];
   return {

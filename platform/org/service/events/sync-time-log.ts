@@ -1,7 +1,7 @@
 import { entryOf, textOf } from "#org/service/envelope";
 import type { SyncEvent } from "#org/service/sync-event";
 
-/** The times that no later request could carry, and the runs that failed since the last report. */
+/** Takes the times that no later request could carry, and the runs that have failed since the last report. */
 export const syncTimeLog: SyncEvent = ({ request, crm }) => {
   const logs: { Id: string }[] = JSON.parse(textOf(request.valueMap, "KLOR_Job_Log") || "[]");
   const known = logs.filter(({ Id }) => crm.find(Id));

@@ -5,7 +5,7 @@ import { technicianOf } from "#org/service/technician";
 
 const LOG = "ZAVAZ__User_GPS_Log__c";
 
-/** Moves the technician's home to where he is. */
+/** Stores the technician's position as their home address. */
 export const technicianPosition: SyncEvent = ({ request, crm }) => {
   const [fields] = request.valueMap ?? [];
   const member = technicianOf(crm);
@@ -14,7 +14,7 @@ export const technicianPosition: SyncEvent = ({ request, crm }) => {
   return { valueMap: [] };
 };
 
-/** Where the technician was since the last report. A report that comes again adds nothing. */
+/** Stores where the technician was since the last report. A report that is sent twice adds nothing. */
 export const positionHistory: SyncEvent = ({ request, crm }) => {
   const own = crm.whereAny(LOG, "ZAVAZ__User__c", [crm.user.Id]);
   const known = new Set(own.map((log) => log["ZAVAZ__Time_Recorded__c"]));

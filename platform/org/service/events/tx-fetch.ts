@@ -3,7 +3,7 @@ import { entryOf } from "#org/service/envelope";
 import { recordText } from "#org/service/record-text";
 import type { SyncEvent } from "#org/service/sync-event";
 
-/** The records themselves. Those that are deleted or hidden may be deleted on the device as well. */
+/** Sends the requested records. The device may delete those that were deleted or hidden in the org. */
 export const txFetch: SyncEvent = ({ request, crm }) => {
   const { value: object, values: ids = [] } = entryOf(request.valueMap, "TX_OBJECT") ?? {};
   const records = ids.flatMap((id) => crm.find(id) ?? []).filter(({ Id }) => objectOf(Id)?.name === object);

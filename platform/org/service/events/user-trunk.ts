@@ -3,7 +3,7 @@ import { technicianOf } from "#org/service/technician";
 
 const HOME = ["Street", "City", "State", "Country", "Zip", "Latitude", "Longitude"].map((name) => `ZAVAZ__${name}__c`);
 
-/** The technician's member record with his home, all values as texts. */
+/** The technician's member record with their home, all values as texts. */
 export const userTrunk: SyncEvent = ({ crm }) => {
   const member = technicianOf(crm);
   const home = member && [

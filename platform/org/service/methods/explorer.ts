@@ -26,8 +26,8 @@ export const getTemplates: Method<{ templateIds?: string[] }> = ({ body: { templ
   });
 
 /**
- * New records of the installed base. Their answers stand in the order in which they were sent. A record that comes with its local id
- * may come again: then it isn't made a second time.
+ * Stores new records of the installed base, and returns their results in the same order. A record that is sent again with the
+ * same local id isn't stored a second time.
  */
 export const insertRecords: Method<{ records?: NewRecord[] }> = ({ crm, state: { insertBook }, body }) => ({
   recordsStatus: (body.records ?? []).map((record) =>
@@ -42,7 +42,7 @@ export const insertRecords: Method<{ records?: NewRecord[] }> = ({ crm, state: {
   ),
 });
 
-/** Changes, unless the same record was changed since the explorer's last sync, by whomever. */
+/** Stores changes, unless somebody, even the same person, has changed the record since the explorer's last sync. */
 export const updateRecords: Method<{
   lastSyncTimestamp?: string;
   updateRecordsList?: { objectName: string; records: Sent[] }[];
@@ -60,7 +60,7 @@ export const updateRecords: Method<{
   };
 };
 
-/** An empty text is no number, time or id. Nothing of what comes with it is read. */
+/** Refuses the whole request if a number, time or id in it is an empty text. */
 function checkTypes(record: Sent): void {
   const types = ["int", "double", "currency", "percent", "date", "datetime", "time", "reference"];
   const wrong = objectOf(record.Id)?.fields.find(({ name, type }) => record[name] === "" && types.includes(type));

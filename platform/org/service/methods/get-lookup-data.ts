@@ -24,11 +24,11 @@ interface LookupRequest {
 interface LookupField {
   apiName: string;
   dataType: string;
-  /** What the record is called to which the field refers. */
+  /** The field that holds the name of the record to which this field refers. */
   refObjectNameField?: string;
 }
 
-/** Finds records for a field that refers to them, beyond those on the device. */
+/** Finds records that a field can refer to, beyond those on the device. */
 export const getLookupData: Method<{ lookupRequest: LookupRequest }> = ({ crm, body: { lookupRequest } }) => {
   const { KeyWord = "", Operator = "", ContextValue, ContextMatchField, LookupDef } = lookupRequest;
   const {
@@ -47,7 +47,7 @@ export const getLookupData: Method<{ lookupRequest: LookupRequest }> = ({ crm, b
     return { path: `${field.relationshipName}.${name.name}`, field: name };
   };
   const pathOf = (field: LookupField) => placeOf(field).path;
-  // what the client sends is query text, and runs with this person's rights like any other
+  // the client sends parts of a query, which run with this person's rights like any other query
   const where = joined(
     [
       ContextMatchField && typeof ContextValue === "string" // an empty one finds records without a value

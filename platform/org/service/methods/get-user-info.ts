@@ -4,7 +4,7 @@ import { VERSION } from "#org/service/methods/get-klor-version";
 import { stockOf, technicianOf } from "#org/service/technician";
 import { ORG_ID, PROFILE_ID } from "#org/state";
 
-/** Who the technician is, and everything about him that screens and steps ask for by name. */
+/** Describes the technician, with everything that screens and steps ask for by name. */
 export const getUserInfo: Method = ({ crm, state, token }) => {
   const { user, zone } = crm;
   const home = technicianOf(crm);

@@ -3,8 +3,8 @@ import type { Call } from "#org/service/sync-event";
 import { Outcome } from "#org/service/uploads/outcome";
 
 /**
- * Deletes what the technician has deleted, also by a local id when the answer with the org's own got lost. Clients know
- * success by this spelling.
+ * Deletes the records that the technician has deleted. If the device never got a record's new id, it sends the local one.
+ * "Sucess" is the spelling that clients expect.
  */
 export function deleteRecords({ valueMap = [] }: SyncRequest, { crm, state }: Call): Reply {
   const outcome = new Outcome();
@@ -15,7 +15,7 @@ export function deleteRecords({ valueMap = [] }: SyncRequest, { crm, state }: Ca
       outcome.attempt(id, () => {
         const inserted = state.insertBook.find(crm.author, id);
         crm.remove(inserted ?? id, { isTakenBack: Boolean(inserted) });
-        deleted.push(id, ...(inserted ? [inserted] : [])); // the device may hold it under either
+        deleted.push(id, ...(inserted ? [inserted] : [])); // the device may know the record by either id
       });
     }
     return { key: "Object_Name", value, valueMap: [{ key: "Sucess", values: deleted }] };

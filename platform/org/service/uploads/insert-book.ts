@@ -1,9 +1,9 @@
-/** Device and local id, and the org's id. */
+/** For each new record, the device with the local id, and the org's id. */
 export type KeptInserts = [string, string][];
 
 /**
- * Which record came from which device under which local id, for good. When an answer gets lost, the device sends its new
- * records again, and must not get them twice.
+ * Remembers for good which record came from which device under which local id. If an answer gets lost, the device sends its new
+ * records again, and they must not be stored twice.
  */
 export class InsertBook {
   readonly #ids = new Map<string, string>();
@@ -16,7 +16,7 @@ export class InsertBook {
     this.#ids.set(`${device} ${localId}`, id);
   }
 
-  /** Replaces local ids in a text by those that the org has given. */
+  /** Replaces the local ids in a text by the org's ids. */
   translate(device: string, text: string): string {
     return text.replace(/\b\w*local_\d+(_\d+)?/g, (localId) => this.find(device, localId) ?? localId);
   }

@@ -10,7 +10,7 @@ interface NewRecord {
   text: string;
 }
 
-/** Takes in the records that were made on the device, and tells the ids that they have from now on. */
+/** Stores the records that were made on the device, and returns their new ids. */
 export function insertRecords({ valueMap = [] }: SyncRequest, { crm, state }: Call, start: number): Reply {
   const book = state.insertBook;
   const outcome = new Outcome();
@@ -50,7 +50,7 @@ function newRecords(objects: Entry[]): NewRecord[] {
   );
 }
 
-/** Puts each record behind those that it refers to. */
+/** Sorts the records so that each comes after those that it refers to. */
 function inOrder(records: NewRecord[]): NewRecord[] {
   const ordered: NewRecord[] = [];
   const waiting = [...records];
@@ -58,7 +58,7 @@ function inOrder(records: NewRecord[]): NewRecord[] {
     const next = waiting.findIndex(({ text, localId }) =>
       waiting.every((other) => other.localId === localId || !text.includes(`"${other.localId}"`)),
     );
-    ordered.push(...waiting.splice(Math.max(next, 0), 1)); // in a circle somebody has to begin
+    ordered.push(...waiting.splice(Math.max(next, 0), 1)); // if they refer to each other in a circle, take the first one
   }
   return ordered;
 }

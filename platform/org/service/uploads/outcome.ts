@@ -1,17 +1,16 @@
 import { Refusal } from "#org/refusal";
 import type { Entry } from "#org/service/envelope";
 
-/** So many characters of an id name the record's object. */
+/** How many characters of an id identify the record's object. */
 const OBJECT = 3;
 
 /**
- * What became of uploaded records: each stands in exactly one place, and a refused one below its reason. That is given anew for
- * each object.
+ * Collects the refused records of an upload below the reasons for it. Records of different objects are never in the same list.
  */
 export class Outcome {
   readonly #refused = new Map<string, Map<string, string[]>>();
 
-  /** Does something for a record, and notes the reason when the org refuses it. */
+  /** Makes a change to a record, and notes the reason if the org refuses it. */
   attempt(id: string, change: () => void): void {
     try {
       change();
@@ -27,7 +26,7 @@ export class Outcome {
     this.#refused.set(kind, reasons.set(own, [...(reasons.get(own) ?? []), id]));
   }
 
-  /** Nothing where nothing was refused. */
+  /** Empty if nothing was refused. */
   entries(): Entry[] {
     return Array.from(this.#refused, ([key, reasons]) => ({
       key,

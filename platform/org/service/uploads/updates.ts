@@ -10,18 +10,19 @@ import { Outcome } from "#org/service/uploads/outcome";
 
 interface Change {
   fields: Fields;
-  /** What the device held before, if it tells. */
+  /** The fields as the device held them before the change, if it sends them. */
   before?: Fields;
-  /** The technician has seen the conflict and insists. */
+  /** Whether the technician has seen the conflict and insists on the change. */
   isForced: boolean;
 }
 type Fields = Record<string, unknown> & { Id: string };
 
-/** Takes over what the technician has changed, unless somebody else has changed the same meanwhile. */
+/** Stores the technician's changes, unless somebody else has changed the same fields in the meantime. */
 export function updateRecords({ valueMap = [] }: SyncRequest, { crm, state }: Call, start: number): Reply {
   const lastSync = readMoment(textOf(valueMap, "SYNC_TIME_STAMP") ?? "") ?? "";
   const outcome = new Outcome();
-  const taken: Entry[] = []; // also where one object comes twice: with changes, and with those on which the technician insists
+  // a list, since an object may come twice: with ordinary changes, and with those that the technician insists on
+  const taken: Entry[] = [];
   const end = start + state.switches.pageSize;
   let count = 0;
   for (const { value: object, valueMap: [list] = [] } of valueMap.filter(({ key }) => key === "object_name")) {
@@ -69,7 +70,7 @@ function isForeignTo({ author }: Crm, { ChangedBy, LastModifiedDate }: CrmRecord
   return ChangedBy !== author && String(LastModifiedDate) >= lastSync;
 }
 
-/** Whether a field holds something that the device has never seen. What it has sent before doesn't count. */
+/** Whether the change would overwrite a value that the device has never seen, neither received nor sent. */
 function isOverwriting(record: CrmRecord, fields: Fields, before: Fields): boolean {
   const object = objectOf(record.Id)!;
   return Object.keys(fields).some((name) => {
@@ -80,12 +81,12 @@ function isOverwriting(record: CrmRecord, fields: Fields, before: Fields): boole
   });
 }
 
-/** Devices don't tell an empty field from a zero. */
+/** Devices don't distinguish an empty field from a zero. */
 function comparable(value: Value | undefined): Value {
   return value || null;
 }
 
-/** Screens take this text apart to show the times in the device's own zone. */
+/** Screens parse this text to show the times in the device's own zone. */
 function conflictText({ LastModifiedDate }: CrmRecord, lastSync: Moment, { zone }: Crm): string {
   const shown = (milliseconds: number) => localTime(zone, milliseconds).replace("T", " ");
   return [
