@@ -1,5 +1,5 @@
-// Measures what must stay fast, each against a limit or a peer in the same run: `name ratio (goal ratio)`.
-// Words behind "--" choose: `npm run bench -- events`.
+// Measures what has to stay fast, each as a ratio to a limit or to a simpler way in the same run: `name ratio (goal ratio)`.
+// Words after "--" choose measurements: `npm run bench -- events`.
 import { measureBridge } from "./bridge.ts";
 import { measureCalendar } from "./calendar.ts";
 import { measureDocuments } from "./documents.ts";

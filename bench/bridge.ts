@@ -24,7 +24,7 @@ const PAGE = `<!doctype html><meta charset="utf-8"><title>Bridge</title>
     globalThis.sql = (request) => Facade.createSQLRequest().execute(request);
   </script><body>`;
 
-/** 10,000 rows from the database into the page as objects, against the same statement in the database alone. */
+/** Reads 10,000 rows from the database into the page as objects, compared with the same statement in the database alone. */
 export async function measureBridge(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), "bridge-"));
   const org = await ScriptedOrg.start();
@@ -40,7 +40,7 @@ export async function measureBridge(): Promise<Measurement[]> {
     await page.waitForFunction(() => "sql" in globalThis);
     await page.evaluate((queryArray) => sql({ queryArray }), [CREATE, FILL]);
     const alone = openAlone(join(folder, "alone.db"));
-    // side by side, since a busy machine slows both
+    // in turn, since a busy machine slows both
     const ratio = await median(15, async () => (await throughBridge(page)) / timeOf(alone));
     return [{ name: "10,000 rows through the bridge against the database alone", ratio, goal: 3 }];
   } finally {
@@ -64,7 +64,7 @@ function throughBridge(page: Page): Promise<number> {
   }, SELECT);
 }
 
-/** The same rows in an encrypted database of the same kind. */
+/** Opens a database of the same kind, also encrypted, with the same rows. */
 function openAlone(file: string): () => unknown[] {
   const database = new Sqlite(file);
   database.pragma("key = 'alone'");

@@ -3,7 +3,7 @@ import { Database } from "#container/database";
 import type { Device } from "../journeys/device.ts";
 import { FilledDevice } from "../journeys/filled-device.ts";
 
-/** Measures on the page of a tablet that has just been filled, and clears everything away afterwards. */
+/** Measures on the page of a tablet after its first sync, and deletes everything afterwards. */
 export function onTablet<Result>(measure: (page: Page) => Promise<Result>): Promise<Result> {
   return onFilledDevice("tablet", ({ page }) => measure(page));
 }
@@ -36,7 +36,7 @@ declare const com: {
   };
 };
 
-/** The database behind a page. A page can't be faster than its database alone, which therefore serves as a peer. */
+/** The database behind a page. Since a page can't be faster than its database alone, the two are compared. */
 export async function databaseOf(page: Page): Promise<Database> {
   const { run } = Database.prototype;
   const found = new Promise<Database>((resolve) => {

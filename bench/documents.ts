@@ -7,7 +7,7 @@ type Documents = typeof import("./pages/documents.ts");
 
 const PAGE = "/bench/pages/documents.ts";
 
-/** The service report of a large order: the customer stands beside the technician and waits for it. */
+/** Makes the service report of a large order, for which the customer stands waiting beside the technician. */
 export async function measureDocuments(): Promise<Measurement[]> {
   const server = await createServer({ logLevel: "error", server: { host: "127.0.0.1", port: 0 } });
   await server.listen();

@@ -6,7 +6,7 @@ import { median } from "./median.ts";
 const EVENTS = 100_000;
 const LISTENERS = 10;
 
-/** Events through one of our buses, against the browser's own event target. */
+/** Sends events through one of our buses, compared with the browser's own event target. */
 export async function measureEvents(): Promise<Measurement[]> {
   const browser = await openBrowser();
   const web = await serveFolder(resolve("dist/web"));

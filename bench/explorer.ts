@@ -3,7 +3,7 @@ import type { Measurement } from "./bench.ts";
 import { onFilledDevice } from "./device.ts";
 import { median } from "./median.ts";
 
-/** Machines of one customer: each fifth has parts, the others are these. The first one has many. */
+/** Machines of one customer. Every fifth has the next four as its parts, and the first one has a thousand. */
 const MACHINES = 20_000;
 const PARTS = 1_000;
 const CUSTOMER = "001000000000001AAA";
@@ -20,7 +20,7 @@ declare const com: {
   };
 };
 
-/** What the explorer reads for its tree and its search, against the one statement that finds the same machines. */
+/** Reads what the explorer needs for its tree and its search, compared with a single statement that finds the same machines. */
 export function measureExplorer(): Promise<Measurement[]> {
   return onFilledDevice("tablet", async (device) => {
     await device.takeStep(1, "Open tree view");

@@ -23,7 +23,7 @@ declare const com: {
   };
 };
 
-/** Files of records onto a laptop, against plain requests that store what they bring, as many at once. */
+/** Downloads files of records to a laptop, compared with plain requests that store the same files, as many at a time. */
 export async function measureFiles(): Promise<Measurement[]> {
   const org = await startOrg();
   const browser = await openBrowser();
@@ -34,7 +34,7 @@ export async function measureFiles(): Promise<Measurement[]> {
     await device.start();
     await device.signIn();
     await device.page.waitForFunction(isAtRest, undefined, { timeout: 120_000 });
-    await device.page.waitForFunction(hasAllFiles, FILES, { timeout: 120_000 }); // the first sync carries them too
+    await device.page.waitForFunction(hasAllFiles, FILES, { timeout: 120_000 }); // the first sync downloads them too
     const carried = await median(3, () => carry(device, ids));
     const plain = await median(3, () => fetchPlainly(org.address, technician.token, ids));
     return [{ name: `${FILES} files of 1 MB downloaded`, ratio: carried / plain, goal: 1.3 }];
@@ -66,7 +66,7 @@ async function hasAllFiles(count: number): Promise<boolean> {
   return (await com.tarvonel.client.offline.sal.model.utils.execQuery({ query })).length >= count;
 }
 
-/** Lets the device forget the files, and returns how long it took until they were there again. */
+/** Has the device forget the files, and returns how long it took to download them again. */
 function carry(device: Device, ids: string[]): Promise<number> {
   return device.page.evaluate(async (ids) => {
     const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
@@ -78,7 +78,7 @@ function carry(device: Device, ids: string[]): Promise<number> {
       ],
     });
     const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncManager;
-    manager.stopAttachmentSync(); // what the first sync has left
+    manager.stopAttachmentSync(); // a download may be left over from the first sync
     const start = performance.now();
     const run = manager.startAttachmentSync()!;
     await new Promise((resolve) => run.bind("SYNC_ATTACHMENTS_STOPPED", resolve));

@@ -16,7 +16,10 @@ const RECORDS = 50_000;
 const FEW = RECORDS / 5;
 const AT_ONCE = 500;
 
-/** A first sync of a real page, against a page that only asks for the same answers and a database that only takes them. */
+/**
+ * Runs a first sync in a real page, compared with a page that only sends the same requests and a database that only stores the
+ * answers.
+ */
 export async function measureInitialSync(): Promise<Measurement[]> {
   const org = fork(resolve("dist/platform/machine-org.js"));
   const address = await giveMachines(org, 0);

@@ -1,5 +1,5 @@
-// An org that has nothing but machines. It runs in a process of its own, since a real one takes no time from the device.
-// Its parent says how many there are, and hears the address once they are.
+// An org that has nothing but machines. It runs in a process of its own, since a real org takes no time from the device either.
+// Its parent process sends the number of machines, and gets the org's address when they are ready.
 import { json, type ScriptedOrg, type SeenRequest } from "#container/testing/scripted-org";
 import { openOrg, SERVICE } from "../journeys/device.ts";
 import { FIELDS, idOf, machine, OBJECT } from "./machines.ts";

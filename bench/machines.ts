@@ -1,4 +1,4 @@
-/** Fifty thousand of them fill a device. */
+/** The object of the machines, fifty thousand of which fill a device. */
 export const OBJECT = "Machine__c";
 export const FIELDS = Array.from({ length: 39 }, (_, number) => `Field_${number}__c`);
 const VALUES = ["2026-01-05 09:00:00", "Bearing worn, to be replaced", "", "a0W000000000001EAA"];

@@ -1,4 +1,4 @@
-/** The middle of several runs, so that one disturbed run doesn't count. */
+/** The median of several runs, so that one disturbed run doesn't count. */
 export async function median(runs: number, run: () => Promise<number>): Promise<number> {
   const times: number[] = [];
   for (let count = 0; count < runs; count++) times.push(await run());

@@ -7,7 +7,7 @@ import { median } from "./median.ts";
 /** How much slower than this machine a cheap phone is. */
 const SLOWDOWN = 4;
 
-/** A work order as it opens on a phone, against the time that its widgets take to draw the same data from memory. */
+/** Opens a work order on a phone, compared with the time that its widgets take to draw the same data from memory. */
 export function measurePhone(): Promise<Measurement[]> {
   return onPhone(async (page) => {
     const browser = await page.context().newCDPSession(page);
@@ -21,13 +21,13 @@ async function measureOpening(page: Page): Promise<number> {
   const opening = page.evaluate(timeOpening);
   await page.locator(".event-bar").filter({ hasText: "Northfield Dairy" }).first().tap();
   const opened = await opening;
-  await page.waitForTimeout(1500); // what else the page looks for
+  await page.waitForTimeout(1500); // let the page finish what else it loads
   const drawn = await page.evaluate(timeDrawing);
   await page.waitForTimeout(500);
   return opened / drawn;
 }
 
-/** From the moment in which the finger leaves the screen. */
+/** Measures from the moment when the finger leaves the screen. */
 async function timeOpening(): Promise<number> {
   const console = KLOR.getCurrentApplication() as unknown as { getCurrentView(): RecordHome };
   const before = console.getCurrentView();
@@ -39,7 +39,7 @@ async function timeOpening(): Promise<number> {
   return performance.now() - start;
 }
 
-/** The same screen once more, from what is in memory. */
+/** Draws the same screen again, from data in memory. */
 async function timeDrawing(): Promise<number> {
   const console = KLOR.getCurrentApplication() as unknown as { getCurrentView(): RecordHome };
   const view = console.getCurrentView();

@@ -16,7 +16,10 @@ declare const com: {
   };
 };
 
-/** A large work order priced by the org's own snippet, against the database's own time for what its prices follow from. */
+/**
+ * Prices a large work order with the org's own snippet, compared with the database's own time for the queries behind the
+ * prices.
+ */
 export function measurePrices(): Promise<Measurement[]> {
   return onTablet(async (page) => {
     await page.evaluate(fillPriceList, LINES);
@@ -29,7 +32,7 @@ export function measurePrices(): Promise<Measurement[]> {
   });
 }
 
-/** A price for each product that the lines need, and as many that nobody asks for. */
+/** Adds a price for each product on the lines, and as many that nobody needs. */
 async function fillPriceList(lines: number): Promise<void> {
   const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
   const [book] = await execQuery<{ Id: string }>({ query: "SELECT Id FROM Pricebook2 WHERE Name = 'Standard Parts'" });
@@ -41,7 +44,7 @@ async function fillPriceList(lines: number): Promise<void> {
   await execQuery({ queryArray, doRollBack: true });
 }
 
-/** Runs in the page: prices as the button does, and returns how long that took and what the database was asked. */
+/** Runs in the page: prices the order as the button does, and returns how long that took, with all queries to the database. */
 async function price(lines: number): Promise<{ time: number; questions: string[] }> {
   const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
   const [order] = await execQuery<{ Id: string }>({

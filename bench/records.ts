@@ -13,7 +13,7 @@ declare const com: {
   };
 };
 
-/** Work orders saved and edited with their change log, and read with their references, against plain statements. */
+/** Saves and edits work orders with their change log, and reads them with their references, compared with plain statements. */
 export function measureRecords(): Promise<Measurement[]> {
   return onTablet(async (page) => {
     const name = `${RECORDS.toLocaleString("en")} records`;
@@ -75,7 +75,7 @@ async function selectPlainly(records: number): Promise<number> {
   return performance.now() - start;
 }
 
-/** As screens do it: read, change, write, and tell the change log. */
+/** Edits records as screens do: read, change, write, and add to the change log. */
 async function edit(records: number): Promise<number> {
   const { Data, SyncData, execQuery } = com.tarvonel.client.offline.sal.model.utils;
   const ids = await execQuery<{ Id: string }>({ query: `SELECT Id FROM ZAVAZ__Service_Order__c LIMIT ${records}` });

@@ -9,7 +9,7 @@ import { Device } from "../journeys/device.ts";
 import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
-/** From opening the application in a cellar to its first screen, against a page that only draws that screen. */
+/** Opens the application without a connection up to its first screen, compared with a page that only draws that screen. */
 export async function measureRestart(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), "restart-"));
   const [org, browser, web] = await Promise.all([startOrg(), openBrowser(), serveFolder(folder)]);
@@ -30,7 +30,7 @@ export async function measureRestart(): Promise<Measurement[]> {
       await alone.goto(`${web.address}index.html`);
       return timeOfFirstScreen(alone);
     };
-    // one after the other, since a busy machine slows both
+    // in turn, since a busy machine slows both
     const ratio = await median(15, async () => (await restart()) / (await draw()));
     return [{ name: "restart without a connection against a page with only its first screen", ratio, goal: 2 }];
   } finally {

@@ -6,7 +6,7 @@ import { save } from "./records.ts";
 const LINES = 500;
 const SAVED = 20;
 
-/** The rules of a large work order: nobody may wait for them longer than for the records of a small one. */
+/** Checks the rules of a large work order, which must not take longer than reading the records of a small one. */
 export function measureRules(): Promise<Measurement[]> {
   return onTablet(async (page) => {
     const run = async () => (await page.evaluate(checkRules, LINES)) / (await page.evaluate(save, SAVED));

@@ -7,7 +7,7 @@ import { giveLines } from "./transactions.ts";
 
 const LINES = 200;
 const FIELDS = 40;
-/** A frame that takes longer is felt as a halt. */
+/** Milliseconds. People notice when a frame takes longer. */
 const SMOOTH = 50;
 
 /** How scripts of the page find what they need. */
@@ -19,12 +19,12 @@ declare const com: {
   };
 };
 declare global {
-  /** Opens a screen of the work order, and returns it with the time until it can be used. */
+  /** Opens a screen of the work order, and returns it with the time until it could be used. */
   var openScreen: (view: string, process: string) => Promise<{ view: TransactionView; time: number }>;
   var nextFrame: () => Promise<unknown>;
 }
 
-/** Records as they open on a tablet, against the time that their widgets take to draw the same data from memory. */
+/** Opens records on a tablet, compared with the time that their widgets take to draw the same data from memory. */
 export function measureScreens(): Promise<Measurement[]> {
   return onTablet(async (page) => {
     await page.evaluate(prepare);
@@ -48,7 +48,7 @@ function prepare(): void {
     const before = console.getCurrentView();
     const key = "a0W000000000001EAA";
     const start = performance.now();
-    // a tap on a record anywhere leads to its home through the opener
+    // every tap on a record opens its home through this opener
     if (!KLOR_processId) void opener.showRecord({ key });
     else {
       const options = { KLOR_processId, KLOR_recordId: key };
@@ -83,7 +83,7 @@ async function measureOpening([viewId, process]: readonly [string, string]): Pro
   return time / drawn;
 }
 
-/** Gives the edit page more fields than anybody would like to fill in. */
+/** Gives the edit page more fields than anybody would want to fill in. */
 async function giveFields(count: number): Promise<void> {
   const { Cache, MetaData, execQuery } = com.tarvonel.client.offline.sal.model.utils;
   const [layout] = await execQuery({ query: "SELECT page_data FROM SFPageLayout WHERE page_layout_id = 'PL_WO_EDIT'" });

@@ -18,7 +18,10 @@ declare const com: {
   };
 };
 
-/** A keyword in five fields of many work orders, against the one statement that finds the same rows, and against the clock. */
+/**
+ * Searches five fields of many work orders for a keyword, compared with a single statement that finds the same rows, and with a
+ * time limit.
+ */
 export function measureSearch(): Promise<Measurement[]> {
   return onTablet(async (page) => {
     await page.evaluate(fill, ORDERS);
@@ -69,7 +72,7 @@ async function openSearches(page: Page): Promise<void> {
 
 declare const engine: InstanceType<typeof com.tarvonel.client.dpxsearchdelivery.engine.DeliveryEngineImpl>;
 
-/** As the screen asks. */
+/** Searches as the screen does. */
 async function search(KeyWord: string): Promise<number> {
   const [searchDetail] = engine.getMetaModel().find(({ name }) => name === "Work Orders")!.searchDetails;
   const request = {

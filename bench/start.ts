@@ -8,10 +8,10 @@ import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
 const MODULES = 60;
-/** About what a feature module weighs. */
+/** About as many as a real module of the application has. */
 const CLASSES_A_MODULE = 40;
 
-/** From opening the page to the running application, against one prebuilt script of the same size. */
+/** Opens a page up to the running application, compared with one prebuilt script of the same size. */
 export async function measureStart(): Promise<Measurement[]> {
   const folder = await mkdtemp(join(tmpdir(), "start-"));
   const browser = await openBrowser();
@@ -25,7 +25,7 @@ export async function measureStart(): Promise<Measurement[]> {
       await page.close();
       return time;
     };
-    // one after the other, since a busy machine slows both
+    // in turn, since a busy machine slows both
     const ratio = await median(15, async () => (await open("modules.html")) / (await open("single.html")));
     return [{ name: `start with ${MODULES} modules against one script`, ratio, goal: 1.5 }];
   } finally {
@@ -50,7 +50,7 @@ async function timeUntilRunning(page: Page, address: string): Promise<number> {
   );
 }
 
-/** A page with many small modules, and one with a single script that holds the same code. */
+/** Writes a page with many small modules, and one with a single script that holds the same code. */
 async function layOut(folder: string): Promise<void> {
   const ids = Array.from({ length: MODULES }, (_, number) => `bench.module${number}`);
   const place = (id: string, file: string) => join(folder, "modules", id, file);

@@ -6,7 +6,7 @@ import { median } from "./median.ts";
 
 const LINES = 200;
 const CHANGED = 20;
-/** What it takes at least to read the order. */
+/** The least that has to be read for the order. */
 const ROWS = [
   "SELECT * FROM ZAVAZ__Service_Order__c WHERE Id = 'a0W000000000001EAA'",
   "SELECT * FROM ZAVAZ__Service_Order_Line__c WHERE ZAVAZ__Service_Order__c = 'a0W000000000001EAA' ORDER BY Name",
@@ -26,7 +26,7 @@ declare global {
   var openedOrder: DeliveryEngineImpl;
 }
 
-/** A work order with many lines, opened and saved as a page does it, against the statements that read and write its rows. */
+/** Opens and saves a work order with many lines as a page does, compared with the statements that read and write its rows. */
 export function measureTransactions(): Promise<Measurement[]> {
   return onTablet(async (page) => {
     await page.evaluate(giveLines, LINES);
@@ -41,7 +41,7 @@ export function measureTransactions(): Promise<Measurement[]> {
   });
 }
 
-/** Gives the order its lines, all like its first one. */
+/** Adds lines to the order, all copies of its first one. */
 export async function giveLines(lines: number): Promise<void> {
   const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
   const [first] = await execQuery({

@@ -11,7 +11,7 @@ import type { Measurement } from "./bench.ts";
 import { median } from "./median.ts";
 
 const RECORDS = 5000;
-/** How large the org has to be for a technician to have so many work orders. */
+/** The size at which the demonstration org has that many work orders for one technician. */
 const SCALE = 250;
 
 /** How scripts of the page reach the database. */
@@ -23,10 +23,10 @@ declare const com: {
   };
 };
 
-/** Changed work orders from the tablet to the org, until it has confirmed them, against the same bytes posted plainly. */
+/** Uploads changed work orders until the org has confirmed them, compared with a plain request of the same size. */
 export async function measureUpload(): Promise<Measurement[]> {
   const org = await startOrg({ scale: SCALE });
-  org.switches.pageSize = RECORDS; // they go up in a single request, as those that go plainly
+  org.switches.pageSize = RECORDS; // then they are uploaded in a single request, like the plain one
   const browser = await openBrowser();
   const device = new Device(browser, "tablet", org.address);
   try {

@@ -9,7 +9,10 @@ type Drawing = () => Promise<import("./pages/rows.ts").Times>;
 const PAGE = "/bench/pages/rows.ts";
 const TREE = "/bench/pages/tree.ts";
 
-/** A grid and a tree of 50,000 rows against the bare virtualiser, and what a form leaves that was opened a hundred times. */
+/**
+ * Draws a grid and a tree of 50,000 rows, compared with the bare virtualiser, and counts what is left in memory of a form that
+ * was opened a hundred times.
+ */
 export async function measureWidgets(): Promise<Measurement[]> {
   const server = await createServer({ logLevel: "error", server: { host: "127.0.0.1", port: 0 } });
   await server.listen();
@@ -26,7 +29,7 @@ export async function measureWidgets(): Promise<Measurement[]> {
         },
         [address, place, what] as const,
       );
-    // in turn: a machine that is busy for a while then slows both
+    // in turn, so that a machine that is busy for a while slows both
     const against = (address: string, place: string, what: "paint" | "scroll") =>
       median(9, async () => (await time(address, place, what)) / (await time(address, "inBareRows", what)));
 

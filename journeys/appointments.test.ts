@@ -10,7 +10,7 @@ let page: Page;
 shareDevice("tablet", async (filled) => {
   ({ device: tablet } = filled);
   page = tablet.page;
-  // what else stands in the calendar depends on the hour of the day
+  // whether a new time overlaps with other appointments depends on the hour of the day
   await page.addLocatorHandler(page.getByText("Are you sure you want to do this?"), () => button("Yes").tap());
 });
 
@@ -18,7 +18,7 @@ function button(name: string): Locator {
   return page.getByRole("button", { name, exact: true }).filter({ visible: true }).last();
 }
 
-/** Waits until something can be tapped; other than a plain wait, this answers the question that may stand before it. */
+/** Waits until something can be tapped. Unlike a plain wait, this also answers a question that covers it. */
 function see(what: Locator) {
   return what.tap({ trial: true });
 }
@@ -133,7 +133,7 @@ it("lasts as long as before when it gets another start, until its end is chosen"
   await button("Discard Changes").tap();
 });
 
-/** Without a finger or a mouse. */
+/** Uses neither finger nor mouse. */
 async function planAndOpen(subject: string): Promise<void> {
   await see(button("+ New"));
   await button("+ New").press("Enter");
@@ -156,7 +156,7 @@ it("stays where the office has moved it, when its times are looked at and saved 
   await execute("UPDATE Event SET StartDateTime = '2026-01-02 03:00:00' WHERE Subject = 'Fuel the van'");
   await button("Save").tap();
   await button("Delete Event").waitFor({ state: "detached" });
-  await tablet.sync(); // by then everything is written
+  await tablet.sync(); // after that, everything has been written
   expect(await times()).toEqual([{ StartDateTime: "2026-01-02 03:00:00" }]);
 });
 
@@ -167,7 +167,7 @@ it("doesn't drag an event of several days, but asks for its times", async () => 
   await page.getByText("Cannot drag multi-day event. Reschedule below.").waitFor();
   expect(await button("Delete Event").count()).toBe(0);
   await button("Cancel").tap();
-  await event.tap(); // the first tap after it counts
+  await event.tap(); // the first tap after the drag works
   await button("Actions").waitFor();
 });
 

@@ -19,7 +19,7 @@ afterAll(async () => {
   web.close();
 });
 
-/** The page as a deployment sets it up for its own login server. */
+/** A page that a deployment has set up for its own login server. */
 beforeEach(async () => {
   page = await browser.newPage();
   await page.route("**/index.html*", async (route) => {

@@ -11,7 +11,7 @@ export function openBrowser(): Promise<Browser> {
   return chromium.launch({ executablePath: findChromium(), args: CHROMIUM_SWITCH ? [CHROMIUM_SWITCH] : [] });
 }
 
-/** A page with those parts of its driver that aren't public. */
+/** A page with some parts of its driver that aren't public. */
 interface DrivenPage extends Page {
   _connection: {
     toImpl(page: Page): { delegate: { _mainFrameSession: { _client: { send(method: string): Promise<unknown> } } } };
@@ -19,15 +19,16 @@ interface DrivenPage extends Page {
 }
 
 /**
- * Turns the browser's reports of network traffic to its driver on or off. They hold every word between page and container, which was
- * a fifth of the work of a first sync. Only while they are on, a test can wait for a page's requests or answer them.
+ * Turns the browser's reports of network traffic to its driver on or off. They repeat every message between page and container,
+ * which took a fifth of the work of a first sync. A test can only wait for a page's requests, or answer them, while they are
+ * on.
  */
 export async function reportRequests(page: Page, isOn: boolean): Promise<void> {
   const { delegate } = (page as DrivenPage)._connection.toImpl(page);
   await delegate._mainFrameSession._client.send(isOn ? "Network.enable" : "Network.disable");
 }
 
-/** Opens a page without such reports, as users have it. */
+/** Opens a page without these reports, as users have it. */
 export async function openPage(browser: Browser | BrowserContext, options?: BrowserContextOptions): Promise<Page> {
   const page = await browser.newPage(options);
   await reportRequests(page, false);
@@ -41,7 +42,7 @@ export interface ServedFolder {
 
 const TYPES: Record<string, string> = { ".html": "text/html", ".js": "text/javascript", ".json": "application/json" };
 
-/** Serves the files of a folder. They stay in memory, so that measurements are about the page and not about the disk. */
+/** Serves the files of a folder from memory, so that measurements aren't about the disk. */
 export async function serveFolder(folder: string): Promise<ServedFolder> {
   const files = new Map<string, Promise<Buffer>>();
   const server = createServer(async ({ url = "" }, reply) => {

@@ -21,7 +21,7 @@ function tap(name: string | RegExp): Promise<void> {
   return page.getByRole("button", { name, exact: true }).filter({ visible: true }).first().tap();
 }
 
-/** What is on screen of the calendar; the periods beside it wait out of reach. */
+/** The visible part of the calendar. The periods before and after it are drawn too, but can't be reached. */
 function shown(): Locator {
   return page.locator(".calendar-view:not([inert])").filter({ visible: true });
 }
@@ -102,7 +102,7 @@ it("moves an appointment to where it is dropped, over others only on demand, and
 
   await page.evaluate(() => {
     const view = (KLOR.getCurrentApplication() as unknown as { getCurrentView(): CalendarView }).getCurrentView();
-    const refresh = () => void view.deliveryEngine.refreshData(); // as a sync does that the last save has set off
+    const refresh = () => void view.deliveryEngine.refreshData(); // a sync that follows a save does this
     addEventListener("pointerdown", refresh, { once: true });
   });
   await holdAndDrag(page, visit, -100);
@@ -124,7 +124,7 @@ it("moves an appointment to where it is dropped, over others only on demand, and
   const anHour = 60 * 60 * 1000;
   expect(await timesAtOffice(VISIT)).toEqual(times.map((time) => time - anHour));
 
-  await holdAndDrag(page, visit, 20); // still over the van check: there is a question at any time of the day
+  await holdAndDrag(page, visit, 20); // it still overlaps with the van check, so there is a question at any time of the day
   const moved = "StartDateTime = '2026-01-02 03:00:00', LastModifiedDate = '2026-01-02 03:00:00'";
   await execute(`UPDATE Event SET ${moved} WHERE Id = '${VISIT}'`); // as a sync does
   await tap("Save");

@@ -8,7 +8,7 @@ beforeAll(() => {
   org.happen("an appointment goes to a colleague"); // from now on both know its work order
 });
 
-/** Where a work order is, and what waits for the next sync. */
+/** The work order's city, and the changes that wait for the next sync. */
 function workOn(device: Device): Promise<unknown> {
   return device.page.evaluate(async () => {
     const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
@@ -85,7 +85,7 @@ it("hands a tablet over to a German colleague, who stays signed in as long as th
   const apps = page.locator(".dpx-console-navbar-panel").getByRole("button");
   expect(await apps.allInnerTexts()).toEqual(["Kalender", "Suchen", "Neu anlegen", "Zuletzt", "Aufgaben", "Werkzeuge"]);
   const usual = page.viewportSize()!;
-  await page.setViewportSize({ width: 393, height: 820 }); // beside another application
+  await page.setViewportSize({ width: 393, height: 820 }); // the size of a window beside another application
   const edges = await apps.locator(".x-button-text").evaluateAll((names) =>
     names.flatMap((name) => {
       const words = document.createRange();
@@ -94,7 +94,7 @@ it("hands a tablet over to a German colleague, who stays signed in as long as th
       return [left, right];
     }),
   );
-  expect([0, ...edges, 393]).toEqual([0, ...edges, 393].sort((a, b) => a - b)); // each name is whole
+  expect([0, ...edges, 393]).toEqual([0, ...edges, 393].sort((a, b) => a - b)); // no name is cut off or overlaps with another
   await page.setViewportSize(usual);
 
   org.happen("access tokens expire");
@@ -115,7 +115,7 @@ it("hands a tablet over to a German colleague, who stays signed in as long as th
   const isToldAfterSync = async (text: string) => {
     await startSync();
     const back = page.locator(".dpx-console-titlebar").getByRole("button", { name: "Werkzeuge" });
-    if (await back.isVisible()) await back.tap(); // the sync before has found the conflict, and opened its list
+    if (await back.isVisible()) await back.tap(); // the previous sync has found the conflict, and opened the list of conflicts
     const isTold = page.getByText(text, { exact: true }).waitFor({ timeout: 3000 });
     return isTold.then(
       () => true,
@@ -131,7 +131,7 @@ it("hands a tablet over to a German colleague, who stays signed in as long as th
   tablet.container.switches.noNetwork = false;
 
   org.happen("everybody is signed out");
-  void tablet.sync().catch(() => undefined); // the page goes away under it
+  void tablet.sync().catch(() => undefined); // the page goes away while this runs
   await page.getByRole("button", { name: "Sign in" }).waitFor();
   await tablet.throwAway();
 });
@@ -153,7 +153,7 @@ it.each(["tablet", "laptop"] as const)("a session that the org ends leaves time 
   await button("Save").tap();
   await button("Summary").waitFor();
   const told = page.waitForEvent("dialog");
-  void device.sync().catch(() => undefined); // the page goes away under it
+  void device.sync().catch(() => undefined); // the page goes away while this runs
   await (await told).accept();
   await device.signIn();
   await device.waitUntilReady();

@@ -36,7 +36,7 @@ async function turnTo(section: string): Promise<void> {
 interface Stored {
   status: string;
   answers: string;
-  /** When the order was found safe. */
+  /** When the checklist has noted in the order that it is safe. */
   safeSince: string;
 }
 
@@ -51,7 +51,7 @@ async function stored(): Promise<Stored[]> {
   }, ORDER);
 }
 
-/** Ends of the checklist also change a field that the order's page shows. */
+/** Has a finished checklist also change a field that the order's page shows. */
 async function letChecklistSetCity(city: string): Promise<void> {
   await page.evaluate((city) => {
     const query = `INSERT INTO SFSourceUpdate SELECT process, target_process_node, configuration_type, 'ZAVAZ__City__c', '',
@@ -104,14 +104,14 @@ it("asks before a new checklist is left, and goes on with it later", async () =>
   const missing = () => page.getByLabel("What is missing?", { exact: true });
   const start = async () => {
     await row("Van stock").getByRole("button", { name: "Start New" }).tap();
-    await missing().tap({ trial: true }); // it can be answered now
+    await missing().tap({ trial: true }); // the question can be answered now
   };
   await start();
   await tablet.pressBack();
   await page.getByText("Save Changes?").waitFor();
-  await tablet.pressBack(); // the question goes, the checklist stays
+  await tablet.pressBack(); // closes only the question
   await page.getByText("Save Changes?").waitFor({ state: "detached" });
-  await page.waitForTimeout(100); // no hand presses the key again in the millisecond in which the question ends
+  await page.waitForTimeout(100); // nobody presses the key again within the millisecond in which the question closes
   await tablet.pressBack();
   await tap("Discard Changes");
   await row("Van stock").waitFor();
@@ -173,7 +173,7 @@ it("still has the answers of an open page after a power cut, until they are disc
 });
 
 it("lets finished checklists be read, and nothing else", async () => {
-  await tablet.waitUntilSynced(); // a sync would bring back what is taken away here
+  await tablet.waitUntilSynced(); // a sync would bring back what the test removes here
   await page.evaluate(() => {
     const query = "UPDATE ZAVAZ__Checklist__c SET ZAVAZ__Completed_On__c = NULL WHERE Id = 'a5C000000000002EAA'";
     return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });

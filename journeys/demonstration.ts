@@ -3,7 +3,7 @@ import { afterAll, beforeAll } from "vitest";
 import { type Org, startOrg } from "#org/org";
 import { openBrowser } from "./browser.ts";
 
-/** A browser and the demonstration's org. They are there for all tests of the file that imports them. */
+/** A browser and the demonstration's org, for all tests of the file that imports them. */
 export let browser: Browser;
 export let org: Org;
 

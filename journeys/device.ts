@@ -11,12 +11,15 @@ import { openPage } from "./browser.ts";
 export const WEB = resolve(process.env["DIST"] ?? "dist", "web");
 export const SERVICE = "/services/apexrest/ZAVAZ/klor/MobServiceIntf";
 
-/** A first sync takes seconds, and many times that beside others on a busy machine. */
+/** Milliseconds. A first sync takes seconds, but many times longer beside others on a busy machine. */
 const FIRST_SYNC = 300_000;
-/** Only what hangs takes so long. */
+/** Milliseconds. Anything that takes longer than this hangs. */
 const PATIENCE = 60_000;
 
-/** Width and height: first as technicians mostly hold them, then other devices and other ways to hold them. */
+/**
+ * Width and height. The first of each list is how technicians mostly hold the device; then follow other devices, and other ways
+ * to hold them.
+ */
 const SCREENS = {
   phone: [
     [390, 844],
@@ -38,7 +41,7 @@ export type Requests = {
   Facade: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/nativeservice").Facade;
 };
 
-/** A phone, tablet or laptop as the technician holds it. What it has stored stays while it is off. */
+/** A phone, tablet or laptop as the technician uses it. Its data survives while it is off. */
 export class Device {
   page!: Page;
   container!: Container;
@@ -55,7 +58,7 @@ export class Device {
     private readonly locale = "en-US",
   ) {}
 
-  /** `prepare` changes the page before it opens. */
+  /** `prepare` can change the page before it opens. */
   async start(prepare?: (page: Page) => Promise<unknown>): Promise<void> {
     this.container = await startContainer({
       form: this.form,
@@ -66,7 +69,7 @@ export class Device {
       open: async (place) => void this.opened.push(place),
     });
     const [width, height] = SCREENS[this.form][0];
-    // the demonstration's days begin where its customers are
+    // the demonstration's times are in its customers' zone
     const timezoneId = "Europe/Berlin";
     const { locale } = this;
     this.#context = await this.browser.newContext({ hasTouch: true, locale, timezoneId, viewport: { width, height } });
@@ -90,7 +93,7 @@ export class Device {
     await this.container.stop();
   }
 
-  /** Ends the container under the open page, and waits until the page says so. */
+  /** Stops the container while the page is open, and waits until the page says so. */
   async loseContainer(): Promise<void> {
     await this.container.stop();
     await this.page.getByText("The application has stopped").waitFor();
@@ -127,7 +130,7 @@ export class Device {
     });
   }
 
-  /** Waits until the first sync has been, and no other one is running. */
+  /** Waits until the first sync is over, and no other one is running. */
   async waitUntilSynced(): Promise<void> {
     await this.waitUntilRunning();
     const isFilled = () => {
@@ -138,7 +141,9 @@ export class Device {
     await this.page.waitForFunction(isFilled, undefined, { timeout: FIRST_SYNC });
   }
 
-  /** Waits until the start app has taken the place of the first sync: what is opened earlier would go with it. */
+  /**
+   * Waits until the start screen has replaced the first sync. Anything opened earlier would disappear with the sync's screen.
+   */
   async waitUntilReady(): Promise<void> {
     await this.waitUntilSynced();
     await this.page.waitForFunction(() => {
@@ -147,7 +152,7 @@ export class Device {
     });
   }
 
-  /** Takes a phone's or tablet's connection away, or gives it back, and waits until the page has noticed. */
+  /** Cuts or restores the connection of a phone or tablet, and waits until the page has noticed. */
   async setNetwork(isOn: boolean): Promise<void> {
     this.container.switches.noNetwork = !isOn;
     await this.page.waitForFunction((isOn) => (nativeBridge.connection !== "none") === isOn, isOn);
@@ -164,24 +169,24 @@ export class Device {
     }, key);
   }
 
-  /** The explorer in the application's window. */
+  /** The explorer that runs inside the application's window. */
   get explorer(): FrameLocator {
     return this.page.frameLocator("iframe[name=GearlensWindow]");
   }
 
-  /** Goes back to where the explorer in the application's window was opened, if it is open. */
+  /** Leaves the explorer in the application's window, if it is open. */
   async leaveExplorer(): Promise<void> {
     const back = this.page.getByRole("button", { name: "Back", exact: true }).last();
     if (await this.explorer.locator("body").count()) await back.click();
   }
 
-  /** A laptop's explorer of its own. Without a page for it, it takes the application's place. */
+  /** Opens the laptop's separate explorer. Unless another page is given, it replaces the application. */
   async openOwnExplorer(page = this.page): Promise<void> {
     this.container.switches.hasExplorer = true;
     await page.goto(`${this.container.entrance}#asterwell-index.html`);
   }
 
-  /** Opens "WO-00006" for 6, and then a step of its menu. */
+  /** Opens a work order, "WO-00006" for 6, and then a step of its menu. */
   async takeStep(order: number, step: string): Promise<void> {
     const { page } = this;
     const visible = (name: string) => page.getByRole("button", { name, exact: true }).filter({ visible: true });
@@ -193,7 +198,7 @@ export class Device {
     await visible(step).tap();
   }
 
-  /** What was typed and not saved so far, as the device has written it down. */
+  /** What was typed and not saved, as the device keeps it. */
   readDrafts(): Promise<string> {
     return this.page.evaluate(async () => {
       const query = "SELECT value FROM ClientCache WHERE key LIKE 'DRAFT.%'";
@@ -201,13 +206,13 @@ export class Device {
     });
   }
 
-  /** A sync as the schedule starts it, or a save. */
+  /** Runs a sync as the schedule or a save would start it. */
   sync(type: "ONECALLSYNC" | "AGGRESSIVE" | "PURGE" | "CONFIG" = "ONECALLSYNC"): Promise<void> {
     return this.page.evaluate(async (type) => {
       const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
       let run = manager.startSync({ type });
       while (!run) {
-        // one that began by itself comes first
+        // another sync has started by itself: wait for it first
         await new Promise((resolve) => setTimeout(resolve, 100));
         run = manager.startSync({ type });
       }
@@ -215,7 +220,7 @@ export class Device {
     }, type);
   }
 
-  /** Saves a work order as the screens do, and leaves it to the next sync. */
+  /** Saves a work order as screens do, without starting a sync. */
   editOrder(name: string, field: string, value: string): Promise<void> {
     return this.page.evaluate(
       async ([name, field, value]) => {
@@ -231,20 +236,20 @@ export class Device {
     );
   }
 
-  /** Waits for a text on the page that tells the technician where they stand. */
+  /** Waits for a message that tells the technician what is going on. */
   waitForAlert(what: RegExp): Promise<void> {
     return this.page.getByRole("alert").filter({ hasText: what }).waitFor();
   }
 }
 
-/** Has the page load this form of the scripts, whatever it chooses itself. */
+/** Makes the page load this form of the scripts, instead of the one that it would choose. */
 export function chooseScripts(page: Page, version: LoadVersion): Promise<unknown> {
   return page.addInitScript((version) => {
     Object.defineProperty(globalThis, "__KLOR_LOAD_VERSION__", { get: () => version, set() {} });
   }, version);
 }
 
-/** An org that lets one technician in without asking, and says what else a test wants. */
+/** Starts an org that signs one technician in without a login page. A test can script its other answers. */
 export async function openOrg(): Promise<ScriptedOrg> {
   const org = await ScriptedOrg.start();
   org.answers.set(`${SERVICE}/MetaSyncRequest`, json(200, { values: ["a1G1"] }));

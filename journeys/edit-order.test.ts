@@ -21,7 +21,7 @@ const button = (name: string | RegExp): Locator =>
 const field = (label: string): Locator =>
   page.getByLabel(label, { exact: true }).and(page.locator("input, textarea")).filter({ visible: true });
 
-/** The order is shown, and nobody edits it. */
+/** Waits until the order is shown, and not being edited. */
 const waitForOrder = () => button("Summary").waitFor();
 
 const edit = (order: number, step = "Edit work order") => device.takeStep(order, step);
@@ -40,7 +40,7 @@ async function choices(label: string): Promise<string[]> {
   return texts;
 }
 
-/** Saves in vain; answers what the list of issues says. */
+/** Tries to save; returns the list of issues. */
 async function saveInVain(): Promise<string[]> {
   await button("Save").tap();
   const count = page.locator(".dpx-issues[role=button]").filter({ visible: true });
@@ -62,7 +62,7 @@ async function confirmWarnings(): Promise<void> {
   await page.locator(".dpx-issue").first().waitFor({ state: "hidden" });
 }
 
-/** Gives up what hasn't been saved, at the second thought. */
+/** Discards the changes, after going back to them once. */
 async function leave(): Promise<void> {
   for (const answer of ["Continue Editing", "Discard Changes"]) {
     await button("Cancel").tap();
@@ -72,7 +72,7 @@ async function leave(): Promise<void> {
   await waitForOrder();
 }
 
-/** Answers what was there before. */
+/** Returns the previous text. */
 async function writeProblem(text: string): Promise<string> {
   await page.locator(".klor-textarea-extended-editable-indicator", { hasText: "Problem Description" }).tap();
   const before = await field("Problem Description").inputValue();
@@ -81,7 +81,7 @@ async function writeProblem(text: string): Promise<string> {
   return before;
 }
 
-/** In the calendar of the field, some days from the chosen one. */
+/** Picks a day in the field's calendar, counted from the chosen one. */
 async function plan(days: number): Promise<void> {
   await field("Scheduled Date Time").tap();
   await page.locator("td.selected").filter({ visible: true }).focus();
@@ -96,7 +96,7 @@ async function filter(filters: Record<string, boolean>): Promise<void> {
   await button("Apply").tap();
 }
 
-/** The names in the open lookup. */
+/** The names of the records in the open lookup. */
 async function found(): Promise<string[]> {
   const [, ...rows] = await page.locator("dialog [role=row]").filter({ visible: true }).allInnerTexts();
   return rows.map((row) => row.trim().split("\n")[0]!);
@@ -151,7 +151,7 @@ it("edits an order by touch as far as its rules allow, and leaves exactly that f
   await button(/^Parts/).tap();
   await button("Add").first().tap();
   const usual = page.viewportSize()!;
-  await page.setViewportSize({ width: 600, height: 960 }); // a small tablet shows names up to their end, too
+  await page.setViewportSize({ width: 600, height: 960 }); // even a small tablet shows the names in full
   const name = page.locator("dialog .x-lines", { hasText: "Filling Machine FM-20" });
   expect(await name.evaluate((text) => text.scrollHeight <= text.clientHeight)).toBe(true);
   await page.setViewportSize(usual);
@@ -345,7 +345,7 @@ it("counts as unsaved work only what was typed, and not what formulas find anew"
   await page.locator(".dpx-lines [role=row]", { hasText: "SK-1" }).filter({ visible: true }).first().tap();
   await field("Actual Quantity").waitFor();
   await button("Done").tap();
-  await page.waitForTimeout(1000); // drafts are written in pauses
+  await page.waitForTimeout(1000); // drafts are saved when typing pauses
   expect(await device.readDrafts()).toBe("[]");
   await page.locator(".dpx-lines [role=row]", { hasText: "SK-1" }).filter({ visible: true }).first().tap();
   await field("Actual Quantity").fill("37");
@@ -369,7 +369,7 @@ it("gives back what was typed when the tablet goes off in the middle of an edit,
     },
     "Leaks at night": () => writeLong("Problem Description", "Leaks at night"),
   };
-  // an office that leaves the order's number out of its page
+  // some offices leave the order's number out of the page
   await page.evaluate(async () => {
     const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
     const number = "'$.header.sections[0].fields[0]'";

@@ -8,7 +8,7 @@ const MACHINE = "a0I000000000001EAA";
 
 type Form = Device["form"];
 
-/** Each page that a device may begin with, and what is seen there first. */
+/** Each page that a device may start with, and the first text on it. */
 const PAGES: [Form, page: string, seen: string, versions?: LoadVersion[]][] = [
   ["phone", "unified-index.html", "Northfield Dairy", ["debug", "min", "micro"]],
   ["phone", "android-index.html", "Northfield Dairy"],

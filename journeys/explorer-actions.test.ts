@@ -39,7 +39,7 @@ it("offers what fits the chosen node, by mouse and keyboard, and the office's ow
   const offered = async (node: string) => {
     await row(node).click();
     await actions().click();
-    // a sync may bring other actions of the office while the menu is open
+    // a sync may change the office's actions while the menu is open
     await tree.locator("body").evaluate(async () => {
       const explorer = KLOR.getCurrentApplication() as unknown as { getRootContainer(): { meta: Metamodel } };
       await explorer.getRootContainer().meta.refresh();
@@ -50,7 +50,7 @@ it("offers what fits the chosen node, by mouse and keyboard, and the office's ow
     return enabled.map((isEnabled) => (isEnabled ? "x" : "-")).join("");
   };
   await row("Seal Kit").waitFor();
-  // product, clone, location, delete; inspected, page
+  // in the order of the menu: add product, clone, add location, delete; then the office's own: inspected, page
   expect([await offered("Filling Hall"), await offered("Seal Kit")]).toEqual(["x-x---", "xx--xx"]);
 
   await actions().focus();
@@ -74,7 +74,7 @@ it("offers what fits the chosen node, by mouse and keyboard, and the office's ow
   const level = () => row("Seal Kit").getAttribute("aria-level");
   await vi.waitFor(async () => expect(await level()).toBe("4"), 5000);
 
-  // values of the office may say that a machine is elsewhere
+  // the office may configure values that move a machine
   await page.evaluate(async () => {
     const field = `json('{"targetField":"ZAVAZ__Parent__c","value":""}')`;
     const query = `UPDATE Configuration SET Value = json_set(Value, '$.mappings[0].mappingFields[0]', ${field})`;
@@ -86,7 +86,7 @@ it("offers what fits the chosen node, by mouse and keyboard, and the office's ow
   await vi.waitFor(async () => expect(await level()).toBe("3"), 5000);
 });
 
-/** From a work order; the one open before is left. */
+/** Opens the explorer from a work order, and first leaves the one that is open. */
 async function openFrom(order: number): Promise<void> {
   await filled.device.leaveExplorer();
   await filled.device.takeStep(order, "Open tree view");

@@ -19,7 +19,7 @@ it("fills the explorer's own database, and goes on when the network is back", as
   await page.getByRole("heading", { name: "Northfield Plant" }).waitFor();
 
   await page.getByLabel("Name").fill("Plant 1");
-  await page.reload(); // the field was never left
+  await page.reload(); // without leaving the field first
   await page.getByRole("heading", { name: "Plant 1" }).waitFor();
   await page.getByRole("button", { name: "Menu" }).click();
   const isProgressLeft = await page.getByText("Sync Configuration").evaluate(async (entry: HTMLElement) => {
@@ -29,11 +29,11 @@ it("fills the explorer's own database, and goes on when the network is back", as
     const { currentView, progress } = (KLOR.getCurrentApplication() as unknown as Application).getRootContainer();
     return currentView !== progress;
   });
-  expect(isProgressLeft).toBe(false); // nobody may edit what the sync is about to replace
+  expect(isProgressLeft).toBe(false); // otherwise the technician could edit data that the sync is about to replace
   await page.getByRole("heading", { name: "Plant 1" }).waitFor({ state: "hidden" });
   await page.getByRole("heading", { name: "Plant 1" }).waitFor();
 
-  // the application beside it asks for another customer's machine while the list of products is still on its way
+  // while the list of products is loading, the application asks for another customer's machine
   await page.getByRole("button", { name: "Actions" }).click();
   await page.getByRole("menuitem", { name: "Add New Installed Product" }).evaluate((entry: HTMLElement, message) => {
     entry.click();
@@ -46,17 +46,17 @@ it("fills the explorer's own database, and goes on when the network is back", as
   await page.getByRole("menuitem", { name: "Add New Installed Product" }).click();
   await page.getByRole("row", { name: "Dosing Pump P-4" }).locator(".x-cell-check").click();
   await page.getByRole("button", { name: "Add", exact: true }).click();
-  // the plan of the machine has a picture of its pump
+  // the machine's template has a picture of the pump
   await page.getByRole("treeitem", { name: "Dosing Pump P-4" }).locator("img").waitFor();
   await page.getByRole("treeitem", { name: "FM-20 No. 1003" }).click();
-  // no sync of this explorer brings technical attributes
+  // a separate explorer never syncs technical attributes
   expect(await page.getByRole("tab", { name: "Detail" }).count()).toBe(0);
   await page.getByRole("button", { name: "Search" }).click();
   await page.getByRole("heading", { name: "FM-20 No. 1003" }).waitFor({ state: "hidden" });
   await page.goBack();
   await page.getByRole("heading", { name: "FM-20 No. 1003" }).waitFor();
 
-  // of what is no date in the end, no beginning stays, though the page goes with the last key
+  // a date that was left unfinished must not be stored in part, even if the page closes right after the last key
   const written = () =>
     page.evaluate(async () => {
       const day = `SELECT ZAVAZ__Date_Installed__c AS found FROM ZAVAZ__Installed_Product__c WHERE Name = 'FM-20 No. 1003'`;
@@ -80,7 +80,7 @@ it("fills the explorer's own database, and goes on when the network is back", as
   );
   expect(places).toContain("Plant 1");
 
-  // what a colleague has left here is replaced first; that must not begin again and again by itself
+  // data that a colleague has left is replaced first, but if that fails, it must not start again and again by itself
   await page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), COLLEAGUE);
   org.switches.mishaps = [{ kind: "cut", on: "Product2" }];
   await page.reload();
@@ -88,7 +88,7 @@ it("fills the explorer's own database, and goes on when the network is back", as
   await page.getByText(/record\(s\) found/).waitFor();
   await expect(goOn.waitFor({ timeout: 2000 })).rejects.toThrow();
   const get = page.getByRole("button", { name: "Get", exact: true });
-  expect(await get.isEnabled()).toBe(true); // the machines of the technician's work orders are ticked
+  expect(await get.isEnabled()).toBe(true); // the machines of the technician's work orders are already ticked
   await page.getByRole("checkbox", { name: "Select all" }).click();
   expect(await get.isEnabled()).toBe(false);
   await filled.throwAway();
@@ -104,7 +104,7 @@ it("takes what was typed last along to another window", async () => {
     const { dispatchEvent } = window;
     window.dispatchEvent = (event) => {
       if (event.type === "interrupt") {
-        field.focus(); // the last keys, just when the other window wants to come in
+        field.focus(); // the technician types just when the other window wants to take over
         field.value = "Plant 1";
         field.dispatchEvent(new Event("input", { bubbles: true }));
       }

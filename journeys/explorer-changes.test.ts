@@ -33,7 +33,7 @@ it("keeps whatever is changed in the tree, though the power goes right after, an
     await button("Actions").tap();
     await tree().getByRole("menuitem", { name: action, exact: true }).tap();
   };
-  /** The open nodes, each with the one that it belongs to. */
+  /** The visible nodes, each with its parent. */
   const standing = () =>
     rows().evaluateAll((all) => {
       const path: string[] = [];
@@ -75,7 +75,7 @@ it("keeps whatever is changed in the tree, though the power goes right after, an
   await tree().getByLabel("Clone all child Records").check();
   await button("Yes").tap();
   const [machine, part] = ["FM-20 No. 1001 < New Location", "Dosing Pump No. 2001 < FM-20 No. 1001"];
-  // the copy is open, right below the original
+  // the copy is right below the original, and expanded
   await vi.waitFor(async () => expect(`${await standing()}`).toContain(`${machine},${machine},${part}`), 5000);
   await loseThePower();
 

@@ -11,7 +11,7 @@ it("shows a sync's conflicts and questions when the technician has left the fiel
   const { org, device } = filled;
   const { page } = device;
   const button = (name: string) => page.getByRole("button", { name, exact: true });
-  /** Ends when the conflicts have been read, too. */
+  /** Ends only when the conflicts have been read, too. */
   const sync = () =>
     page.evaluate(async () => {
       const service = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync")!;
@@ -46,7 +46,7 @@ it("shows a sync's conflicts and questions when the technician has left the fiel
   await button("Cancel").click();
   org.switches.mishaps = [];
 
-  // their links lead to other customers, who would get the new machine
+  // while the list of products is open, conflicts must not offer links to other customers, who would get the new machine
   await button("Actions").click();
   await page.getByRole("menuitem", { name: "Add New Installed Product" }).click();
   await page.getByRole("row", { name: "Dosing Pump P-4" }).locator(".x-cell-check").click();

@@ -20,14 +20,14 @@ async function openMachine(): Promise<void> {
   await field("Serial Lot Number").waitFor();
 }
 
-/** Whatever kind it is. */
+/** Finds a field of any kind. */
 function field(name: string): Locator {
   return explorer.locator(".explorer-view").filter({ visible: true }).getByLabel(name, { exact: true });
 }
 
 const button = (name: string) => explorer.getByRole("button", { name, exact: true }).filter({ visible: true });
 
-/** Nobody is quicker than this with the plug. */
+/** Waits for a moment, since nobody pulls the plug faster than that. */
 async function pullPlug(): Promise<void> {
   await filled.device.page.waitForTimeout(100);
   await filled.device.stop();
@@ -67,7 +67,7 @@ it("keeps each edit when the power goes after it, and brings them all to the org
   const keys = async (...pressed: string[]) => {
     for (const key of pressed) {
       await filled.device.page.keyboard.press(key);
-      await filled.device.page.waitForTimeout(50); // fingers aren't quicker
+      await filled.device.page.waitForTimeout(50); // nobody types faster
     }
   };
   await field("Serial Lot Number").focus();
@@ -110,7 +110,7 @@ it("keeps each edit when the power goes after it, and brings them all to the org
   const leave = () => filled.device.page.getByRole("button", { name: "Back", exact: true }).last().tap();
   await leave();
   await question.waitFor();
-  filled.device.container.pressBack(); // which is no answer
+  filled.device.container.pressBack(); // this closes the question without an answer
   await explorer.owner().waitFor({ state: "detached" });
   await openMachine();
   await expect.poll(() => field("Name").inputValue()).toBe("New filler");

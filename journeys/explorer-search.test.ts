@@ -1,7 +1,7 @@
 import { expect, it } from "vitest";
 import { FilledDevice } from "./filled-device.ts";
 
-/** A technician who looks for machines of WO-00001's customer. */
+/** Starts a device and opens the explorer's search for WO-00001's customer. */
 async function openSearch(form: "tablet" | "laptop") {
   const filled = await FilledDevice.start(form);
   const { page } = filled.device;
@@ -29,7 +29,7 @@ it("finds a machine by touch, and opens it in the tree", async () => {
   await expectChosen("Control Panel No. 3001");
 
   await button("Search").tap();
-  await expect.poll(() => found.count()).toBe(4); // all of the customer's, whatever was typed before
+  await expect.poll(() => found.count()).toBe(4); // all machines of the customer, whatever was typed before
   await button("Cancel").tap();
   await expectChosen("Control Panel No. 3001");
   await filled.throwAway();

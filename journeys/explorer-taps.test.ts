@@ -7,7 +7,7 @@ import { dragFrom } from "./finger.ts";
 import { findTargets } from "./hurried-technician.ts";
 import { compare } from "./synced-records.ts";
 
-/** `TAPS_SEED` and `TAPS_STEPS` choose another hour of work. */
+/** `TAPS_SEED` and `TAPS_STEPS` vary the hour of work. */
 const SEED = Number(process.env["TAPS_SEED"] ?? 1);
 const STEPS = Number(process.env["TAPS_STEPS"] ?? 60);
 const TYPED = ["Pump 7", "12.5", "New <b>x</b>", "';--"];
@@ -29,7 +29,7 @@ it.concurrent.for(["tablet", "phone"] as const)(
     await device.takeStep(1, "Open tree view");
     const explorer = device.explorer.owner();
     await explorer.contentFrame().getByRole("treeitem").first().waitFor();
-    // the keyboard may come to the way back, too
+    // keys may reach the back button and close the explorer
     for (let step = 0; step < STEPS && (await explorer.count()) > 0; step++) diary.push(await act(device, chance));
 
     await explorer.contentFrame().locator("#spincenter").waitFor({ state: "detached" });
@@ -69,7 +69,7 @@ async function tap(page: Page, chance: Chance): Promise<string> {
   const targets = await page
     .frame({ name: "GearlensWindow" })!
     .evaluate(findTargets)
-    .catch(() => []); // it is just closing
+    .catch(() => []); // the explorer is just closing
   if (targets.length === 0) return "finds nothing to tap";
   const { name, x, y } = chance.one(targets);
   if (chance.happens(0.1)) {

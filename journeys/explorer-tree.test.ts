@@ -13,7 +13,7 @@ shareDevice("tablet", (shared) => {
   explorer = filled.device.explorer;
 });
 
-/** From a work order; the one open before is left. */
+/** Opens the explorer from a work order, and first leaves the one that is open. */
 async function open(order: number): Promise<void> {
   await filled.device.leaveExplorer();
   await filled.device.takeStep(order, "Open tree view");
@@ -21,7 +21,7 @@ async function open(order: number): Promise<void> {
 
 const button = (name: string) => explorer.getByRole("button", { name, exact: true }).filter({ visible: true });
 
-/** The names in sight, each after as many dots as there are nodes above it; the chosen one in brackets. */
+/** The visible names, each after one dot for each node above it; the selected name is in brackets. */
 function tree(): Promise<string[]> {
   return explorer.getByRole("treeitem").evaluateAll((rows) =>
     rows.map((row) => {
@@ -76,7 +76,7 @@ it("says when one of the order's machines isn't on the device, and shows the oth
 it("stays as the technician has left it when a sync brings changes", async () => {
   await open(1);
   const opened = ["Northfield Plant", ".Filling Hall", "..[FM-20 No. 1001]", "...Dosing Pump No. 2001", "....Seal Kit"];
-  await expect.poll(tree).toEqual(opened); // the order needs both
+  await expect.poll(tree).toEqual(opened); // the order is about the machine and a part of it
   const { page } = filled.device;
   await explorer.getByRole("treeitem", { selected: true }).focus();
   await page.keyboard.press("ArrowRight");
@@ -164,7 +164,7 @@ it("shows new records as before when they get their ids from a sync that fails l
   await explorer.getByRole("treeitem", { name: "New Location" }).tap();
   await filled.device.sync();
   const left = [".[New Location]", "..Control Panel CP-2", "...Dosing Pump P-4"];
-  await filled.device.page.waitForTimeout(500); // the tree is read anew
+  await filled.device.page.waitForTimeout(500); // the tree is read again
   expect(await tree()).toEqual(expect.arrayContaining(left));
   await act("Northfield Plant", "Add New Location"); // while only the order's machines are shown, and what was added
   await expect.poll(tree).toEqual(expect.arrayContaining([".New Location", ...left.slice(1), ".[New Location]"]));
@@ -185,7 +185,7 @@ it("stays with a customer who has but a part of somebody else's machine when a s
   await page.getByRole("button", { name: "Open tree view" }).tap();
   await expect.poll(tree).toEqual(["[Seal Kit]"]);
   await device.sync();
-  await page.waitForTimeout(500); // the tree is read anew
+  await page.waitForTimeout(500); // the tree is read again
   expect([await button("Lakeside Brewery").count(), ...(await tree())]).toEqual([1, "[Seal Kit]"]);
 });
 

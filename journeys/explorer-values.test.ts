@@ -18,7 +18,7 @@ it.for(["finger", "keyboard"])(
     const press = (what: Locator) => (means === "finger" ? what.tap() : what.press("Enter"));
     const type = async (what: Locator, text: string) => {
       await press(what);
-      await what.fill(text); // nobody leaves the last field
+      await what.fill(text); // the last field is never left
     };
     const product = explorer.getByLabel("Product", { exact: true });
     const open = async (tab: string) => {
@@ -42,7 +42,7 @@ it.for(["finger", "keyboard"])(
     const stored = "SELECT * FROM ZAVAZ__SM_IB_Attributes_Template_Instance__c";
     await expect.poll(() => page.evaluate(read, stored)).toContain("tight");
     await explorer.getByLabel("Pressure (bar)").fill("4.8"); // and nobody has left the field
-    await page.reload(); // the battery is empty
+    await page.reload(); // as after an empty battery
     await device.waitUntilReady();
 
     await open("Detail");

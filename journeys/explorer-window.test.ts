@@ -26,7 +26,7 @@ it.for(["tablet", "phone", "laptop"] as const)(
     await device.showRecord(MACHINE);
     await title("FM-20 No. 1001").waitFor();
 
-    // a hurried technician: two taps, and back before anything is there
+    // a hurried technician taps twice, and goes back before anything is shown
     await open();
     await page.getByRole("button", { name: "Back", exact: true }).last().tap();
     await window.waitFor({ state: "detached" });
@@ -34,11 +34,11 @@ it.for(["tablet", "phone", "laptop"] as const)(
     await open();
     await explorer.getByRole("button", { name: "Search" }).waitFor();
     expect(await window.count()).toBe(1);
-    for (const way of [-200, 200]) await swipe(page, way); // where nothing scrolls, a browser may go back
+    for (const way of [-200, 200]) await swipe(page, way); // where nothing scrolls, a browser may take a swipe for going back
     device.container.pressBack();
     await page.keyboard.press("Escape");
 
-    // a notice makes way for a finger in the explorer, too
+    // a tap on the explorer removes a notice that covers it
     await page.evaluate(() => void KLOR.Msg.toast({ text: "Synced", duration: 600_000 }));
     const notice = page.getByRole("status").filter({ hasText: "Synced" });
     const { x, y, width, height } = (await notice.boundingBox())!;
@@ -53,15 +53,15 @@ it.for(["tablet", "phone", "laptop"] as const)(
         () => Promise.resolve("nobody"),
       );
     });
-    // a laptop's window has all services of the application, a phone's only a few
+    // on a laptop, the explorer's window reaches all services of the application, on a phone only a few
     expect(user).toBe(form === "laptop" ? "tech@demo.example" : "nobody");
     const refused = await explorer.locator("body").evaluate(() => {
       const { Http } = KLOR.Package("com.tarvonel.client.asterwell.offline.model.utils") as unknown as ExplorerUtils;
       return new Http().findAllowed("SELECT Unknown FROM Account");
     });
-    expect(refused).toEqual([]); // the application around it has understood the org
+    expect(refused).toEqual([]); // the application has handled the org's refusal
 
-    // back again from the middle of a word
+    // go back while typing
     await explorer.getByRole("textbox", { name: "Name" }).fill("Old filler");
     await page.getByRole("button", { name: "Back", exact: true }).last().tap();
     await window.waitFor({ state: "detached" });

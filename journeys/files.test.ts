@@ -6,7 +6,7 @@ import { Device } from "./device.ts";
 
 const ORDER = "a0W000000000001EAA";
 
-/** How many files of the order the device has, and how many it knows of. */
+/** How many files of the order are on the device, and how many it knows of. */
 async function filesOn({ page }: Device): Promise<[there: number, known: number]> {
   return page.evaluate(async (order) => {
     const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
@@ -16,7 +16,7 @@ async function filesOn({ page }: Device): Promise<[there: number, known: number]
   }, ORDER);
 }
 
-/** The photo waits for upload. */
+/** Adds a photo to the order, which waits to be uploaded. */
 function photographCellar({ page }: Device): Promise<void> {
   return page.evaluate(async (parent_id) => {
     const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
@@ -77,7 +77,7 @@ it("a tablet knows all files, fetches the one that somebody taps, and tells of o
   org.happen("somebody else changes WO-00003");
   org.switches.mishaps.push({ kind: "forbidden", on: '"ParentId"', times: 1 });
   await tablet.sync();
-  tablet.container.switches.networkDelay = 3000; // the list opens for the order before the photo is refused
+  tablet.container.switches.networkDelay = 3000; // so that the list opens because of the order before the photo is refused
   await tablet.page.locator(".tools-conflict-row", { hasText: "WO-00003" }).waitFor();
   const refused = tablet.page.locator(".tools-conflict-row", { hasText: "WO-00001" });
   await refused.tap();

@@ -3,7 +3,7 @@ import { type Org, startOrg } from "#org/org";
 import { openBrowser } from "./browser.ts";
 import { Device } from "./device.ts";
 
-/** A device of the demonstration's technician after its first sync, with the org that has filled it. */
+/** A device of the demonstration's technician after its first sync, with the org behind it. */
 export class FilledDevice {
   private constructor(
     readonly org: Org,

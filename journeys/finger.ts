@@ -1,30 +1,32 @@
 import type { Locator, Page } from "playwright-core";
 
-/** Longer than the application waits until a touch is a long one. */
+/** Milliseconds, longer than the application needs to recognise a long touch. */
 const HOLD = 900;
-/** After this the application takes a touch near the last one for a new one, and no longer for the second tap of a habit. */
+/** Milliseconds. A touch in the same place before that would count as the second half of a double tap. */
 const SECOND_TAP = 300;
 const STEPS = 10;
 
-/** Holds an appointment until it can be moved, and drops it some pixels further down; without any, it is only held. */
+/**
+ * Holds an appointment until it can be moved, and drops it this many pixels further down. Without a distance, it is only held.
+ */
 export async function holdAndDrag(page: Page, appointment: Locator, distance = 0): Promise<void> {
-  await appointment.tap({ trial: true }); // waits until its day has come to rest
+  await appointment.tap({ trial: true }); // waits until its day has stopped moving
   const { x, y } = await appointment.evaluate((bar) => {
     bar.scrollIntoView({ block: "center" }); // near an edge the day would scroll under the finger
     const { x, y } = bar.getBoundingClientRect();
     const view = bar.closest(".calendar-view")!.getBoundingClientRect();
-    return { x, y: Math.max(y, view.y) }; // one of a whole day begins above the screen
+    return { x, y: Math.max(y, view.y) }; // an all-day appointment begins above the screen
   });
   await page.waitForTimeout(SECOND_TAP);
   await dragFrom(page, { x: x + 100, y: y + 20 }, distance);
 }
 
-/** Holds whatever stands there, and drops it some pixels further down. */
+/** Holds whatever is at this point, and drops it this many pixels further down. */
 export function dragFrom(page: Page, from: Point, distance: number, hold = HOLD): Promise<void> {
   return draw(page, from, { x: 0, y: distance }, hold);
 }
 
-/** Draws a finger across the middle of the screen: to the left with a negative distance. */
+/** Swipes across the middle of the screen: to the left if the distance is negative. */
 export function swipe(page: Page, distance: number): Promise<void> {
   const { width, height } = page.viewportSize()!;
   return draw(page, { x: (width - distance) / 2, y: height / 2 }, { x: distance, y: 0 });

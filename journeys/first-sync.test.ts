@@ -8,19 +8,19 @@ import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/synchronize
 import { browser, org } from "./demonstration.ts";
 import { Device } from "./device.ts";
 
-/** What a page notes while it runs. */
+/** Values that the page notes while it runs. */
 declare const noted: { progress: number[]; opened?: number };
 
 let device: Device;
 
-/** Most orgs have given up what describes and files are asked for at first. */
+/** Most orgs have retired the API version that the first requests for descriptions and files ask for. */
 beforeAll(() => void org.switches.mishaps.push({ kind: "retired", on: "/services/data/v2" }));
 beforeEach(() => {
   device = new Device(browser, "tablet", org.address);
 });
 afterEach(() => device.throwAway());
 
-/** Notes how far the first sync is, and when the console opens. */
+/** Notes the progress of the first sync, and when the console opens. */
 function noteEvents(): Promise<unknown> {
   return device.page.evaluate(() => {
     const notes: typeof noted = { progress: [] };
@@ -42,7 +42,7 @@ async function fillDevice(): Promise<void> {
   await device.page.waitForFunction(() => noted.opened !== undefined);
 }
 
-/** How the technician reads dates, times and numbers. */
+/** Dates, times and numbers as the technician reads them. */
 function formats(): Promise<unknown> {
   return device.page.evaluate(() => {
     const user = KLOR.getCurrentApplication<
@@ -52,7 +52,7 @@ function formats(): Promise<unknown> {
   });
 }
 
-/** What the device shows of a work order, and what it is configured to call and do. */
+/** Some of a work order's data, and of the configuration. */
 function stateOfDevice(): Promise<Record<string, unknown>> {
   return device.page.evaluate(async () => {
     const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
@@ -89,7 +89,7 @@ it("puts damaged data aside without losing any of it, and begins anew", async ()
   await device.waitUntilReady();
   expect(databases().map((file) => statSync(file).size)).toContain(half);
 
-  // what was begun anew is whole: an offer that still stands in another window leaves it where it is
+  // the device has started over and is complete: the same offer, still open in another window, must not reset it again
   await offer(other).click();
   device.page = other;
   await device.waitUntilReady();

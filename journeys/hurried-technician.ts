@@ -7,26 +7,26 @@ import { dragFrom, swipe } from "./finger.ts";
 const TYPED = ["Pump", "12.5", "-1", "%", "Kühlraum <b>3</b>", "'; DROP TABLE Account; --"];
 const KEYS = ["Enter", "Tab", "Escape", "ArrowDown"];
 const ORDERS = [1, 2, 3, 6].map((order) => `a0W${String(order).padStart(12, "0")}EAA`);
-/** What is on every screen, and would lead away from most of them at once. */
+/** Buttons that are on every screen, and would lead away from most of them at once. */
 const NAVIGATION = /^(Calendar|Search|Create New|Recents|Tasks|Tools|Back|Cancel|No|Scan)$/;
-/** What leads deeper. */
+/** Buttons that lead further into the work. */
 const WORK = /^(Actions|Save|Submit|OK|\+ (New|Add)|WO-.*|Open tree view)$/;
-/** Is said when a page goes with what was typed there. */
+/** The title of the message after a page has closed with unsaved work. */
 const LOST_WORK = "Changes Not Saved";
 
 /**
- * Somebody who taps, types and drags without looking, on a laptop with mouse and keys, while the connection comes and goes,
- * the page loads anew, the container fails and the device is switched off.
+ * Somebody who taps, types and drags without looking, on a laptop with mouse and keys. Meanwhile the connection comes and goes,
+ * the page reloads, the container fails and the device is switched off.
  */
 export class HurriedTechnician {
-  /** What has happened, for whoever looks for a fault. */
+  /** Everything that has happened, to help with finding a fault. */
   readonly diary: string[] = [];
   readonly faults: string[] = [];
 
   constructor(
     private readonly device: Device,
     private readonly chance: Chance,
-    /** The names of what is never tapped. */
+    /** The names of buttons that are never tapped. */
     private readonly avoided: RegExp,
   ) {
     this.#listen();
@@ -52,17 +52,18 @@ export class HurriedTechnician {
     if (chance.happens(0.03)) await this.#beInterrupted();
     if (chance.happens(0.03)) await this.#startSync();
     this.diary.push(await this.#act());
-    if (chance.happens(0.1)) await device.page.waitForTimeout(chance.next() * 500); // long enough to see where it leads
+    // sometimes long enough to see where the tap leads
+    if (chance.happens(0.1)) await device.page.waitForTimeout(chance.next() * 500);
     if (chance.happens(0.2) && !(await isFree(device.page))) this.faults.push("The screen stays covered");
     if (await device.page.getByText(LOST_WORK).isVisible()) this.faults.push("Unsaved work was lost");
   }
 
-  /** Answers whatever is still asked, until the device is ready for work. */
+  /** Answers all open questions, until the device is ready for work. */
   async comeToRest(): Promise<void> {
     const { device } = this;
     const isAnswered = async () => {
       if (await this.#isClosed()) await this.#switchOffAndOn();
-      // the office's rules may keep one in the explorer until a machine is right
+      // the office's rules may keep the technician in the explorer until a machine is correct
       if ((await this.#findFront()) !== device.page.mainFrame()) await this.#loadAnew();
       return device.page.evaluate(() => {
         const question = [...document.querySelectorAll("dialog:modal")].at(-1);
@@ -82,7 +83,7 @@ export class HurriedTechnician {
     await this.#start();
   }
 
-  /** Whatever ends the application, work goes on after it. */
+  /** Interrupts the application in one of several ways, after which the work has to continue. */
   async #beInterrupted(): Promise<void> {
     const { device, diary, chance } = this;
     if (chance.happens(0.3)) return this.#switchOffAndOn();
@@ -111,7 +112,7 @@ export class HurriedTechnician {
     await this.#hearOfLostWork();
   }
 
-  /** What was typed last has gone with the power: the application says so, once. */
+  /** Waits until the application has reported, once, that the last typed text was lost in the power cut. */
   async #hearOfLostWork(): Promise<void> {
     const { page } = this.device;
     await page.waitForFunction(async () => {
@@ -125,7 +126,7 @@ export class HurriedTechnician {
     this.device.page.on("pageerror", ({ message }) => this.faults.push(message));
   }
 
-  /** The back key leads out of the application in the end. */
+  /** Whether the back key has led out of the application, as it does in the end. */
   #isClosed(): Promise<boolean> {
     return this.device.page.evaluate(() => document.body?.textContent === "The application is closed.");
   }
@@ -136,7 +137,7 @@ export class HurriedTechnician {
     this.diary.push(`the connection ${switches.noNetwork ? "goes" : "comes"}`);
   }
 
-  /** As the schedule does: work goes on beside it. */
+  /** Starts a sync as the schedule does, while the work continues. */
   async #startSync(): Promise<void> {
     this.diary.push("a sync starts");
     await this.device.page.evaluate(() => {
@@ -165,7 +166,7 @@ export class HurriedTechnician {
     if (this.#hasMouse && chance.happens(0.3)) {
       for (let keys = chance.next() * 8; keys > 0; keys--) await page.keyboard.press("Tab");
     }
-    // a key would press the button that has the keyboard
+    // Enter would press the button that has the focus
     const focused = await front.evaluate(() => document.activeElement?.textContent?.trim() ?? "");
     if (choice < 0.24 && !this.avoided.test(focused)) {
       const [text, key] = [chance.one(TYPED), chance.one(KEYS)];
@@ -177,7 +178,7 @@ export class HurriedTechnician {
     return this.#tap();
   }
 
-  /** What happens by itself while somebody types, and must leave the field as it is. */
+  /** Causes things that happen by themselves while somebody types, and that must not change the field. */
   async #disturb(): Promise<void> {
     const { page } = this.device;
     const front = await this.#findFront();
@@ -194,7 +195,7 @@ export class HurriedTechnician {
     return this.device.form === "laptop";
   }
 
-  /** The explorer's page when it lies over everything else, or the application's. */
+  /** The explorer's page if it covers everything else, otherwise the application's. */
   async #findFront(): Promise<Frame> {
     const { page } = this.device;
     const isExploring = await page.evaluate(() =>
@@ -215,7 +216,7 @@ export class HurriedTechnician {
     return `swipes ${way}`;
   }
 
-  /** From where other records can be reached: pages that are edited have to be left first. */
+  /** Opens a record, unless a page is being edited, which has to be left first. */
   async #open(key: string): Promise<string> {
     await this.device.page.evaluate((key) => {
       if (KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")?.getState()?.disableNavMenu) return;
@@ -243,9 +244,9 @@ export class HurriedTechnician {
   }
 }
 
-/** What can be tapped now: nothing below a dialog or beyond the edge of the screen. */
+/** What can be tapped: nothing that a dialog covers, and nothing beyond the edge of the screen. */
 export async function findTargets(): Promise<{ name: string; x: number; y: number }[]> {
-  // a menu that is sliding in would take the tap in the place of what it still leaves free
+  // a menu that is still sliding in would catch taps on what it is about to cover
   await new Promise((resolve) => setTimeout(resolve, 30));
   const menus = [...document.querySelectorAll(".x-side-menu")].flatMap((menu) => menu.getAnimations());
   await Promise.allSettled(menus.map((motion) => motion.finished));
@@ -258,7 +259,7 @@ export async function findTargets(): Promise<{ name: string; x: number; y: numbe
     const [x, y] = [left + width / 2, top + height / 2];
     const hit = document.elementFromPoint(x, y);
     if (element.matches(":disabled") || !hit || !(element.contains(hit) || hit.contains(element))) return [];
-    // a list would be tapped on one of its rows, whose name says what that does
+    // skip a list: the tap would hit one of its rows, which is listed by its own name
     const tapped = hit.closest(targets);
     if (tapped !== element && element.contains(tapped)) return [];
     const name =
@@ -267,7 +268,7 @@ export async function findTargets(): Promise<{ name: string; x: number; y: numbe
   });
 }
 
-/** Covered screens become free again by themselves, or ask something first. */
+/** Whether the page can be tapped. If it can't, it recovers by itself, or asks something first. */
 async function isFree(page: Page): Promise<boolean> {
   const isOpen = page.waitForFunction(() => {
     const explorer = document.querySelector<HTMLIFrameElement>("iframe[name=GearlensWindow]")?.contentDocument;

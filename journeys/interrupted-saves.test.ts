@@ -14,11 +14,11 @@ import { openBrowser } from "./browser.ts";
 const DIST = resolve(process.env["DIST"] ?? "dist");
 const ORDER = "a0W000000000001AAA";
 
-/** Several technicians at once, each of whom loses the container again and again. */
+/** Several technicians work at the same time, and each loses the container again and again. */
 const TECHNICIANS = 5;
 const KILLS = 4;
 
-/** What people, and worse, put into a field. */
+/** Texts that people, or attackers, type into a field. */
 const ODD = '\'); DROP TABLE ClientSyncLog; -- "{{Id}}" $& \\ \r\n\t🔧 שלום \u2028';
 
 let browser: Browser;
@@ -45,7 +45,7 @@ async function startContainer(
   return { entrance: /file:\S+/.exec(String(line))![0], process: container };
 }
 
-/** The technician opens the application, which looks after what the last time has left. */
+/** Opens the application, which recovers from the last interruption. */
 async function open(page: Page, entrance: string): Promise<void> {
   await page.goto(entrance);
   await waitUntilRunning(page);
@@ -53,7 +53,7 @@ async function open(page: Page, entrance: string): Promise<void> {
 
 const DATA_MODULES = ["runtime", "data", "sal", "mvc", "offline.sal.model", "native.laptop"];
 
-/** Without the console no sync runs beside the saves. */
+/** Loads the application without its console, so that no sync runs during the saves. */
 async function leaveOutConsole(route: Route): Promise<void> {
   const file = await readFile(join(DIST, "web/dpxconsole-offline-config.json"), "utf8");
   const { modules, ...configuration } = JSON.parse(file);
@@ -79,7 +79,7 @@ async function prepare(page: Page): Promise<void> {
   await waitUntilRunning(page);
 }
 
-/** Saves one change after the other, each with its row in the change log, until the end comes. */
+/** Saves one change after the other, each with its row in the change log, until the container dies. */
 function saveForEver(page: Page, name: string): Promise<void> {
   return page.evaluate(
     async ([id, name]) => {
@@ -96,7 +96,7 @@ function saveForEver(page: Page, name: string): Promise<void> {
   );
 }
 
-/** What the device holds, and what the server would hear of it. */
+/** The stored record, and what the change log would send to the org. */
 async function stateOf(page: Page): Promise<{ stored: unknown; logged: unknown; interrupted: number }> {
   return page.evaluate(async () => {
     const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
@@ -142,5 +142,5 @@ async function work(): Promise<Set<unknown>> {
 
 it("keeps every record and its change log together, whenever the container dies", async () => {
   const seen = await Promise.all(Array.from({ length: TECHNICIANS }, work));
-  expect(seen.map(({ size }) => size)).toEqual(seen.map(() => KILLS + 1)); // something was saved each time
+  expect(seen.map(({ size }) => size)).toEqual(seen.map(() => KILLS + 1)); // something was saved in each round
 });

@@ -19,7 +19,7 @@ const field = (label: string): Locator =>
 const press = async (...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
-/** What the keyboard is on, as the technician reads it. */
+/** The name of the control that has the focus, as the technician reads it. */
 const place = () =>
   page.evaluate(() => {
     const place = document.activeElement as HTMLInputElement;
@@ -82,7 +82,7 @@ it("leads a technician without a mouse through records, and back to where they c
   const refresh = () =>
     page.evaluate(async () => {
       const view = (KLOR.getCurrentApplication() as unknown as { getCurrentView(): CalendarView }).getCurrentView();
-      await view.deliveryEngine.refreshData(); // as after a sync
+      await view.deliveryEngine.refreshData(); // a sync does this
     });
   await refresh();
   await expectFocusOn("WO-00001");
@@ -179,7 +179,7 @@ it("goes back to the screen before also by the browser's own button, not out of 
   await filled.device.takeStep(1, "Open tree view");
   const tree = filled.device.explorer.locator(".explorer-tree");
   await tree.waitFor();
-  await page.evaluate(() => history.go(-10)); // as often as somebody goes back in the explorer in an hour
+  await page.evaluate(() => history.go(-10)); // as often as somebody goes back within an hour in the explorer
   await page.waitForFunction(() => history.state.step === 0);
   await filled.device.explorer.getByRole("button", { name: "Search" }).click();
   await tree.waitFor({ state: "hidden" });

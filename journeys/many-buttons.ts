@@ -1,7 +1,10 @@
 import { expect } from "vitest";
 import type { Device } from "./device.ts";
 
-/** Opens the page for prices with five more buttons, as offices have it, and reaches for each, however the device is held. */
+/**
+ * Opens the page for prices with five more buttons, as some offices have it, and checks in each orientation that all can be
+ * reached.
+ */
 export async function reachManyButtons(device: Device): Promise<void> {
   const { page } = device;
   await page.evaluate(async () => {

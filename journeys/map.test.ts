@@ -74,7 +74,7 @@ it("says that there is no signal, goes on to other days, and draws the day when 
   await expect.poll(() => orders().count()).toBe(3);
 
   filled.device.container.switches.noNetwork = true;
-  await page.reload(); // a map that was never there comes, too
+  await page.reload(); // the map has to load later, too, if it wasn't there at the start
   await filled.device.waitUntilReady();
   await tap("Map");
   const reason = page.locator(".dpxevent-map", { hasText: "Cannot connect" });

@@ -35,7 +35,7 @@ async function sync(): Promise<void> {
   await button("Start Sync").tap();
 }
 
-/** Saves although the rules warn. */
+/** Saves in spite of the rules' warnings. */
 async function saveAnyhow(): Promise<void> {
   await button("Save").tap();
   await page.locator(".dpx-issues[role=button]").filter({ visible: true }).tap();
@@ -43,7 +43,7 @@ async function saveAnyhow(): Promise<void> {
   await button("Save").tap();
 }
 
-/** As screens do. */
+/** Opens a record as screens do. */
 async function openRecord(key: string): Promise<void> {
   await page.evaluate(async (key) => {
     await KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics")!.showRecord({ key });
@@ -73,7 +73,7 @@ it("makes an order in a cellar, and mends from the recent items what the office 
   const bar = page.locator(".dpx-console-titlebar");
   const title = bar.locator(".dpx-delivery-title-conflicted").filter({ visible: true });
   const isWhole = () => title.evaluate((button) => button.getBoundingClientRect().bottom < 56); // the height of the bar
-  await expect.poll(isWhole).toBe(true); // although the order has no name yet
+  await expect.poll(isWhole).toBe(true); // even while the order has no name
   await bar.getByRole("button", { name: "Actions" }).tap();
   await button("Edit work order").tap();
   await page.getByLabel("Account", { exact: true }).and(page.locator("input")).filter({ visible: true }).tap();

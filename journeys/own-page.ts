@@ -1,25 +1,25 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import { vi } from "vitest";
 
-/** What the application puts on its page. */
+/** Globals that the application puts on its page. */
 const GLOBALS = ["KLOR", "com", "$EXPR", "parent"] as const;
 
 const current = new AsyncLocalStorage<OwnPage>();
 const OrdinaryDate = Date;
 
-/** A page of its own for each of several devices that work at the same time in one process: its code, its globals, its clock. */
+/** Gives each of several devices, which work at the same time in one process, a page with its own code, globals and clock. */
 export class OwnPage {
-  /** Milliseconds by which the device's clock is fast. */
+  /** How many milliseconds the device's clock is fast. */
   ahead = 0;
   readonly globals: Partial<Record<(typeof GLOBALS)[number], unknown>> = {};
 
-  /** Loads a module anew, with all that it imports. */
+  /** Loads a fresh copy of a module, with everything that it imports. */
   load<Module>(load: () => Promise<Module>): Promise<Module> {
     vi.resetModules();
     return this.run(load);
   }
 
-  /** Whatever this begins runs on the page, also later. */
+  /** Runs work on this page, including everything that it starts for later. */
   run<Answer>(work: () => Answer): Answer {
     return current.run(this, work);
   }

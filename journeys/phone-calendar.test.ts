@@ -21,7 +21,7 @@ const button = (name: string) => page.getByRole("button", { name, exact: true })
 const field = (label: string) => page.getByLabel(label, { exact: true }).and(page.locator("input"));
 const title = () => page.locator(".dpx-console-titlelabel").innerText();
 
-/** As the title writes a day, some days from now. */
+/** Some day from now on, written as in the title. */
 function day(days: number): string {
   return write(days, { weekday: "long", month: "short", day: "numeric" });
 }
@@ -32,12 +32,12 @@ function write(days: number, format: Intl.DateTimeFormatOptions): string {
   return date.toLocaleDateString("en-US", format);
 }
 
-/** The appointments of the day that is shown; its neighbours stand beside the screen. */
+/** The appointments of the visible day. The days before and after it are drawn beside the screen. */
 function appointment(name: string): Locator {
   return page.locator(".calendar-view:nth-child(2) .event-bar").filter({ hasText: name });
 }
 
-/** From which hour to which one each of them reaches. */
+/** The hours at which each of them starts and ends. */
 function hours(name: string): Promise<[from: number, to: number][]> {
   return appointment(name).evaluateAll((bars) =>
     bars.map((bar) => {
@@ -99,7 +99,7 @@ it("leads to the work order behind an appointment, and back to the same day, how
   await phone.turn(2);
   await page.evaluate(() => document.hardwareBackHandler!());
   await expect.poll(title).not.toContain("WO-00001");
-  await page.waitForTimeout(500); // until the calendar has come to rest
+  await page.waitForTimeout(500); // until the calendar has stopped moving
   expect(await title()).toBe(day(0));
   await phone.turn(0);
 });
@@ -133,7 +133,7 @@ it("plans a new event, which the office hears of", async () => {
   await page.locator(".x-field").filter({ hasText: "Subject" }).getByRole("button").filter({ visible: true }).tap();
   await page.locator("textarea").filter({ visible: true }).fill("Night watch");
   await button("Update").tap();
-  // large letters, as some people set their phone
+  // some people set large letters on their phone
   await page.addStyleTag({ content: ".x-picker-value { font-size: 22px !important }" });
   await field("Start Date Time").tap();
   const dates = page.getByRole("listbox", { name: "Date" }).locator(".x-picker-value");
@@ -155,7 +155,7 @@ it("plans a new event, which the office hears of", async () => {
   await phone.sync();
   const aDay = await page.evaluate(() => {
     const now = new Date();
-    return (new Date(now).setDate(now.getDate() + 1) - now.getTime()) / 60_000; // clocks may change on it
+    return (new Date(now).setDate(now.getDate() + 1) - now.getTime()) / 60_000; // the clocks may change on that day
   });
   expect(await atOffice("Night watch")).toEqual([aDay]);
 });
@@ -192,7 +192,7 @@ it("starts anew where clocks show another time, but only when nobody is at it or
       },
       [timeZone, minutes] as const,
     );
-  await phone.waitUntilSynced(); // no sync is broken off for it
+  await phone.waitUntilSynced(); // the page never reloads during a sync
   expect(await starts("America/New_York", 5)).toBe(0);
   expect(await starts("Europe/Copenhagen", 20)).toBe(0);
   expect(await starts("America/New_York", 20)).toBe(1);
@@ -201,7 +201,7 @@ it("starts anew where clocks show another time, but only when nobody is at it or
   expect(await starts("America/New_York", 20)).toBe(0);
 });
 
-/** Rolls the slots of a time, and leaves the others where they stand. */
+/** Turns some wheels of a time picker, and leaves the others as they are. */
 async function choose(label: string, parts: Record<string, string>): Promise<void> {
   await field(label).tap();
   for (const [slot, value] of Object.entries(parts)) {
@@ -213,7 +213,7 @@ async function choose(label: string, parts: Record<string, string>): Promise<voi
   await button("Done").tap();
 }
 
-/** How many minutes the events of this subject last that the org knows. */
+/** How many minutes the events with this subject last, as the org has them. */
 async function atOffice(subject: string): Promise<number[]> {
   const office = await signIn(filled.org);
   const events = await office.query(`SELECT StartDateTime, EndDateTime FROM Event WHERE Subject = '${subject}'`);

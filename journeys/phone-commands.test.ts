@@ -32,7 +32,7 @@ afterAll(async () => {
   elsewhere.stop();
 });
 
-/** Sends commands as the application does, all at once, and answers with the replies that came until the last one's. */
+/** Sends commands all at once, as the application does, and returns the replies up to that of the last command. */
 function send(...commands: [type: string, method: string, parameters?: object][]): Promise<Reply[]> {
   return phone.page.evaluate(
     (commands) =>
@@ -77,7 +77,7 @@ it("calls the office's own services through the container, wherever they are: th
   const HttpRequestHeaders = JSON.stringify([{ Header: "SOAPAction", Value: "Bill" }]);
   await send(["HTTP", "default", { Uri: "/services/office/Billing", RequestBody: "x", HttpRequestHeaders }]);
   expect(org.seen.at(-1)).toMatchObject({ method: "POST", body: "x" });
-  expect(org.seen.at(-1)!.headers.origin).toBeUndefined(); // pages have to name theirs
+  expect(org.seen.at(-1)!.headers.origin).toBeUndefined(); // requests from pages would have an origin
 });
 
 it("takes to the org what snippets and online services ask of it", async () => {

@@ -21,7 +21,7 @@ const button = (name: string | RegExp): Locator =>
   phone.page.getByRole("button", { name, exact: true }).filter({ visible: true });
 const seen = (text: string | RegExp): Locator => phone.page.getByText(text).filter({ visible: true }).first();
 
-/** Which application is on screen, and how many screens lie below it. */
+/** The application on the screen, and the number of screens below it. */
 const place = () =>
   phone.page.evaluate(() => {
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
@@ -31,7 +31,7 @@ const place = () =>
 /** How many menus, questions and pickers are open. */
 const popups = () => phone.page.locator("dialog:modal").count();
 
-/** Runs until it has ended, or asks the technician something. */
+/** Runs a sync until it has ended, or asks the technician something. */
 function sync(type: "ONECALLSYNC" | "CONFIG"): Promise<void> {
   return phone.page.evaluate((type) => {
     const console = KLOR.getCurrentApplication() as unknown as { getSyncImpl(): SyncImpl };
@@ -100,7 +100,7 @@ it("closes by the back key what was opened last, and then goes back", async () =
   await closes("a date", () => field("Scheduled Date Time").tap());
   await field("Problem Description").tap();
   const { x, y } = (await button("Update").boundingBox())!;
-  for (let taps = 0; taps < 2; taps++) await page.touchscreen.tap(x + 20, y + 20); // "Save" comes in its place
+  for (let taps = 0; taps < 2; taps++) await page.touchscreen.tap(x + 20, y + 20); // "Save" appears in the same place
   await button("Save").waitFor();
   await field("Problem Description").tap();
   await button("Update").waitFor();
@@ -113,7 +113,7 @@ it("closes by the back key what was opened last, and then goes back", async () =
   await field("City").fill("Plön");
   await discard("an order");
   await button("Details").waitFor();
-  await page.goBack(); // the browser's own way back is that key, too
+  await page.goBack(); // the browser's own back button does the same as the key
   await expect.poll(place).toBe("dpxeventdelivery 0");
 });
 
@@ -136,14 +136,14 @@ it("tells how a sync has failed, and goes on as the technician decides", async (
   await seen("Connection Error").waitFor();
   await phone.setNetwork(true);
   await button("Retry").tap();
-  await expect.poll(() => waitingChanges(phone.page)).toEqual([]); // the sync begins a second after the tap
+  await expect.poll(() => waitingChanges(phone.page)).toEqual([]); // the sync starts a second after the tap
   await phone.waitUntilSynced();
   expect(await place()).toBe(opened);
 
   await phone.setNetwork(false);
   await sync("CONFIG");
   await seen("Connection Error").waitFor();
-  await phone.pressBack(); // as "Cancel"
+  await phone.pressBack(); // the same as "Cancel"
   await expect.poll(popups).toBe(0);
   await phone.setNetwork(true);
   expect(await place()).toBe(opened);
@@ -186,13 +186,13 @@ it("cleans up only when nothing typed would go with it, and lets nobody leave me
       const query = "DELETE FROM ClientCache WHERE key = 'IS_DATA_PURGE_DUE' AND value = 'true' RETURNING key";
       return (await execQuery({ query })).length > 0;
     });
-    await expect.poll(popups).toBe(0); // no question, once the menu has closed
+    await expect.poll(popups).toBe(0); // the question doesn't come as soon as the menu has closed
   };
   await openOrder();
   await button("Actions").tap();
   await button("Edit work order").tap();
   const city = page.getByLabel("City").filter({ visible: true });
-  await city.tap(); // once the page is there
+  await city.tap(); // waits until the page is there
   await city.fill("Plön");
   await openOrder("a0W000000000006EAA"); // as a link on the page does
   await isPutOff();

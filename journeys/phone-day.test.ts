@@ -5,7 +5,7 @@ import { signIn } from "#org/testing/visitor";
 import { openBrowser } from "./browser.ts";
 import { Device } from "./device.ts";
 
-/** The milliseconds that a thumb needs for a second tap in the same corner that isn't a double tap. */
+/** Milliseconds. If a thumb taps the same corner again before that, it is a double tap. */
 const THUMB = 300;
 
 let browser: Browser;
@@ -37,7 +37,7 @@ const seen = (text: string | RegExp): Locator => visible(page.getByText(text, { 
 const title = (): Promise<string> => page.locator(".dpx-console-titlelabel").innerText();
 
 async function takeStep(name: RegExp): Promise<void> {
-  await page.waitForTimeout(THUMB); // "Save" stood in the same corner
+  await page.waitForTimeout(THUMB); // "Save" was in the same corner
   await visible(page.locator(".ui-klor-contextmenu")).tap();
   await button(name).tap();
 }
@@ -66,17 +66,17 @@ it.each([
     await phone.setNetwork(false);
     await takeStep(/^(Edit work order|Arbeitsauftrag bearbeiten)$/);
     const city = visible(page.getByLabel(/^(City|Ort)$/).and(page.locator("input, textarea")));
-    await city.tap(); // once the page lets a finger in
+    await city.tap(); // waits until the page accepts taps
     await city.fill("Plön");
     await visible(page.getByRole("combobox", { name: /^(Priority|Dringlichkeit|Priorität)$/ })).tap();
     await visible(page.getByRole("option", { name: /^(High|Hoch)$/ })).tap();
     await button(save).tap();
     await seen("Plön").waitFor();
     await takeStep(/^(Service report|Servicebericht)$/);
-    await page.setViewportSize({ width: 844, height: 390 }); // as the application turns a phone
+    await page.setViewportSize({ width: 844, height: 390 }); // the application turns the phone like this
     await button("Customer signature").tap();
     const { x, y, width, height } = (await page.getByRole("img", { name: "Signature" }).boundingBox())!;
-    await page.mouse.move(x + width / 8, y + height / 2); // not where the place was tapped a moment ago
+    await page.mouse.move(x + width / 8, y + height / 2); // not in the same place as the last tap
     await page.mouse.down();
     await page.mouse.move(x + width / 2, y + height / 4, { steps: 5 });
     await page.mouse.up();

@@ -8,7 +8,10 @@ import { reachManyButtons } from "./many-buttons.ts";
 import { shareDevice } from "./shared-device.ts";
 import { waitingChanges } from "./waiting-changes.ts";
 
-/** "Update", "Save" and "Actions" share a corner, where a tap so soon after a screen has changed is taken for a mistake. */
+/**
+ * Milliseconds. "Update", "Save" and "Actions" share a corner, where a tap so soon after a change of screens counts as a
+ * mistake.
+ */
 const SECOND_TAP = 300;
 
 let filled: FilledDevice;
@@ -27,7 +30,7 @@ const button = (name: string | RegExp): Locator =>
   page.getByRole("button", { name, exact: typeof name === "string" }).filter({ visible: true });
 const field = (label: string): Locator =>
   page.getByLabel(label, { exact: true }).and(page.locator("input, textarea")).filter({ visible: true });
-/** What can't be changed is no input. */
+/** Reads a field that can't be changed, which isn't an input. */
 const read = (label: string): Promise<string> =>
   page.locator(".klor-readonly-editor", { hasText: label }).filter({ visible: true }).innerText();
 
@@ -36,13 +39,13 @@ async function edit(order: number): Promise<void> {
   await field("City").tap(); // once nothing covers the page any more
 }
 
-/** The order is shown, and nobody edits it. */
+/** Waits until the order is shown, and not being edited. */
 async function waitForOrder(): Promise<void> {
   await button("Summary").waitFor();
   await page.waitForTimeout(SECOND_TAP);
 }
 
-/** All at once: nothing has come to its end when the next follows. */
+/** Does everything at once: each step begins before the last one is over. */
 function tapAndPressBack(names: string[], times: number): Promise<void> {
   return page.evaluate(
     ({ names, times }) => {
@@ -61,7 +64,7 @@ async function choose(label: string, choice: string): Promise<void> {
   await choices.waitFor({ state: "hidden" });
 }
 
-/** Saves in vain, and reads the only thing that is wrong. */
+/** Tries to save, and expects exactly one issue. */
 async function expectRefusal(reason: string | RegExp): Promise<void> {
   await button("Save").tap();
   await seen("Missing or Incorrect Entry").waitFor();
@@ -80,7 +83,7 @@ async function confirm(): Promise<void> {
   await page.waitForTimeout(SECOND_TAP);
 }
 
-/** Answers what was there before. */
+/** Returns the previous text. */
 async function writeProblem(text: string): Promise<string> {
   await openProblem();
   const before = await field("Problem Description").inputValue();
@@ -95,7 +98,7 @@ async function leave(): Promise<void> {
   await waitForOrder();
 }
 
-/** Opens the new line, and fills it in from the product. */
+/** Adds a line, and picks its product. */
 async function addPart(product: string): Promise<void> {
   await button("Add").tap();
   await field("Actual Quantity").waitFor();
@@ -162,7 +165,7 @@ it("forgets a line that was given up, and removes one that is not wanted any mor
   await button("Yes").tap();
   await button("Parts (2)").waitFor();
   await leave();
-  await edit(6); // nobody holds the order any more
+  await edit(6); // the order isn't locked any more
   await button("Parts (3)").waitFor();
   await button("Save").waitFor();
   await leave();
@@ -223,7 +226,7 @@ it("keeps the field in sight that is being filled in, when the phone is turned o
   };
   await edit(3);
   await staysInSight("City");
-  // also for somebody who has scrolled on to read
+  // also after scrolling away to read
   await field("Priority").focus();
   await field("City").evaluate((field) => {
     const isThere = new Promise((resolve) => window.addEventListener("scrollend", () => resolve(true), true));
@@ -284,7 +287,7 @@ it("goes back one screen at a time, whatever is under way", async () => {
 
   await page.waitForTimeout(SECOND_TAP); // the next question has its answer in the same place
   await tapAndPressBack(["Add"], 1);
-  await expect.poll(depth).toBe(page1 + 1); // the new line has opened under the question
+  await expect.poll(depth).toBe(page1 + 1); // the new line has opened behind the question
   await button("Discard Changes").tap();
   await waitForOrder();
   expect(await depth()).toBe(page1 - 1);
@@ -294,7 +297,7 @@ it("goes back one screen at a time, whatever is under way", async () => {
   await button("Discard Changes").tap();
   await waitForOrder();
 
-  await edit(1); // nothing else was lost that somebody would have to hear of
+  await edit(1); // there is no message about lost work
   const page2 = await depth();
   await field("City").fill("Preetz");
   await tapAndPressBack(["Save"], 3);
@@ -327,7 +330,7 @@ it("leaves the files alone where an order is only shown, since another page edit
     await button("Actions").tap();
     await button("Select").waitFor();
     const count = await button("Add").count();
-    await device.pressBack(); // from the menu
+    await device.pressBack(); // closes the menu
     await button("Select").waitFor({ state: "hidden" });
     await device.pressBack();
     return count > 0;
@@ -381,7 +384,7 @@ it("forgets at once a long text that was given up in a line", async () => {
   await leave();
 });
 
-/** The office lets parts and hours be added, and none be deleted. */
+/** Has the office allow new parts and hours, but no deletions. */
 function forbidDeletions(): Promise<void> {
   return page.evaluate(async () => {
     const right = '"ZAVAZ__Allow_Delete_Lines__c":';

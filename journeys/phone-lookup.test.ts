@@ -57,7 +57,7 @@ it("fills a field with the record that was found by its name or its barcode, in 
   expect(await atOrg(query)).toMatchObject([{ ZAVAZ__Contact__c: "003000000000002AAA" }]);
 });
 
-/** By a heading that makes room for them. */
+/** Expands the list of files by a tap on its heading. */
 async function showFiles(count: number): Promise<void> {
   await page.getByText(`Attachments (${count})`).tap();
   await page.waitForTimeout(300); // a quicker tap in the same place would be a double tap

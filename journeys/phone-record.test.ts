@@ -19,7 +19,7 @@ const seen = (text: string): Locator => page.getByText(text, { exact: true }).fi
 const rows = (): Promise<string[]> => page.locator(".x-row-body").filter({ visible: true }).allInnerTexts();
 const title = (): Promise<string> => page.locator(".dpx-console-titlelabel").innerText();
 
-/** Opens an order, unless it is on screen: a second page of it would look the same before it is there. */
+/** Opens an order, unless it is on the screen: while a second page of it loads, the two would look the same. */
 async function open(order: number): Promise<void> {
   const name = `WO-${String(order).padStart(5, "0")}`;
   if ((await title()) === name) return;

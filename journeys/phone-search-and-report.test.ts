@@ -19,7 +19,7 @@ const shown = (selector: string): Locator => page.locator(selector).filter({ vis
 const button = (name: string): Locator => page.getByRole("button", { name, exact: true }).filter({ visible: true });
 const title = () => page.locator(".dpx-console-titlebar").innerText();
 const keyword = () => page.getByLabel("Search", { exact: true }).filter({ visible: true });
-/** The results as they read, with their headings. */
+/** The texts of the results, with their headings. */
 const results = () => shown(".dpx-search .klor-list").locator(".x-group-header, .x-row-name").allInnerTexts();
 
 async function openSearch(name: string): Promise<void> {
@@ -70,7 +70,7 @@ it("has a customer sign a report without a connection, and brings it to the orde
   await page.evaluate(() => void KLOR.Msg.toast({ text: "Your data has been updated.", duration: 600_000 }));
   await button("Cancel").tap({ trial: true }); // it doesn't wait for the notice to go
   await page.getByText("Your data has been updated.").tap({ force: true }); // it makes way
-  await page.setViewportSize({ width: 844, height: 390 }); // as the application turns a phone
+  await page.setViewportSize({ width: 844, height: 390 }); // the application turns the phone like this
   await page.getByRole("heading", { name: "Service report WO-00001" }).waitFor();
   expect(await button("Done").isDisabled()).toBe(true);
 
@@ -79,7 +79,7 @@ it("has a customer sign a report without a connection, and brings it to the orde
   await sign("Customer signature", "Save");
   const picture = place.locator("img");
   const first = await picture.getAttribute("src");
-  expect((await place.boundingBox())!.height).toBe(height); // what stands below stays where it is
+  expect((await place.boundingBox())!.height).toBe(height); // nothing below it moves
   await sign("Customer signature", "Cancel");
   expect(await picture.getAttribute("src")).toBe(first);
   await sign("Customer signature", "Save");
@@ -100,22 +100,22 @@ it("has a customer sign a report without a connection, and brings it to the orde
   const text = textOfPages(pdf!).join("\n");
   expect(text).toContain("Total: 530.00");
   expect(text).toMatch(/Seal Kit SK-1\s+2\.5\s/); // half a piece is not rounded
-  expect(text).not.toMatch(/Customer signature|Technician/); // where to sign is no part of it
+  expect(text).not.toMatch(/Customer signature|Technician/); // the places to sign aren't printed
   expect(pdf!.toString("latin1").match(/\/Subtype \/Image/g)?.length).toBeGreaterThanOrEqual(2); // logo, signature
 
   await page.getByText("Attached Documents (4)").tap();
-  await page.getByText(/^WO_REPORT.*pdf$/).waitFor(); // in the place of the page that was signed
+  await page.getByText(/^WO_REPORT.*pdf$/).waitFor(); // it replaces the page that was signed
   expect(await page.getByText("Service Report", { exact: true }).filter({ visible: true }).count()).toBe(0);
 });
 
 async function sign(name: string, answer: "Save" | "Cancel"): Promise<void> {
   await button(name).dblclick();
   const { x, y, width, height } = (await page.getByRole("img", { name: "Signature" }).boundingBox())!;
-  await page.mouse.move(x + width / 8, y + height / 2); // not where the place was tapped a moment ago
+  await page.mouse.move(x + width / 8, y + height / 2); // not in the same place as the last tap
   await page.mouse.down();
   await page.mouse.move(x + width / 2, y + height / 4, { steps: 5 });
   await page.mouse.move(x + width + 30, y + height / 2, { steps: 5 }); // beyond the edge
   await page.mouse.up();
-  await page.touchscreen.tap(x + width + 30, y + height / 2); // where the hand rests
+  await page.touchscreen.tap(x + width + 30, y + height / 2); // as if the hand rested there
   await page.getByRole("dialog").getByRole("button", { name: answer }).tap();
 }

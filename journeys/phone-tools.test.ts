@@ -6,7 +6,7 @@ import { signIn } from "#org/testing/visitor";
 import { openBrowser } from "./browser.ts";
 import { Device } from "./device.ts";
 
-/** Milliseconds with which a sync lasts long enough to be interrupted. */
+/** Milliseconds by which each request is delayed, so that a sync lasts long enough to be interrupted. */
 const POOR_CONNECTION = 500;
 const ORDER = "a0W000000000003EAA";
 
@@ -113,7 +113,7 @@ it("asks no more about a conflict that a sync has settled meanwhile", async () =
   org.happen("somebody else changes WO-00003");
   await phone.sync();
   const conflict = page.getByText("WO-00003").filter({ visible: true });
-  await conflict.tap(); // the list comes by itself
+  await conflict.tap(); // the list of conflicts has opened by itself
   await page.getByLabel("Keep My Changes").tap();
   await button("Apply").tap();
   await page.getByText("Resolution Selected").waitFor();
@@ -140,7 +140,7 @@ it.each(Object.entries(SYNCS))("%s ends well, however often it was interrupted",
   };
   container.switches.networkDelay = POOR_CONNECTION / 5;
   await button(name).tap();
-  const scheduled = phone.sync(); // comes between, and goes first
+  const scheduled = phone.sync(); // starts in between, and runs first
   await answer(start);
   await scheduled;
   container.switches.networkDelay = POOR_CONNECTION;

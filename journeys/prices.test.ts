@@ -22,7 +22,7 @@ async function openPrices(order: number): Promise<void> {
   await button("Get Price").waitFor();
 }
 
-/** Each line as the page lists it: what it is, its quantity and its price. */
+/** The lines as the page lists them, each with its name, quantity and price. */
 async function prices(): Promise<string[]> {
   const [, ...rows] = await page.locator(".dpx-lines [role=row]").filter({ visible: true }).allInnerTexts();
   return rows.map((row) =>
@@ -33,7 +33,7 @@ async function prices(): Promise<string[]> {
   );
 }
 
-/** Why a line costs what it costs. */
+/** The page's explanation of a line's price. */
 async function explanation(line: string): Promise<string> {
   await page.locator(".dpx-lines [role=row]", { hasText: line }).filter({ visible: true }).tap();
   const text = await page.getByLabel("Billing Information").last().innerText();
@@ -53,7 +53,7 @@ async function addPart(product: string): Promise<void> {
   await button("Done").tap();
 }
 
-/** What the office would bill. */
+/** The lines as the office would bill them. */
 async function billed(order: string): Promise<unknown[]> {
   const technician = await signIn(filled.org);
   const read = async (query: string) => {
@@ -127,7 +127,7 @@ it("asks for the entitlement check first, by whichever way the technician leaves
     return new Promise<void>((goOn) => manager.bind("SYNC_STOPPED", () => goOn()));
   });
   await filled.device.takeStep(7, "Check entitlement");
-  await hasAnswer; // it comes with a sync of the step's own
+  await hasAnswer; // the step syncs by itself to get the answer
   await filled.device.waitUntilSynced();
   await openPrices(7);
   await button("Get Price").tap();

@@ -1,4 +1,4 @@
-/** A technician on a tablet or a phone, with the explorer in the application's window, for random days. */
+/** A technician for random days, on a tablet or a phone, with the explorer in the application's window. */
 import { KLOR } from "#lib/utils";
 import {
   type Person,

@@ -11,7 +11,7 @@ import { OwnPage } from "./own-page.ts";
 import { openRandomOffice } from "./random-office.ts";
 import { offerRandomPages } from "./random-pages.ts";
 
-// what the org would print, with its pictures; printing itself takes seconds
+// gathers what the org would print, with its pictures, since real printing takes seconds
 vi.mock("../platform/print.ts", () => ({
   async printDocument(html: string, { readPicture }: PrintSettings) {
     const paths = [...html.matchAll(/ src="([^"]*)"/g)].map(([, path]) => path!);
@@ -20,7 +20,7 @@ vi.mock("../platform/print.ts", () => ({
   },
 }));
 
-/** `DAYS=200 DAY_SEED=1000` goes through many days, `DAY_STEPS=1000` through long ones. */
+/** `DAYS=200 DAY_SEED=1000` runs many days, `DAY_STEPS=1000` long ones. */
 const DAYS = Number(process.env["DAYS"] ?? 2);
 const STEPS = Number(process.env["DAY_STEPS"] ?? 100);
 const SEED = Number(process.env["DAY_SEED"] ?? 1);
@@ -42,20 +42,21 @@ const MINUTE = 60_000;
 const WRONG_CLOCKS = [0, 10 * MINUTE, -25 * MINUTE, 180 * MINUTE, -1500 * MINUTE];
 
 /**
- * What is sent may be refused, or be changed by what others send: then people decide, and send again. New machines whose whole is
- * refused go on to what that was part of, and may be refused there.
+ * How often all devices sync in the evening. Changes may be refused, or conflict with other people's changes: then people
+ * decide, and send them again. If the org refuses a machine, its new parts are moved to the machine above it, and may be
+ * refused there, too.
  */
 const ROUNDS = { least: 4, most: 12 };
 
-/** Somebody at work on a device. */
+/** Somebody who works on a device. */
 interface Work {
-  /** What the device says of itself. */
+  /** What the device reports about itself. */
   answers: Record<string, unknown>;
-  /** Whose records can be edited. */
+  /** The objects whose records can be edited. */
   objects: string[];
   step(): Promise<void>;
   endWork(): Promise<void>;
-  /** Answers whether something still waits. */
+  /** Returns whether something still waits to be sent. */
   sendAll(): Promise<boolean>;
   readOrg(): Promise<ReadonlyMap<string, Texts>>;
   check(org: ReadonlyMap<string, Texts>): void;
@@ -64,7 +65,7 @@ interface Work {
 
 type Start = (around: Surroundings, person: Person) => Promise<Work>;
 
-/** Loading their code takes longer than a day's work. */
+/** Kept for all days, since loading the code takes longer than a day's work. */
 const pages = new Map<string, { page: OwnPage; start: Start }>();
 
 async function openPage(device: string): Promise<{ page: OwnPage; start: Start }> {
@@ -122,11 +123,12 @@ it.each(seeds)("everybody has the same, and all that was typed, after random day
 
   org.switches.delay = 0;
   org.switches.mishaps.length = 0;
-  for (const name of Object.keys(org.webServices)) delete org.webServices[name]; // they fail no more, and write nothing
+  // from here on they neither fail nor write anything
+  for (const name of Object.keys(org.webServices)) delete org.webServices[name];
   await onAll(({ work }) => work.endWork());
   for (let round = 1, last = ROUNDS.least; round <= last; round++) {
     for (const { page, work } of devices) {
-      // it goes up in the next round, and comes to all others in the one after
+      // what still waits is sent in the next round, and reaches the other devices in the one after that
       if (await page.run(() => work.sendAll())) last = Math.min(Math.max(last, round + 2), ROUNDS.most);
     }
   }

@@ -1,4 +1,4 @@
-/** A technician in an explorer that runs alone on a laptop, with a sync and a database of its own, for random days. */
+/** A technician for random days, in an explorer that runs alone on a laptop, with its own sync and database. */
 import { setTimeout as wait } from "node:timers/promises";
 import { ORGS_OWN_FIELDS } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import {
@@ -15,11 +15,11 @@ import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import type { Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";
 import { workInTree } from "./random-tree.ts";
 
-/** The machine to which the others belong. */
+/** The product of which all these machines are parts. */
 const MACHINES = "a0I000000000001EAA";
 const LOGS = ["ClientSyncLog", "ClientSyncLogTransient", "ClientSyncConflict"];
 
-/** A change that the org has refused, and about which the technician decides. */
+/** A change that the org has refused, or that conflicts with somebody else's. The technician decides about it. */
 type Decision = Record<"Id" | "Type" | "Message", string> & { Fields?: string; Operation?: string };
 
 export async function startExplorer(
@@ -75,14 +75,14 @@ class ExplorerWork {
     if (type !== "complete") this.around.book.report([`${this.device.name}: The last sync is ${type}`]);
     this.#noteWaiting();
     this.#nameOf(""); // others want to know by what ids its records go now
-    // what the org has taken after all before it was given up, without an answer, stays
+    // records that were given up here may still exist, if the org had stored them and only its answer was lost
     for (const { Id } of [MACHINE, PLACE].flatMap((object) => this.device.read<Row>(`SELECT Id FROM ${object}`))) {
       if (this.#givenUp.has(this.#nameOf(Id))) this.around.book.made.add(this.#nameOf(Id));
     }
     return LOGS.some((table) => this.device.read(`SELECT * FROM ${table}`).length > 0);
   }
 
-  /** The tablets ask for the same, and more. */
+  /** Reads nothing, since the tablets read the same records, and more. */
   async readOrg(): Promise<Map<string, Texts>> {
     return new Map();
   }
@@ -106,7 +106,10 @@ class ExplorerWork {
     this.around.book.report([...faults, ...full].map((fault) => `${device}: ${fault}`));
   }
 
-  /** The technician can only follow the org where others were faster. What it refuses is tried again, and given up in the evening. */
+  /**
+   * Where others were faster, the technician can only accept the org's version. Changes that the org refuses are sent again,
+   * and given up in the evening.
+   */
   #decide(isLast = false): void {
     const { made, typed } = this.around.book;
     const open = this.device.read<Decision>(

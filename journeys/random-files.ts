@@ -11,7 +11,7 @@ import type { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-
 import { FileLine } from "#modules/com.tarvonel.client.sync/src/testing/file-line";
 import { signReport } from "#modules/com.tarvonel.client.sync/src/testing/signed-report";
 
-/** Lets a technician take a photo of an order, delete one again, or have a report signed. */
+/** Has a technician photograph something for an order, delete a photo, or get a report signed. */
 export function workWithFiles(work: RandomWork, book: DayBook, chance: Chance): () => Promise<void> {
   const { device } = work.technician;
   const line = new FileLine(device);
@@ -23,12 +23,12 @@ export function workWithFiles(work: RandomWork, book: DayBook, chance: Chance): 
   let count = 0;
   const isStored = (name: string) => device.read(`SELECT Id FROM SFAttachments WHERE name = '${name}'`).length > 0;
   const sign = async (recordId: string) => {
-    // nobody signs twice within a second, on whatever device, and by that reports get their names
+    // reports are named by the second of their signature, so an order gets only one, on whatever device
     if (book.signed.has(work.nameOf(recordId))) return;
     book.signed.add(work.nameOf(recordId));
     const names = () => device.read<{ name: string }>("SELECT name FROM QuillsheetHTML").map(({ name }) => name);
     const before = names();
-    await new DocumentUtils().clearOrphanSignatures(); // as the page does when it opens
+    await new DocumentUtils().clearOrphanSignatures(); // the page does this when it opens
     const [{ status, reason }] = (await Promise.allSettled([signReport(recordId)])) as [PromiseRejectedResult];
     const [name] = names().filter((each) => !before.includes(each));
     if (name) {

@@ -17,14 +17,14 @@ const MACHINE = "ZAVAZ__Installed_Product__c";
 
 const { Technician: rights } = readData<{ Technician: Record<"private" | "given" | "final", string[]> }>("rights");
 
-/** Where a random day takes place. */
+/** The office of a random day. */
 export interface OfficeOfDay extends Surroundings {
   chance: Chance;
-  /** What other orgs would feel is undone in the evening. */
+  /** Undoes changes in the evening that would affect the orgs of other days. */
   undo: (() => void)[];
 }
 
-/** What offices do otherwise than the demonstration's. */
+/** Ways in which other offices differ from the demonstration's. */
 const differences: Record<string, (office: OfficeOfDay) => void> = {
   "whole records go up": set("IPAD018_SET016", "false"),
   "what is saved goes up at once": set("IPAD018_SET019", "true"),
@@ -33,7 +33,7 @@ const differences: Record<string, (office: OfficeOfDay) => void> = {
   "appointments are service events": set("GLOB001_GBL025", "Tarvonel Event"),
   "the calendar holds a week": set("Synchronization To Get Events", "7"),
   "answers come in small pages": ({ org }) => {
-    org.switches.pageSize = 200; // no org has smaller ones
+    org.switches.pageSize = 200; // no org has smaller pages
   },
   "answers have another form": ({ org, chance }) => {
     org.switches.dialects = allDialects.filter(() => chance.happens(0.5));
@@ -84,7 +84,8 @@ const differences: Record<string, (office: OfficeOfDay) => void> = {
       const others = crm.whereAny(LINE, ORDER, [record[ORDER]!]);
       if (!others.some((other) => other["ZAVAZ__Product__c"] === record["ZAVAZ__Product__c"])) return;
       Object.assign(record, { IsDeleted: true, ChangedBy: "the office's own code" });
-      return () => void book.deleted.add(record.Id); // others may refuse it, and the next record gets its id
+      // only when it is saved: another rule may still refuse it, and then the next record gets its id
+      return () => void book.deleted.add(record.Id);
     });
   },
 
@@ -149,7 +150,7 @@ const differences: Record<string, (office: OfficeOfDay) => void> = {
   "only the office adds machines": restricts("given", MACHINE),
 };
 
-/** Makes an ordinary office of the org. Returns what the office may change while technicians are out. */
+/** Turns the org into that of an ordinary office. Returns changes that the office may make while technicians are out. */
 export function openRandomOffice(office: OfficeOfDay): (() => void)[] {
   const { book, chance, org } = office;
   const chosen = Object.keys(differences).filter(() => chance.happens(0.2));
@@ -164,7 +165,7 @@ export function openRandomOffice(office: OfficeOfDay): (() => void)[] {
   });
 }
 
-/** Whoever looks for a fault wants to know who has written what at the org. */
+/** Notes every change at the org, to help with finding a fault. */
 function note({ object, record, before = { Id: record.Id }, crm }: Saving, { diary }: DayBook): undefined {
   if (object === "ZAVAZ__KLOR_Job_Logs__c") return;
   const known = findObject(object)!.fields.filter(({ updateable, name }) => updateable || name === "IsDeleted");
@@ -183,14 +184,14 @@ function runs(code: (saving: Saving) => undefined | (() => void)) {
   return ({ org }: OfficeOfDay): void => void org.ownCode.push(code);
 }
 
-/** What technicians may not do. The office may. */
+/** Refuses some changes by technicians, but not by the office. */
 function refuses(reason: string, isWrong: (saving: Saving) => unknown) {
   return runs((saving) => {
     if (saving.crm.user["Title"] === "Technician" && isWrong(saving)) throw new Refusal(400, reason);
   });
 }
 
-/** The org's own code has the last word on how a value is written. */
+/** Has the org's own code change the way in which a value is written. */
 function writes(object: string, field: string, adapt: (value: Value) => Value) {
   return ({ org, book }: OfficeOfDay): void => {
     org.ownCode.push((saving) => {
@@ -202,7 +203,7 @@ function writes(object: string, field: string, adapt: (value: Value) => Value) {
   };
 }
 
-/** Nobody but the office's own programs writes the field. */
+/** Lets only the office's own programs write the field. */
 function closes(object: string, name: string) {
   return ({ undo }: OfficeOfDay): void => {
     const field = findObject(object)!.field(name)!;
@@ -212,7 +213,7 @@ function closes(object: string, name: string) {
   };
 }
 
-/** Technicians may only make the records, or only change what they were given. */
+/** Lets technicians only create these records, or only change those that they were given. */
 function restricts(kind: keyof typeof rights, ...objects: string[]) {
   return ({ undo }: OfficeOfDay): void => {
     rights[kind].push(...objects);

@@ -10,10 +10,10 @@ import differences from "./random-pages.yaml?raw";
 const LINE = "ZAVAZ__Service_Order_Line__c";
 const ORDER = "ZAVAZ__Service_Order__c";
 
-/** Pages, lines, rules ... by their names, or lists of what has none. */
+/** Pages, lines, rules and so on, by name; things without a name are in lists. */
 type Configuration = { [name: string]: Configuration | unknown[] | string };
 
-/** Lets the org's pages offer what those of an ordinary office may. Returns functions that take something away, or bring it back. */
+/** Adds features to the org's pages that ordinary offices use. Returns functions that remove a feature, or bring it back. */
 export async function offerRandomPages(office: OfficeOfDay): Promise<(() => void)[]> {
   const { book, chance, undo } = office;
   const all = parseData<Record<string, Configuration>>(differences);
@@ -71,7 +71,7 @@ function add(present: Configuration, more: Configuration, undo: OfficeOfDay["und
   }
 }
 
-/** Puts a value where there is none. */
+/** A helper for the snippets, which sets a field if it is empty. */
 const HELP = `function fill(record, name, value) {
   var fields = record.targetRecordAsKeyValue;
   var field = fields.find(function (each) { return each.key === name; });
@@ -79,7 +79,7 @@ const HELP = `function fill(record, name, value) {
   if (!field.value) field.value = field.value1 = value;
 }`;
 
-/** What code snippets do on the device with an order and its first lines before these are stored. */
+/** Code snippets that change an order and its first lines on the device before they are stored. */
 const snippets: Record<string, string> = {
   "do nothing": "",
   "fill the order": `fill(order, "ZAVAZ__Travel_Unit__c", "Complete")`,
@@ -89,7 +89,7 @@ const snippets: Record<string, string> = {
   "are broken": "order.records[0].none()",
 };
 
-/** What web services do in the name of whoever has saved. */
+/** Web services, which run in the name of the person who has saved. */
 const services: Record<string, (id: string, crm: Crm, office: OfficeOfDay) => void | Promise<void>> = {
   "does nothing": () => {},
   "is slow": async (id, crm, office) => {
@@ -119,7 +119,7 @@ const services: Record<string, (id: string, crm: Crm, office: OfficeOfDay) => vo
   },
 };
 
-/** Fields that technicians fill, too. */
+/** Fields that technicians fill in, too. */
 const WRITTEN: Record<string, string> = {
   [ORDER]: "ZAVAZ__City__c",
   [LINE]: "ZAVAZ__Work_Description__c",

@@ -7,14 +7,14 @@ import { FilledDevice } from "./filled-device.ts";
 import { HurriedTechnician } from "./hurried-technician.ts";
 import { compare, LOGS, read } from "./synced-records.ts";
 
-vi.setConfig({ testTimeout: 600_000 }); // each is an hour of work
+vi.setConfig({ testTimeout: 600_000 }); // each test is an hour of work
 
-/** `TAPS_SEED` and `TAPS_STEPS` choose another hour of work. */
+/** `TAPS_SEED` and `TAPS_STEPS` vary the hour of work. */
 const SEED = Number(process.env["TAPS_SEED"] ?? 1);
 const STEPS = Number(process.env["TAPS_STEPS"] ?? 30);
-/** Would lead out of the day's work. */
+/** Buttons that would end the day's work. */
 const AWAY = "Sign Out|Reset.*|Process Now|Purge Data.*|Sync Config.*";
-/** What changes a record at once, as everybody expects. */
+/** Buttons that rightly change a record at once. */
 const CHANGING =
   "Open tree view|Save|Quick Save|Submit|Edit line|Check entitlement|Send to billing|Customer page|Order in the CRM|Checklists|Delete|Apply|OK|Open record";
 
@@ -28,7 +28,7 @@ const RECORDS = [
 
 const COLLEAGUE = "de@demo.example";
 
-/** What the office does meanwhile. */
+/** Things that the office does in the meantime. */
 const NEWS: Happening[] = [
   "somebody else changes WO-00003",
   "a customer gets a new name",
@@ -98,7 +98,7 @@ it.concurrent.for(FORMS)("a %s is ready for work after whatever was tapped in it
   expect([...hurried.faults, ...differing]).toEqual([]);
 });
 
-/** Each technician has a device and an org of their own. */
+/** Starts a device with an org of its own. */
 async function begin(form: Form, avoided: string, { onTestFailed, onTestFinished }: TestContext) {
   const filled = await FilledDevice.start(form);
   onTestFinished(() => filled.throwAway());
@@ -107,7 +107,7 @@ async function begin(form: Form, avoided: string, { onTestFailed, onTestFinished
   return { filled, hurried };
 }
 
-/** Everything that records consist of, and what waits for the next sync. */
+/** All records with their parts, and the changes that wait for the next sync. */
 async function stored(device: Device): Promise<Set<string>> {
   return new Set((await Promise.all([...RECORDS, ...LOGS].map((table) => read(device, table)))).flat());
 }

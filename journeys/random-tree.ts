@@ -22,7 +22,7 @@ interface DeviceAccess {
   note(text: string): void;
 }
 
-/** Lets a technician do something in the explorer's tree, and writes down what became of it, also when the power went. */
+/** Has a technician do something in the explorer's tree, and notes the result, even after a power cut. */
 export function workInTree(access: DeviceAccess, book: DayBook, chance: Chance): () => Promise<void> {
   const { read, nameOf } = access;
   const witness: Witness = {
@@ -34,7 +34,7 @@ export function workInTree(access: DeviceAccess, book: DayBook, chance: Chance):
         read(`SELECT * FROM ${object}`).filter(({ Id }) => nameOf(Id) === nameOf(id)),
       );
       book.typed.replace(nameOf(id), field, nameOf(textOf(row?.[field])), nameOf(text));
-      if ((await work()) === false) return; // the org has got it meanwhile
+      if ((await work()) === false) return; // the org has received it in the meantime
       if (textOf(row?.[field]) !== text) book.typed.note(nameOf(id), field, nameOf(text));
       access.note(`${field} of ${id} becomes "${text}" in the tree`);
     },
@@ -51,11 +51,12 @@ export function workInTree(access: DeviceAccess, book: DayBook, chance: Chance):
     );
     const after = idsByName();
     const added = [...after.keys()].filter((name) => !before.has(name) && isLocalId(name));
-    const isGone = ([name, id]: [string, string]) => isLocalId(id) && !after.has(name); // a purge takes what the org has
+    // records that the org knows may be gone because of a purge
+    const isGone = ([name, id]: [string, string]) => isLocalId(id) && !after.has(name);
     const gone = kind === "delete" ? [...before].filter(isGone).map(([name]) => name) : [];
     for (const name of added) book.make(name);
     for (const name of gone) book.made.delete(name);
-    // whatever is below goes along to the new place
+    // everything below it moves, too
     if (kind === "move") for (const name of after.keys()) book.typed.forget(name, [SITE, TOP]);
     access.note([`Tree: ${kind}${failure}`, ...added, ...gone].join(" "));
   };

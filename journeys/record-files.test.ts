@@ -61,7 +61,7 @@ it("goes on showing the files while they can't be listed", async () => {
   expect(await names()).toEqual(shown);
 });
 
-/** Whether the technician has the right to. */
+/** Grants or withdraws the technician's right to delete files. */
 function letDeleteFiles(deletable: boolean): Promise<void> {
   return tablet.page.evaluate(async (deletable) => {
     const { Cache, MetaData } = com.tarvonel.client.offline.sal.model.utils;
@@ -122,7 +122,7 @@ it("fetches an earlier order for the customer from the server, and opens it", as
   await history
     .getByRole("row", { name: /WO-00090/ })
     .getByRole("button", { name: "Download" })
-    .dblclick(); // by an unsteady finger
+    .dblclick(); // as an unsteady finger does
   await history.getByRole("button", { name: "Download" }).waitFor({ state: "detached" });
   await ofMachine.getByRole("button", { name: "Download" }).waitFor({ state: "detached" });
   await history.getByText("WO-00090").tap();

@@ -32,12 +32,12 @@ function openOrder(name: string): Promise<void> {
   return open("Work Order", name, "ZAVAZ__Service_Order__c");
 }
 
-/** Waits until the page of a record is there, with its menu. */
+/** Waits until the page of a record is shown, with its menu. */
 async function expectRecord(kind: string, name: string): Promise<void> {
   await expect.poll(() => titleBar().innerText()).toContain(`${kind}\n${name}`);
 }
 
-/** Pages that are open below the one on screen don't count. */
+/** Finds a text on the visible page only, not on those below it. */
 function onPage(text: string): Locator {
   return page.getByText(text, { exact: true }).filter({ visible: true });
 }
@@ -54,7 +54,7 @@ function goBack(): Promise<void> {
   return titleBar().getByRole("button").first().tap();
 }
 
-/** The menu, line by line; what can't be done stands in brackets. */
+/** The lines of the menu, with those that are disabled in brackets. */
 async function readMenu(): Promise<string[]> {
   await tap("Actions");
   const menu = page.locator(".klor-actions-menu");

@@ -3,7 +3,7 @@ import { signIn } from "#org/testing/visitor";
 
 const ORDER = "a0W000000000001EAA";
 
-/** The PDF files that hang at "WO-00001". */
+/** The PDF files that are attached to "WO-00001". */
 export async function reportsAt(org: Org): Promise<Buffer[]> {
   const { query, token } = await signIn(org);
   const found = await query<{ Id: string }>(

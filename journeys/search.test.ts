@@ -26,7 +26,7 @@ const goTo = (app: string) => page.locator(".dpx-console-navbar-panel").getByRol
 const goBack = () => page.locator(".dpx-console-titlebar").getByRole("button").first().tap();
 const title = () => page.locator(".dpx-console-titlebar").innerText();
 const keyword = () => shown(".dpxsearch-bar [name=keyWord], .dpxsearch-bar [placeholder='Search term']");
-/** What is said of each searched object. */
+/** The title above the results of each object. */
 const titles = () => shown(".klor-collapsible-title-bar").allInnerTexts();
 const names = () => shown(".klor-collapsible-grid .x-row > .x-cell:first-child").allInnerTexts();
 const row = (name: string): Locator => shown(".klor-collapsible-grid .x-row").filter({ hasText: name });
@@ -38,7 +38,7 @@ async function openSearch(name: string): Promise<void> {
   await page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
 }
 
-/** What is found of the first object may still be hidden below its title. */
+/** Expands the results of the first object, if only their title is shown. */
 async function unfold(): Promise<void> {
   const title = shown(".klor-collapsible-title-bar").first();
   if ((await title.getAttribute("aria-expanded")) === "false") await title.tap();
@@ -60,7 +60,7 @@ it("finds work orders here and at the office, and brings one along with its line
   await expect
     .poll(titles)
     .toEqual(["Work Orders (Showing 25 of 30) Refine search to narrow results", "Installed Products (0)"]);
-  expect(await names()).toEqual([]); // folded
+  expect(await names()).toEqual([]); // the results are collapsed
   await page.setViewportSize({ width: 600, height: 960 }); // a small tablet has room for the keyword too
   expect((await keyword().boundingBox())!.width).toBeGreaterThan(300);
   await tablet.turn(0);
@@ -86,7 +86,7 @@ it("finds work orders here and at the office, and brings one along with its line
 
   await openSearch("Customers");
   await expect.poll(titles).toEqual([expect.stringMatching(/^Customers \(\d+\)$/)]);
-  expect((await names()).length).toBeGreaterThan(0); // unfolded
+  expect((await names()).length).toBeGreaterThan(0); // the results are expanded
 
   await goTo("Tools");
   await tap("Purge Data Now");
@@ -131,7 +131,7 @@ it("lets nobody wait for the office, and shows the answer to the last question o
   await expect.poll(title).toContain("Work Orders");
   await search("WO-00002");
   await expect.poll(names).toEqual(["WO-00002"]);
-  await page.waitForTimeout(2000); // by now the office has answered both
+  await page.waitForTimeout(2000); // by then the office has answered both searches
   expect(await names()).toEqual(["WO-00002"]);
 
   org.switches.delay = 0;
@@ -196,7 +196,7 @@ it("takes neither words nor results away when a sync ends", async () => {
   await download.tap();
   await download.waitFor({ state: "detached" });
   await tablet.sync("PURGE");
-  await download.waitFor(); // it is at the office only, as before
+  await download.waitFor(); // the order is only in the office again
 });
 
 it("takes nothing off the device by an old configuration", async () => {

@@ -15,7 +15,7 @@ it.each(["tablet", "laptop"] as const)("a second window takes the work of a %s o
   const device = new Device(browser, form, org.address);
   await device.start();
   await device.signIn();
-  await device.waitUntilSynced(); // whoever breaks off the first sync has to sign in again
+  await device.waitUntilSynced(); // otherwise the technician would have to sign in again
   const first = device.page;
   device.page = await first.context().newPage();
   await device.page.goto(device.container.entrance);
@@ -33,7 +33,7 @@ it.each(["tablet", "laptop"] as const)("a second window takes the work of a %s o
   );
   expect(tables).toEqual([{ name: "Newer" }]);
 
-  // a sync that ran there complains of its connection
+  // the other window may still show a sync's complaint about the connection
   await first.evaluate(() => void KLOR.Msg.alert({ title: "Connection Error", text: "Please try again later." }));
   await first.evaluate(() => addEventListener("beforeunload", (event) => event.preventDefault())); // for what was edited
   first.on("dialog", () => undefined); // the page waits for an answer that never comes
@@ -69,7 +69,7 @@ it("goes on when the browser brings back a page that was left for another", asyn
   await ownBrowser.close();
 });
 
-/** A browser puts a page to sleep that is hidden for a while. */
+/** Hides a page, which a browser puts to sleep after a while. */
 function setHidden(page: Page, value: boolean): Promise<void> {
   return page.evaluate((value) => {
     Object.defineProperty(document, "hidden", { value, configurable: true });
@@ -84,7 +84,7 @@ it("goes on when a hidden page wakes that the browser had put to sleep", async (
     opened.connectToServer();
     line = opened;
   };
-  /** The page may be gone before it can say that it has heard. */
+  /** The page may be gone before the call returns. */
   const cutLine = () => void line.close().catch(() => undefined);
   await device.start();
   await device.signIn();
@@ -112,7 +112,7 @@ it("goes on when a hidden page wakes that the browser had put to sleep", async (
 
   device.page = page;
   await device.signIn();
-  await device.waitUntilReady(); // and its line stands
+  await device.waitUntilReady(); // and the page is connected
   await setHidden(page, true);
   cutLine();
   await device.container.stop();

@@ -39,7 +39,7 @@ async function openReport(form: "tablet" | "laptop"): Promise<void> {
   await device.page.getByRole("heading", { name: "Service report WO-00001" }).waitFor();
 }
 
-/** What stands below stays where it is: the next one may be about to tap there. */
+/** Signs, and checks that nothing below moves: the next person may be about to tap there. */
 async function sign(name: string): Promise<void> {
   const { height } = (await place(name).boundingBox())!;
   await draw(name);
@@ -47,20 +47,20 @@ async function sign(name: string): Promise<void> {
   expect((await place(name).boundingBox())!.height).toBe(height);
 }
 
-/** The office may have taken a photo for the logo, and given it no size. */
+/** Makes the logo very wide: the office may have used a photo of any size. */
 function becomeLarge(picture: SVGElement | HTMLElement): Promise<void> {
   const logo = picture as HTMLImageElement;
   logo.src = "data:image/svg+xml,<svg xmlns='http://www.w3.org/2000/svg' width='3000' height='50'/>";
   return logo.decode();
 }
 
-/** As templates do that were made for a page of their own. */
+/** Adds a fixed header, as templates have that were made for a page of their own. */
 function fixHeader(paper: SVGElement | HTMLElement): void {
   const header = '<div style="position: fixed; inset: 0 0 auto; z-index: 9">Northfield<br>Service<br>Report</div>';
   paper.insertAdjacentHTML("afterbegin", header);
 }
 
-/** As offices do that want to hear more. */
+/** Adds a field for remarks, as some offices do. */
 async function askForRemarks(): Promise<void> {
   await device.page.evaluate(async () => {
     const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
@@ -75,7 +75,7 @@ async function askForRemarks(): Promise<void> {
   await device.takeStep(1, "Service report");
 }
 
-/** Draws with a finger that goes beyond the edge. Somebody who taps twice signs once. */
+/** Signs with a finger that goes beyond the edge. The first tap is a double tap, which must not sign twice. */
 async function draw(name: string): Promise<void> {
   const { page } = device;
   await place(name).getByText("(tap to sign)").dblclick();
@@ -88,7 +88,7 @@ async function draw(name: string): Promise<void> {
   await closePad();
 }
 
-/** As devices do whose owner wants all sites dark. */
+/** Turns on the dark mode that some people force on all sites. */
 async function darkenPages(): Promise<void> {
   const { page } = device;
   await page.emulateMedia({ colorScheme: "dark" });
@@ -96,7 +96,7 @@ async function darkenPages(): Promise<void> {
   await screen.send("Emulation.setAutoDarkModeOverride", { enabled: true });
 }
 
-/** The device stores no file until `free` is called on the page. */
+/** Keeps the device from storing files until `free` is called on the page. */
 function keepBusy(): Promise<void> {
   return device.page.evaluate(() => {
     const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
@@ -111,7 +111,7 @@ async function closePad(): Promise<void> {
   await device.page.getByRole("dialog").getByRole("button", { name: "Done" }).tap();
 }
 
-/** Where another program looks for them. */
+/** The files of the signatures, found in the way that another program would. */
 function signaturesIn(report: string): string[] {
   const addresses = [...readFileSync(report, "utf8").matchAll(/<img[^>]* src="(?!data:)([^"]*)"/g)];
   return addresses.map(([, address]) => join(report, "..", address!.replaceAll("\\", "/")));
@@ -134,7 +134,7 @@ it("has a customer sign on a tablet, and brings the report to the order as a PDF
   const heading = page.getByRole("heading", { name: "Service report WO-00001" });
   const onPaper = await heading.screenshot();
   await darkenPages();
-  expect(onPaper.equals(await heading.screenshot())).toBe(true); // the ink is black, too
+  expect(onPaper.equals(await heading.screenshot())).toBe(true); // the text has to stay black, too
   await page.emulateMedia({ forcedColors: "active" });
   expect(onPaper.equals(await heading.screenshot())).toBe(true);
   await page.locator("#document_page img").first().evaluate(becomeLarge);
@@ -175,7 +175,7 @@ it("keeps a document open until it is signed and stored", async () => {
   await pad().waitFor({ state: "detached" }); // and the document stays
   await sign("Customer");
   await place("Customer").locator("img").tap();
-  await closePad(); // nobody has signed anew
+  await closePad(); // without a new signature
   await place("Customer").getByText("(tap to sign)").waitFor();
   expect(await button("Done").isDisabled()).toBe(true);
   await sign("Customer");
@@ -289,7 +289,7 @@ it("makes the PDF itself on a laptop, shows it, and takes it to the org like any
   await sign("Customer");
   await button("Done").click();
   await expect.poll(() => opened).toEqual([expect.stringMatching(/WO_REPORT.*\.pdf$/)]);
-  const pdf = readFileSync(opened[0]!); // the upload moves it
+  const pdf = readFileSync(opened[0]!); // read it now, since the upload moves the file
   const text = textOfPages(pdf).join("\n");
   expect(text).toContain("Total: 530.00");
   expect(text).not.toContain("tap to sign");

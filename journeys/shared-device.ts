@@ -2,8 +2,8 @@ import { afterAll, afterEach, beforeEach } from "vitest";
 import { FilledDevice } from "./filled-device.ts";
 
 /**
- * One device for all tests of a file, since a first sync takes longer than most of them. After a failed test nobody knows in which
- * state the device is, so the next test begins with a new one. `take` is called with each of them.
+ * Shares one device between all tests of a file, since a first sync takes longer than most of them. A failed test may leave the
+ * device in any state, so the next test starts with a new one. `take` is called with each device.
  */
 export function shareDevice(form: "tablet" | "phone" | "laptop", take: (filled: FilledDevice) => unknown): void {
   let filled: FilledDevice | undefined;

@@ -7,7 +7,7 @@ import { startOrg } from "#org/org";
 import { openBrowser } from "./browser.ts";
 import { Device, openOrg, type Requests, SERVICE } from "./device.ts";
 
-/** What stands between a technician and the org. */
+/** Ways in which a network can keep the technician from the org. */
 const BAD_NETWORKS: { name: string; answer: (response: ServerResponse) => void }[] = [
   { name: "no answer", answer: (response) => response.destroy() },
   { name: "the log-in page of a foreign network", answer: (response) => response.end("<html>Café") },
@@ -33,7 +33,7 @@ beforeAll(async () => {
 
 afterAll(() => browser.close());
 
-/** Asks the org as the application's operations do, and answers with the status. */
+/** Sends a request as the application does, and returns the status. */
 function askOrg(): Promise<number | undefined> {
   return device.page.evaluate(async (path) => {
     const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
@@ -42,7 +42,7 @@ function askOrg(): Promise<number | undefined> {
   }, QUERY);
 }
 
-/** Lets the device miss the first questions about its files. Where it hears none at all, time runs fast. */
+/** Has the device lose the first requests about its files. If it loses all of them, the clock runs fast. */
 function loseQuestions(page: Page, questions: number): Promise<unknown> {
   return page.addInitScript((questions) => {
     const wait = setTimeout;
@@ -73,7 +73,7 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
     const realOrg = await startOrg();
     device = new Device(browser, form, realOrg.address);
     await device.start();
-    await device.page.setViewportSize({ width: 640, height: 360 }); // a small phone that lies on its side
+    await device.page.setViewportSize({ width: 640, height: 360 }); // a small phone in landscape
     await device.signIn();
     expect(await askOrg()).toBe(200);
 
@@ -113,7 +113,7 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       expect(org.seen.map(({ body }) => new URLSearchParams(body).get("refresh_token"))).toContain("refresh-1");
 
       await device.stop();
-      await device.start(); // with another refresh token: the org takes each only once
+      await device.start(); // it now uses another refresh token, since the org accepts each only once
       await device.waitUntilRunning();
       expect(await askOrg()).toBe(200);
     });
@@ -208,13 +208,14 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       await device.waitForAlert(/Connecting/);
       const begun = Date.now();
       await device.waitUntilRunning();
-      expect(Date.now() - begun).toBeLessThan(20_000); // on a busy machine; the login server would get 30 seconds
+      // far less than the 30 seconds that the login server may take, even on a busy machine
+      expect(Date.now() - begun).toBeLessThan(20_000);
       expect(await askOrg()).toBe(200);
 
       org.accessTokens.clear();
       org.accessTokens.add("access-2");
       const asked = askOrg();
-      answerAtLast(); // the org takes "refresh-1" no more
+      answerAtLast(); // the org no longer accepts "refresh-1"
       expect(await asked).toBe(200);
     });
 
@@ -239,9 +240,9 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       await device.signOut();
       org.accessTokens.clear();
       org.answers.set("/services/oauth2/token", json(400, { error: "invalid_grant" }));
-      void askOrg().catch(() => undefined); // the page goes away under it
+      void askOrg().catch(() => undefined); // the page goes away while this runs
       await device.page.getByRole("button", { name: "Sign in" }).waitFor();
-      expect(Date.now() - begun).toBeLessThan(20_000); // on a busy machine
+      expect(Date.now() - begun).toBeLessThan(20_000); // even on a busy machine
       expect(told).toEqual([]);
       expect(org.seen.map(({ body }) => new URLSearchParams(body).get("token"))).toContain("refresh-1");
       await device.stop();

@@ -6,7 +6,7 @@ import { WEB } from "./device.ts";
 
 const MODULES = ["app", "runtime", "mvc", "data", "sal"].map((name) => `com.tarvonel.client.${name}`);
 
-/** With the comments that people leave in such files. */
+/** Contains comments, as people write them in such files. */
 const CONFIGURATION = `{
   "title": "Start-up",
   "modules": ${JSON.stringify(MODULES.map((id) => ({ id, codebase: "modules" })))}, /* in no order that matters */
@@ -51,12 +51,12 @@ async function start(loadVersion: LoadVersion, configuration = CONFIGURATION): P
   await page.goto(`${web.address}start.html`);
 }
 
-/** Waits until that many manifests are there. */
+/** Waits until that many modules are loaded. */
 async function loaded(count: number): Promise<void> {
   await vi.waitFor(() => expect(log.filter((line) => line.includes("Loaded Module"))).toHaveLength(count), 30_000);
 }
 
-/** Lets the answers arrive in the given order. */
+/** Makes the answers arrive in the given order. */
 async function inOrder(ids: string[]): Promise<void> {
   await page.route("**/manifest/module.json", async (route: Route) => {
     await loaded(ids.indexOf(route.request().url().split("/").at(-3)!));

@@ -5,10 +5,10 @@ import type { FilledDevice } from "./filled-device.ts";
 
 type Row = Record<string, unknown>;
 
-/** What waits for the next sync. */
+/** The tables of changes that wait for the next sync. */
 export const LOGS = ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"];
 
-/** Once everything has been sent: finds what still waits on the device, or isn't the same there and at the org. */
+/** Finds what is left after everything was sent: changes that still wait, and records that differ between device and org. */
 export async function compare(
   { device, org }: Pick<FilledDevice, "device" | "org">,
   objects: string[],
@@ -17,7 +17,7 @@ export async function compare(
   await device.sync();
   await execute(device, "UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
   await device.sync();
-  // an order without a customer waits until the technician completes it, and so does a machine without a name, with its parts
+  // an order without a customer waits until the technician completes it; so does a machine without a name, with its parts
   const incomplete = `SELECT Id FROM ClientSyncConflict WHERE error_type = 'error'
     UNION SELECT Id FROM ClientSyncLogTransient UNION SELECT Id FROM ClientSyncLog WHERE Id IN (
       WITH RECURSIVE family(Id) AS (SELECT Id FROM ClientSyncLogTransient
@@ -30,7 +30,7 @@ export async function compare(
   const differing = [];
   for (const object of objects) {
     const here = await execute(device, `SELECT * FROM ${object}`);
-    if (here.length === 0) continue; // a colleague may have none
+    if (here.length === 0) continue; // a colleague may have no records here
     const records = await office.query<Row>(`SELECT ${Object.keys(here[0]!)} FROM ${object}`);
     const there = new Map(records.map((record) => [record["Id"], record]));
     for (const record of here) {
@@ -50,7 +50,7 @@ function execute({ page }: Device, query: string): Promise<Row[]> {
   return page.evaluate(async (query) => com.tarvonel.client.offline.sal.model.utils.execQuery<Row>({ query }), query);
 }
 
-/** A text for each row. */
+/** The rows of a table, each as a text. */
 export async function read(device: Device, table: string): Promise<string[]> {
   return (await execute(device, `SELECT * FROM ${table}`)).map((row) => `${table} ${JSON.stringify(row)}`);
 }

@@ -69,7 +69,7 @@ it("keeps the technician's tasks in order, here and at the office", async () => 
   await description().fill("Kühlraum <b>abschließen</b>");
   await page.getByText("Low", { exact: true }).tap();
   await button("Save").evaluate((save: HTMLElement) => {
-    for (let tap = 0; tap < 2; tap++) save.click(); // faster than the device can store
+    for (let tap = 0; tap < 2; tap++) save.click(); // two taps, faster than the device can store
   });
   await description().waitFor({ state: "detached" });
   await task("Kühlraum <b>abschließen</b>").waitFor();
@@ -182,7 +182,7 @@ it("needs no finger", async () => {
   await description().waitFor({ state: "detached" });
 });
 
-// leaves a conflict open, and the next sync shows that instead of the tasks
+// leaves a conflict open, which the next sync shows instead of the tasks
 it("asks where the office has given an open task other words than the technician, and shows it", async () => {
   await task("Clean tools").tap();
   const [Id] = await idsOf("Clean tools");
@@ -198,7 +198,7 @@ it("asks where the office has given an open task other words than the technician
   expect((await tasksOfOrg()).flat()).toContain("Clean all tools");
 });
 
-/** A sync would show open conflicts instead of the tasks. */
+/** Removes conflicts, which a sync would show instead of the tasks. */
 const WITHOUT_CONFLICTS = ["DELETE FROM ClientSyncLog", "DELETE FROM ClientSyncConflict"];
 
 async function describeTasksOtherwise(change: string): Promise<void> {
@@ -221,7 +221,7 @@ it("lets the technician only read the day that the office alone sets", async () 
   const execute = (query: string) =>
     page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
   await execute("UPDATE Task SET ActivityDate = '' WHERE Subject = 'Call Anna Brandt'");
-  filled.device.container.switches.noNetwork = true; // the log stays as it is
+  filled.device.container.switches.noNetwork = true; // so that no sync changes the log
   await describeTasksOtherwise(`(${day}) || '.updateable', json('false')`);
   const calendar = page.locator(".tasks-box :has([role=grid])");
   await calendar.and(page.locator("[inert]")).waitFor();

@@ -66,7 +66,7 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await page.getByText("Changes will be kept", { exact: true }).waitFor();
   await page.locator(".tools-conflict-row", { hasText: "WO-00003" }).tap(); // once the dialog has gone
   await page.getByLabel("Lose my changes and use server version").tap();
-  await device.sync(); // has kept them by now
+  await device.sync(); // has kept the technician's changes before the choice is applied
   await button("Apply").tap();
   await page.getByText("Your choice came too late").waitFor();
   await button("OK").tap();
@@ -134,7 +134,7 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
   await button("Sync Config Now").tap();
   await button("OK").waitFor();
   const isUnderWay = page.getByText("Config Sync in Progress").waitFor(); // may be over before the other has answered
-  const scheduled = device.sync(); // is faster
+  const scheduled = device.sync(); // it is faster, and runs first
   await button("OK").tap();
   await Promise.all([scheduled, isUnderWay]);
   await waitForSuccess("configSyncStatus");
@@ -147,7 +147,7 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
   container.switches.noNetwork = false;
   await button("Sync Data Now").tap();
   await button("Start Sync").tap();
-  await dataSyncHasSucceeded(); // the tools stay
+  await dataSyncHasSucceeded(); // the tools stay on the screen
 
   await button("Purge Data Now").tap();
   await button("Start Purge").waitFor();
@@ -155,12 +155,12 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
   await page.waitForTimeout(300); // a quicker tap would be a double tap
   await button("Start Purge").tap();
   await button("Retry").tap();
-  await page.waitForTimeout(300); // here, too
+  await page.waitForTimeout(300); // for the same reason
   await button("Cancel").tap(); // before it has found a connection, or when it asks again
   await page.locator("#purgeSyncStatus", { hasText: /Canceled|No Connectivity/ }).waitFor();
   container.switches.noNetwork = false;
 
-  // whoever goes on to something else while the server is slow isn't interrupted there
+  // a technician who does something else while the server is slow must not be interrupted
   const { request } = Network.prototype;
   const answered = new Promise<void>((resolve) => {
     vi.spyOn(Network.prototype, "request").mockImplementation(async function (this: Network, wanted, read) {
@@ -188,7 +188,7 @@ it("serves who has only a keyboard", async () => {
     expect(await focused()).toBe(name);
     await page.keyboard.press("Enter");
   };
-  /** The question has just come up. */
+  /** Presses Enter as soon as the question is shown. */
   const pressEnterOn = async (name: string) => {
     await page.locator("[role=alertdialog] button:focus", { hasText: name }).waitFor();
     await page.keyboard.press("Enter");
@@ -231,7 +231,7 @@ it("keeps the consent to be located where a laptop doesn't find out where it is"
   await comeBack();
   await consent.check();
   await page.addInitScript(() => {
-    navigator.geolocation.getCurrentPosition = () => undefined; // the tools don't wait for it
+    navigator.geolocation.getCurrentPosition = () => undefined; // never answers; the tools must not wait for it
   });
   await comeBack();
   await consent.and(page.locator(":checked")).waitFor();
@@ -243,7 +243,7 @@ it("cleans up when it is due, and leaves the application free when that can't be
   await page.waitForFunction(async () => {
     const query = "SELECT key FROM ClientCache WHERE key = 'SCHEDULED_SYNC_TIME.ONECALLSYNC'";
     const times = await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
-    return times.length > 0; // the first start has planned its purge
+    return times.length > 0; // the first start has scheduled its purge
   });
   for (const outcome of ["No Connectivity", "Success"]) {
     await page.evaluate(async () => {
@@ -253,7 +253,7 @@ it("cleans up when it is due, and leaves the application free when that can't be
     });
     await page.reload();
     await button("Clean Up Now").waitFor({ timeout: 90_000 }); // a sync that is quicker goes first, for up to a minute
-    // the one after the start, whose notice may be gone by now, or have made room for the calendar's
+    // wait for the sync after the start; its notice may be gone already, or replaced by the calendar's
     const isOver = page.getByText(/^(Data sync completed successfully|Refreshing view)$/);
     await isOver.first().waitFor({ state: "attached" });
     await device.waitUntilSynced();
@@ -288,7 +288,7 @@ it("always comes back to a screen that answers, whatever is pressed and whenever
   let isAsked = false;
   await expect
     .poll(
-      // what the last taps have begun may still come between: an open question is answered, and the way home found again
+      // something that the last taps have started may still appear: answer open questions, and go back to the tools
       async () => {
         if (isAsked && (await outcome.count()) > 0) return "synced";
         const found = await page.evaluate(() => {
@@ -320,7 +320,7 @@ it("always comes back to a screen that answers, whatever is pressed and whenever
     .toBe("synced");
 }, 300_000);
 
-/** Taps something that can be reached by finger, except the way out of the application. */
+/** Taps something that a finger can reach, except what leads out of the application. */
 async function pressSomething(random: () => number): Promise<void> {
   const places = await device.page.evaluate(() =>
     [...document.querySelectorAll<HTMLElement>("button, input, [role=option], [role=listitem]")].flatMap((element) => {
@@ -334,7 +334,7 @@ async function pressSomething(random: () => number): Promise<void> {
   if (place) await device.page.touchscreen.tap(place.x, place.y);
 }
 
-/** The same numbers for the same seed. */
+/** Random numbers, always the same for the same seed. */
 function generator(seed: number): () => number {
   let state = seed;
   return () => {

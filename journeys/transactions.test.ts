@@ -72,7 +72,7 @@ it("keeps an order that was edited through its page when the tablet goes off, an
   });
   const technician = await signIn(org);
   const atOrg = async () => (await technician.get(`/services/data/v24.0/sobjects/${ORDERS}/${ORDER}`)).body;
-  // a code snippet has written the note when the page was opened
+  // a code snippet wrote the note when the page was opened
   await expect.poll(atOrg).toMatchObject({ ZAVAZ__City__c: TYPED, ZAVAZ__Visit_Note__c: "Priority High" });
   await tablet.throwAway();
 });

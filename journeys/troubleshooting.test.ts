@@ -46,7 +46,7 @@ function documents(): Locator {
   return visible(page.locator(".troubleshoot-documents .x-row"));
 }
 
-/** Downloads a document, unless an earlier test has. */
+/** Downloads a document, unless an earlier test has done so. */
 async function takeAlong(name: string): Promise<void> {
   const row = documents().filter({ hasText: name });
   await row.waitFor();
@@ -101,7 +101,7 @@ it("still shows a big document on its way to a technician who has been elsewhere
   const startUp = documents().filter({ hasText: "Starting up" });
   org.switches.delay = 10_000;
   await startUp.getByRole("button", { name: "Download" }).tap();
-  await page.waitForTimeout(1000); // until the org has been asked
+  await page.waitForTimeout(1000); // until the request has reached the org
   org.switches.delay = 0;
   await tablet.takeStep(1, "Troubleshooting");
   await startUp.getByRole("img", { name: "Downloading..." }).waitFor();
@@ -120,7 +120,7 @@ it("asks colleagues, answers them, and gives a refused text back", async () => {
   await button("Done").tap();
   await page.getByText("You may not see this").waitFor();
   expect(await text.inputValue()).toBe("Seal <b>leaks</b> again");
-  await page.waitForTimeout(300); // any faster, and it is the second half of a double tap
+  await page.waitForTimeout(300); // faster would be a double tap
   await button("Done").tap();
   await expect.poll(posts).toContain("Seal <b>leaks</b> again");
 

@@ -33,13 +33,13 @@ it("lets records of a laptop's two applications refer to each other before the o
     return body.records[0]!.ZAVAZ__Site__r?.Name;
   };
 
-  // an order goes to a place that the explorer has made
+  // an order gets a location that was created in the explorer
   await saveInExplorer(explorer, "insert", PLACE, { Id: "a0S_local_1_1", Name: "Hall 3" });
   await saveInApplication(page, ORDER.type, { Id: ORDER.Id, ZAVAZ__Site__c: "a0S_local_1_1" });
   await sync(page);
   await expect.poll(() => placeOf(ORDER)).toBe("Hall 3");
 
-  // it goes to another one, which the explorer then discards
+  // it gets another one, which is then deleted in the explorer
   await waitUntilIdle(page);
   await saveInExplorer(explorer, "insert", PLACE, { Id: "a0S_local_1_2", Name: "Hall 6" });
   await saveInApplication(page, ORDER.type, { Id: ORDER.Id, ZAVAZ__Site__c: "a0S_local_1_2" });
@@ -47,7 +47,7 @@ it("lets records of a laptop's two applications refer to each other before the o
   await sync(page);
   await expect.poll(() => placeOf(ORDER)).toBeUndefined();
 
-  // a machine goes to one that the application has made
+  // a machine gets a location that was created in the application
   await saveInApplication(page, PLACE, { Id: "a0S_local_2_1", Name: "Hall 4" });
   await saveInExplorer(explorer, "update", MACHINE.type, { Id: MACHINE.Id, ZAVAZ__Site__c: "a0S_local_2_1" });
   const inApplication = (query: string) =>
@@ -61,7 +61,7 @@ it("lets records of a laptop's two applications refer to each other before the o
   await expect.poll(() => placeOf(MACHINE)).toBe("Hall 4");
   await expect.poll(() => inApplication(lock)).toEqual([]);
 
-  // it goes to another one, which the application then discards
+  // it gets another one, which is then deleted in the application
   await saveInApplication(page, PLACE, { Id: "a0S_local_2_2", Name: "Hall 7" });
   await saveInExplorer(explorer, "update", MACHINE.type, { Id: MACHINE.Id, ZAVAZ__Site__c: "a0S_local_2_2" });
   await page.evaluate(async (Id) => {
@@ -72,12 +72,13 @@ it("lets records of a laptop's two applications refer to each other before the o
   await explorer.getByText("Sync Data").click();
   await expect.poll(() => placeOf(MACHINE)).toBeUndefined();
 
-  // what the technician gives up in the explorer, the application forgets, too
+  // changes that the technician discards in the explorer disappear from the application, too
   await expect.poll(() => inApplication(lock)).toEqual([]);
   const name = () => inApplication(`SELECT Name FROM ${MACHINE.type} WHERE Id = '${MACHINE.Id}'`);
   await saveInExplorer(explorer, "update", MACHINE.type, { Id: MACHINE.Id, Name: "Typed here" });
   await expect.poll(name).toEqual([{ Name: "Typed here" }]);
-  await explorer.waitForTimeout(2000); // the org dates to the second, and the explorer knows what came in the same one
+  // the org's dates are exact to the second, so a change within the same second would look known to the explorer
+  await explorer.waitForTimeout(2000);
   const office = await Office.open(org);
   await office.change(MACHINE.type, { Id: MACHINE.Id, Name: "From the office" });
   await device.sync();
@@ -90,10 +91,11 @@ it("lets records of a laptop's two applications refer to each other before the o
   await expect.poll(name).toEqual([{ Name: "From the office" }]);
   await expect.poll(() => inApplication(lock)).toEqual([]);
 
-  // the power went before the application had heard that its record is free again: it gets what it has left out meanwhile
+  // after a power cut, the application doesn't know that the record is unlocked; later it has to fetch the change that it
+  // skipped
   await inApplication(`INSERT INTO InstallBaseLock (Id, Object_Name) VALUES ('${MACHINE.Id}', '${MACHINE.type}')`);
   await office.change(MACHINE.type, { Id: MACHINE.Id, Name: "From the office again" });
-  await explorer.waitForTimeout(2000); // else the org tells of it twice
+  await explorer.waitForTimeout(2000); // otherwise the org would report the change twice
   await device.sync();
   expect(await name()).toEqual([{ Name: "From the office" }]);
   await explorer.getByRole("button", { name: "Menu" }).click();
@@ -102,7 +104,7 @@ it("lets records of a laptop's two applications refer to each other before the o
   await device.sync();
   expect(await name()).toEqual([{ Name: "From the office again" }]);
 
-  // the application's own sync takes the place of the one that the explorer has asked for
+  // the application's own sync replaces the one that the explorer has asked for
   await saveInApplication(page, PLACE, { Id: "a0S_local_3_1", Name: "Hall 5" });
   await saveInExplorer(explorer, "update", MACHINE.type, { Id: MACHINE.Id, ZAVAZ__Site__c: "a0S_local_3_1" });
   org.switches.delay = 100;
@@ -122,14 +124,15 @@ it("says at whatever waits for a record of a laptop's other application why that
       return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
     });
 
-  // an order goes to a place of the explorer that lacks its name
+  // an order gets a location from the explorer that still lacks its name
   const hall = { Id: "a0S_local_1_1", ZAVAZ__City__c: "Kiel" };
   await saveInExplorer(explorer, "insert", PLACE, hall);
   await saveInApplication(page, ORDER.type, { Id: ORDER.Id, ZAVAZ__Site__c: hall.Id });
   await sync(page);
   await expect.poll(notes).toEqual([{ Id: ORDER.Id, reason: expect.stringContaining("A value is missing") }]);
   await explorer.close();
-  await page.evaluate(() => Object.assign(window, { open: () => null })); // as browsers answer who hasn't tapped
+  // browsers block windows like this if nobody has tapped
+  await page.evaluate(() => Object.assign(window, { open: () => null }));
   await waitUntilIdle(page);
   await sync(page);
   await expect.poll(notes).toEqual([{ Id: ORDER.Id, reason: expect.stringContaining("open the explorer") }]);
@@ -142,7 +145,7 @@ it("says at whatever waits for a record of a laptop's other application why that
   await sync(page);
   await expect.poll(notes).toEqual([]);
 
-  // a machine goes to a place of the application that the org refuses
+  // a machine gets a location from the application that the org refuses
   org.ownCode.push(({ record }) => {
     if (record["Name"] === "Hall 4") throw new Refusal(400, "There is no Hall 4");
   });

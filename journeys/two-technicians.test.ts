@@ -33,7 +33,7 @@ async function open(device: Device, username: string): Promise<void> {
   await device.waitUntilSynced();
 }
 
-/** Changes a record or makes a new one, as screens do. Answers its id. */
+/** Changes a record or creates a new one, as screens do. Returns its id. */
 function save(device: Device, type: string, values: Record<string, string>): Promise<string> {
   return device.page.evaluate(
     async ([type, values]) => {

@@ -21,7 +21,7 @@ afterAll(async () => {
   await org.stop();
 });
 
-/** The names of the reports that wait in the container. */
+/** The names of the reports that wait in the container to be sent. */
 const waiting = () =>
   laptop.page.evaluate(async () => {
     const { Facade } = com.tarvonel.client.offline.sal.model.nativeservice;

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 
-/** What waits for the next sync: the record, what is done with it, and the fields. */
+/** The changes that wait for the next sync: the record, the operation, and the fields. */
 export async function waitingChanges(page: Page): Promise<[id: string, operation: string, ...fields: string[]][]> {
   const rows = await page.evaluate(() =>
     com.tarvonel.client.offline.sal.model.utils.execQuery({ query: "SELECT * FROM ClientSyncLog ORDER BY Id" }),

@@ -40,7 +40,7 @@ async function sign(): Promise<void> {
   await pad.waitFor({ state: "hidden" });
 }
 
-/** What the office has in the end. */
+/** Reads from the org what the office has in the end. */
 async function atOffice(query: string): Promise<Record<string, unknown>[]> {
   const { get } = await signIn(filled.org);
   const address = `/services/data/v36.0/query?${new URLSearchParams({ q: query })}`;

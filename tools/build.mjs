@@ -1,7 +1,7 @@
 // Builds what the web view loads into dist/web, laid out as it is served, and the programs of platform/ into dist/platform.
 //
-// The framework and every module become one file each, in three forms that a page chooses between: "debug" as it reads,
-// "min" and "micro" compact. A class that several modules use stands in the file of the module it belongs to, and nowhere else.
+// The framework and every module become one file each, in three forms that a page chooses between: readable as "debug", compact
+// as "min" and "micro". A class that several modules use is only in the file of the module that it belongs to.
 import { createHash } from "node:crypto";
 import { cpSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join, relative, resolve } from "node:path";
@@ -15,10 +15,10 @@ const WEB = join(ROOT, "web");
 const DIST = resolve(ROOT, process.env["DIST"] ?? "dist");
 const BUILT = join(DIST, "built");
 const FRAMEWORK = "com.tarvonel.client.lib/src/framework.ts";
-/** No part of what runs at a customer's. */
+/** Programs that are never installed at a customer's. */
 const MEASURING = ["bench/bench.ts", "bench/machine-org.ts"];
 
-/** How the entry of a module is called in each load version. */
+/** The name of a module's built file in each load version. */
 const LOAD_VERSIONS = {
   debug: (/** @type {string} */ entry) => `${entry}.js`,
   min: (/** @type {string} */ entry) => `${entry}-min.js`,
@@ -58,7 +58,9 @@ function copyPagesAndResources() {
   }
 }
 
-/** Modules written as plain scripts are served as they are. Their classes wait for the activator, so any order will do. */
+/**
+ * Modules written as plain scripts are served as they are. Their classes wait for the activator, so they can load in any order.
+ */
 function copyPlainModules() {
   const isPlain = (/** @type {string} */ id) =>
     existsSync(join(WEB, "modules", id, "src")) && !existsSync(join(WEB, "modules", id, "src/module.ts"));
@@ -89,7 +91,7 @@ function completeConfigurations({ output }) {
     const modules = configuration.modules.map((module) => (own.includes(module) ? withManifest(module) : module));
     writeFileSync(join(DIST, "web", file), JSON.stringify({ ...configuration, modules, files: [...files] }));
   }
-  // what a page runs that names none
+  // the configuration of pages that don't name one
   cpSync(join(DIST, "web/dpxconsole-largemodern-config.json"), join(DIST, "web/config.json"));
 }
 
@@ -114,7 +116,7 @@ function readJson(file) {
   return JSON.parse(readFileSync(file, "utf8"));
 }
 
-/** The framework and the modules. @param {keyof typeof LOAD_VERSIONS} version */
+/** Builds the framework and the modules. @param {keyof typeof LOAD_VERSIONS} version */
 function buildModules(version) {
   const entries = [FRAMEWORK, ...modules().map((id) => `modules/${id}/src/module.ts`)];
   return buildWeb(entries, {
@@ -130,7 +132,7 @@ function buildModules(version) {
   });
 }
 
-/** The scripts and the style sheet that pages name themselves; the scripts meet the framework at run time only. */
+/** Builds the scripts and the style sheet that pages load directly. The scripts import the framework only at run time. */
 function buildPageScripts() {
   const scripts = readdirSync(WEB).filter((file) => file.endsWith(".ts") && !/\.(test|d)\.ts$/.test(file));
   return buildWeb([...scripts, "com.tarvonel.client.lib/src/bootstrap.ts", "start.css"], {
@@ -143,7 +145,7 @@ function buildPageScripts() {
   });
 }
 
-/** The container's own script in a page, one file that runs before all others. @param {string} name */
+/** Builds the container's script for pages: one file, which runs before all others. @param {string} name */
 function buildBridge(name) {
   return build({
     root: ROOT,
@@ -191,14 +193,14 @@ function buildWeb(entries, { minify, output }) {
   });
 }
 
-/** As customers put them into their org. */
+/** Writes the snippets as customers put them into their org. */
 async function writeSnippets() {
   for (const [name, text] of Object.entries(await buildSnippets())) {
     writeFileSync(join(DIST, "web/snippets", `${name}.js`), text);
   }
 }
 
-/** The container, the org and the measurements: programs for Node. */
+/** Builds the container, the org and the measurements, which run in Node. */
 function buildPrograms() {
   const programs = ["platform/start.ts", "platform/container/main.ts", "platform/org/main.ts", ...MEASURING].filter(
     (file) => existsSync(join(ROOT, file)),
@@ -223,17 +225,17 @@ function buildPrograms() {
   });
 }
 
-/** "platform/container/main.ts" runs as dist/platform/container.js. @param {string} file */
+/** Returns "container" for "platform/container/main.ts", which becomes dist/platform/container.js. @param {string} file */
 function programName(file) {
   return basename(file) === "main.ts" ? basename(dirname(file)) : basename(file, ".ts");
 }
 
-/** The file that a source file's code goes into: that of its module, of the framework, or of its library. @param {string} id */
+/** The built file that gets a source file's code: its module's, the framework's, or its library's. @param {string} id */
 function ownerOf(id) {
   const file = relative(ROOT, id);
   const [, module] = /^web\/modules\/([^/]+)\//.exec(file) ?? [];
   if (module) return `modules/${module}/src/module`;
-  // nobody else uses Day.js, and every page waits for the framework
+  // only the framework uses Day.js, and every page needs the framework
   if (/^(web\/com\.tarvonel\.client\.lib|node_modules\/dayjs)\//.test(file)) return FRAMEWORK.replace(/\.ts$/, "");
   if (file.startsWith("platform/toolkit/")) return "toolkit/toolkit";
   const [, library = "shared"] = /node_modules\/(@[^/]+|[^/]+)/.exec(file) ?? [];

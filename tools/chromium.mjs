@@ -12,12 +12,14 @@ export function findChromium() {
   return process.env["CHROMIUM"] || findProgram(NAMES);
 }
 
-/** Chromium without windows. It takes far less of the processor, and does all that tests and documents need. */
+/** Chromium without windows. It needs far less of the processor, and is enough for tests and documents. */
 export const WINDOWLESS = "chromium-headless-shell";
 
-/** Without these two, helpers compile each script while it arrives, which takes the processor more than it saves it. */
+/**
+ * With these two features, the browser's processes compile each script while it arrives, which costs more time than it saves.
+ */
 const HELPERS = ["ScriptStreaming", "BackgroundResourceFetch"];
-/** What the browser's driver leaves out of its own accord, and no longer does when others are named. */
+/** The features that the browser's driver turns off by default. It stops doing so when others are named. */
 const USUAL = [
   "AvoidCorsURLLoaderRestartOnRedirect",
   "AvoidUnnecessaryBeforeUnloadCheckSync",
@@ -30,20 +32,25 @@ const USUAL = [
   "ThirdPartyStoragePartitioning",
 ];
 
-/** For pages that load the whole application hundreds of times. */
+/** For tests that load the whole application hundreds of times. */
 export const QUICK_START = `--disable-features=${[...HELPERS, ...USUAL]}`;
 
-/** For tests: the setting CHROMIUM, else the one without windows, else any. @returns {string | undefined} */
+/**
+ * The browser for tests: the setting CHROMIUM, otherwise the one without windows, otherwise any. @returns {string | undefined}
+ */
 export function findTestBrowser() {
   return process.env["CHROMIUM"] || findProgram([WINDOWLESS]) || findChromium();
 }
 
-/** One with windows, as technicians have it: only such a browser brings back pages as they were left. @returns {string | undefined} */
+/**
+ * A browser with windows, as technicians have it: only such a browser restores pages as they were left. @returns {string |
+ * undefined}
+ */
 export function findWholeBrowser() {
   return findProgram(NAMES) || findChromium();
 }
 
-/** The first of them on PATH. @param {string[]} names */
+/** Finds the first of these programs on PATH. @param {string[]} names */
 export function findProgram(names) {
   const folders = (process.env["PATH"] ?? "").split(delimiter).filter(Boolean);
   return folders.flatMap((folder) => names.map((name) => join(folder, name))).find(isProgram);

@@ -1,10 +1,13 @@
 import { readFileSync } from "node:fs";
 import { BaseSequencer } from "vitest/node";
 
-/** The first line of a long test file. Write it there, and the file begins early. */
+/** The first line of a long test file. Write it there, and the file starts early. */
 const LONG = "// takes a minute or more\n";
 
-/** Long test files begin first, since all others would have to wait for the one that begins last. Vitest puts large files first. */
+/**
+ * Starts long test files first: if one of them started last, everything would have to wait for it. Vitest itself only puts
+ * large files first.
+ */
 export class LongestFirst extends BaseSequencer {
   /** @param {import("vitest/node").TestSpecification[]} files @override */
   async sort(files) {
@@ -13,7 +16,8 @@ export class LongestFirst extends BaseSequencer {
     const others = sorted.filter((file) => !long.includes(file));
     const journeys = others.filter(isJourney);
     const alone = others.filter(({ project }) => project.config.isolate);
-    // files that share a process stand together: it goes on only if the next file shares it, too
+    // files that share a process have to be next to each other, since the process only continues if the next file shares it,
+    // too
     const short = others.filter((file) => !journeys.includes(file) && !alone.includes(file));
     return [
       ...mix(

@@ -1,9 +1,9 @@
-// Makes a fresh machine ready: the packages of package-lock.json, and a Chromium from the system's packages. With "--for-tests"
-// also the one without windows; without it tests take the other, and longer.
-// Uses nothing but Node itself, since nothing else may be there yet. Costs a few milliseconds when all is in place.
+// Prepares a fresh machine: installs the packages of package-lock.json, and Chromium from the system's packages. With
+// "--for-tests" it also installs the Chromium without windows; if that is missing, tests use the ordinary one, and take longer.
+// It uses nothing but Node itself, since nothing else may be there yet, and takes a few milliseconds if everything is in place.
 //
-// The database's package comes with compiled code from github.com. Where that can't be reached, npm compiles it: it needs
-// a compiler, and Node's headers, which lie beside most installations of Node.
+// The database's package comes with compiled code from github.com. If that can't be reached, npm compiles the code: this needs
+// a compiler, and Node's headers, which come with most installations of Node.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
@@ -12,7 +12,7 @@ import { dirname, join } from "node:path";
 import { findChromium, findProgram, WINDOWLESS } from "./chromium.mjs";
 
 const INSTALLED = "node_modules/.installed";
-/** What compiling takes: programs, and packages of the same name. */
+/** What compiling needs: programs, and packages of the same name. */
 const COMPILER = ["python3", "make", "g++"];
 
 installPackages();
@@ -32,7 +32,7 @@ function installPackages() {
   writeFileSync(INSTALLED, wanted);
 }
 
-/** The database's compiled code runs only in the kind of Node that it was fetched for. */
+/** Whether the database's compiled code runs in this version of Node: it was fetched for only one. */
 function fitsThisNode() {
   try {
     const Database = createRequire(import.meta.url)("better-sqlite3-multiple-ciphers");

@@ -1,11 +1,13 @@
-// Most test files in Node take turns in a few processes, since a new one loads what they stand on for longer than they run.
-// Each finds everything as the first one did: no module that has run, no name among the globals, the process's settings, and
-// nothing that would go on for as long as a page lives.
+// Most test files in Node share a few processes, since a new process takes longer to load their common code than they take to
+// run. After each file, this resets the process to its first state: no loaded modules, no added globals, unchanged settings,
+// and none of the timers that would run as long as a page lives.
 import dayjs from "dayjs";
 import { vi } from "vitest";
 
 const FIRST = Symbol.for("what the first test file found");
-/** Milliseconds of a pause that may be longer than a test file: what goes on every minute would do so in the next ones. */
+/**
+ * Milliseconds. A timer with a longer pause may outlast its test file: what runs every minute would run during the next files.
+ */
 const LONG = 10_000;
 /** The test runner keeps its own state there. */
 const RUNNER = /^__vite/;

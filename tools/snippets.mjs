@@ -1,4 +1,4 @@
-// Stored snippets: each script in web/snippets becomes one plain text, as an org keeps it and hands it to its devices.
+// Stored snippets: each script in web/snippets becomes one plain text, as an org stores it and sends it to its devices.
 // Programs and tests get the texts by name: `import snippets from "stored-snippets"`.
 import { readdirSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
@@ -9,7 +9,7 @@ const ROOT = dirname(dirname(fileURLToPath(import.meta.url)));
 const SNIPPETS = join(ROOT, "web/snippets");
 const MODULE = "stored-snippets";
 
-/** "name-Code" is stored in two pieces, of which the first ends with this file. */
+/** "name-Code" is stored in two pieces. The first one ends with this file. */
 const END_OF_FIRST_PIECE = "get-price/travel.ts";
 
 /** @type {import("vite").Plugin} */

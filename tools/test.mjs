@@ -1,5 +1,5 @@
-// Everything that must hold before a change may land: types and style, the build, and the tests in Node and Chromium.
-// Words after "--" choose test files: `npm test -- deferred` runs only the tests, and of them only these.
+// Everything that has to pass before a change is accepted: types and style, the build, and the tests in Node and Chromium.
+// Words after "--" choose test files: `npm test -- deferred` runs only the tests, and only these.
 import { spawnSync } from "node:child_process";
 
 const chosen = process.argv.slice(2);

@@ -11,7 +11,7 @@ const FIRST = new Date(2026, 5, 14);
 
 const twoDigits = (number: number) => String(number).padStart(2, "0");
 
-/** Appointments of one to two hours, spread over the days from the first one on. */
+/** Appointments of one to two hours, spread over this many days from the first one on. */
 function appointments(count: number, days: number) {
   return Array.from({ length: count }, (_, index) => {
     const date = new Date(2026, 5, 14 + (index % days));
@@ -34,7 +34,8 @@ async function open(viewMode: string, events: ReturnType<typeof appointments>): 
   const calendar = showCalendar(events, { viewMode, enableEventBars: { eventBarTpl: bar } });
   calendar.setDate(FIRST);
   while (!calendar.views.every(({ rendered }) => rendered)) await new Promise(requestAnimationFrame);
-  for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame); // the last ones are laid out, too
+  // wait until the last ones are laid out, too
+  for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
   return calendar;
 }
 
@@ -60,7 +61,7 @@ export function framesSince(): number {
   return frames;
 }
 
-/** Milliseconds for the events of a full day, and for the same markup without us. */
+/** How many milliseconds it takes to draw the events of a full day, and the same markup without the calendar. */
 export async function drawDay(): Promise<{ ours: number; markup: number }> {
   const { view } = await open("day", appointments(40, 1));
   const drawn = (draw: () => void) => {

@@ -1,4 +1,4 @@
-/** The first screen of the application, built from nothing but fixed appointments. */
+/** The first screen of the application, drawn from a fixed list of appointments. */
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { CalendarCard } from "#modules/com.tarvonel.client.dpxeventdelivery.ui.largemodern/src/homeview/calendar-card";
 import { prepareCalendar } from "#modules/com.tarvonel.client.ui.components.largemodern.calendar/src/testing/calendar";

@@ -1,4 +1,4 @@
-/** A long order in a document: filled from its template, and written by hand. */
+/** A long order in a document: once filled in from its template, once written by hand. */
 import "#lib/framework";
 import { JSExpressionEngine, NodeProcessor } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/engine";
 import { createPage } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/engine/document-page";
@@ -36,7 +36,7 @@ const processor = new NodeProcessor();
 const configured = manifest.defines.flatMap(({ config }) => config.configure ?? []);
 processor.initialize("", configured.filter(({ name }) => name === "NODE_PROCESSOR") as never[]);
 
-/** How many milliseconds it took, and the markup that was made. */
+/** The milliseconds that a run took, and its markup. */
 export type Run = [time: number, markup: string];
 
 export function fillTemplate(): Run {

@@ -1,4 +1,4 @@
-/** Runs in the browser: the same rows in our grid and in the virtualiser that it is built on, bare. */
+/** Runs in the browser: the same rows in our grid and in the bare virtualiser that the grid is built on. */
 import { elementScroll, observeElementOffset, observeElementRect, Virtualizer } from "@tanstack/virtual-core";
 import { html, render, type TemplateResult } from "lit-html";
 import { clearScreen, prepareWidgets, show } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
@@ -24,7 +24,7 @@ export interface Times {
 
 export async function inOurGrid(): Promise<Times> {
   prepareWidgets();
-  await nextFrame(); // else the wait for the next frame would decide
+  await nextFrame(); // otherwise the wait for the next frame would be measured, too
   const start = performance.now();
   const columns = FIELDS.map((field) => ({ text: field, dataIndex: field, sortable: false }));
   const grid = show("klor.grid", { data: orders, columns, width: "100%", height: "100%" });
@@ -42,7 +42,7 @@ export function inBareRows(): Promise<Times> {
   });
 }
 
-/** As many rows as there are, each with what it shows and where it stands. */
+/** Draws all rows in the bare virtualiser. `row` gets the index of a row and the style that puts it in its place. */
 export async function drawBare(height: number, row: (index: number, place: string) => TemplateResult): Promise<Times> {
   prepareWidgets();
   await nextFrame();
@@ -81,7 +81,7 @@ export async function drawBare(height: number, row: (index: number, place: strin
   return { paint, scroll };
 }
 
-/** After the first frame that shows rows. */
+/** Waits for the first frame that shows rows. */
 export async function painted(element: HTMLElement): Promise<void> {
   do {
     await nextFrame();

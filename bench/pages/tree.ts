@@ -8,7 +8,7 @@ import { viewport } from "#toolkit/toolkit";
 import { drawBare, nextFrame, painted, ROWS, scrolled, type Times } from "./rows.ts";
 
 const HEIGHT = 48;
-/** Each node has as many below it, until there are enough. */
+/** Each node gets this many children, until there are enough nodes. */
 const CHILDREN = 6;
 
 const nodes: IBNode[] = Array.from({ length: ROWS }, (_, index) => {
