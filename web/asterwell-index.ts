@@ -1,4 +1,4 @@
-// The explorer's page: in a window of the application, or alone.
+// The explorer's page, for a window of the application or for the explorer alone.
 import { external } from "./mobile/gearlens/external.ts";
 import { GEARLENS_ZEPHRA_BRIDGE } from "./mobile/gearlens/grv-zephra-bridge.ts";
 import { loadApplication } from "./pages/load-application.ts";
@@ -7,7 +7,7 @@ const isEmbedded = parent !== window;
 if (isEmbedded) {
   Object.defineProperty(globalThis, "external", { value: external, configurable: true });
   Object.assign(globalThis, { GEARLENS_ZEPHRA_BRIDGE });
-  // the page around it has to hear of a sideways swipe, and keeps the browser from going back
+  // let the surrounding page notice sideways swipes: it keeps the browser from going back
   document.documentElement.style.overscrollBehavior = "auto";
 }
 

@@ -1,2 +1,2 @@
-// Lets a page start the framework: the page's own script calls `__KLOR_LOAD_APPLICATION__`.
+// Lets a page start the framework: the page's own script then calls `__KLOR_LOAD_APPLICATION__`.
 import "./pages/load-application.ts";

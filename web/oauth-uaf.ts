@@ -1,13 +1,13 @@
-// Signs a browser in at the login server that the page names in its "login-server" and "client-id".
+// Signs the user of a browser in, at the login server that the page names in its "login-server" and "client-id".
 
 declare global {
-  /** The access token, or nothing while the browser is on its way to the login page. */
+  /** The access token; undefined while the browser is on its way to the login page. */
   var getSessionId: () => string | undefined;
 }
 
 globalThis.getSessionId = () => {
   const answer = location.hash.slice(1);
-  // no token stays in the address, where others may see it
+  // remove the token from the address, where others might see it
   if (answer) history.replaceState(null, "", location.pathname + location.search);
   const token = valueNamed("access_token", answer);
   if (token) return token;
@@ -24,7 +24,7 @@ function openLoginPage(): void {
   );
 }
 
-/** Offers to sign in again after the login server has refused. If the page went back there by itself, it would go round in circles. */
+/** Offers to sign in again after the login server has refused. Going back there automatically could lead to an endless loop. */
 function offerSignIn(): void {
   const notice = document.createElement("div");
   notice.setAttribute("role", "alert");

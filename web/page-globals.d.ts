@@ -1,2 +1,2 @@
-/** What pages and their own scripts find on the global object once the framework has run. */
+/** Available to pages and their own scripts once the framework has run. */
 declare var KLOR: import("./com.tarvonel.client.lib/src/utils.ts").Klor;

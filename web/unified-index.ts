@@ -1,4 +1,4 @@
-// One page for phones and tablets: the container says which it is.
+// The page for both phones and tablets: the container tells which of them it is.
 import { bootPhone, letScreenTurn } from "./pages/phone-boot.ts";
 
 const { isTablet } = globalThis; // a phone's container may leave it out

@@ -2,7 +2,7 @@ import type { Configuration, LoadVersion, RunOptions } from "#lib/core";
 import { declareOfflineLogTarget } from "./offline-log-target.ts";
 
 export interface LoadOptions {
-  /** Become application parameters. */
+  /** Added to the application parameters. */
   appParams?: Record<string, unknown>;
   handler?: () => void;
   context?: unknown;
@@ -13,7 +13,7 @@ export interface LoadOptions {
 }
 
 declare global {
-  /** Which form of the code the page loads, and where the framework lies. */
+  /** The form of the code that the page loads, and the address of the framework. */
   var __KLOR_LOAD_VERSION__: LoadVersion | undefined;
   var __KLOR_CLIENT_LIB_PATH__: string | undefined;
   var __KLOR_LOAD_APPLICATION__: (options: LoadOptions) => void;

@@ -2,11 +2,11 @@ import type { AbstractLogTarget } from "#lib/services";
 import type { AbstractClient } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
 interface Page {
-  /** Set by hand, to see on the page itself what is logged before the container listens. */
+  /** Set by hand to show on the page itself what is logged before the container listens. */
   debugEnabled?: boolean;
 }
 
-/** Declares the log target that hands lines to the container. The framework has to be there already. */
+/** Declares the log target that sends lines to the container. The framework has to be loaded before. */
 export function declareOfflineLogTarget(): void {
   const services = KLOR.Package("com.tarvonel.client.lib.services") as unknown as {
     AbstractLogTarget: typeof AbstractLogTarget;
@@ -16,7 +16,7 @@ export function declareOfflineLogTarget(): void {
       try {
         sendToContainer(this.textOf(message));
       } catch {
-        // a page without a container has nobody to tell
+        // a page without a container can't send its lines anywhere
       }
     }
   }
@@ -29,7 +29,7 @@ function sendToContainer(message: string): void {
   else if ((globalThis as Page).debugEnabled) showOnPage(message);
 }
 
-/** The lines wait on the page; the container's client sends them on when it starts. */
+/** Shows a line on the page. The container's client finds it there when it starts, and sends it on. */
 function showOnPage(message: string): void {
   if (!KLOR._debugDiv) {
     KLOR._debugDiv = document.createElement("div");

@@ -11,23 +11,23 @@ import { loadApplication } from "./load-application.ts";
 import { preloadApplication } from "./preload.ts";
 import { hideSplash, showSplash } from "./splash.ts";
 
-// What the application, its explorer and the screens look for on the page.
+// Globals that the application, its explorer and the screens expect on the page.
 Object.defineProperty(globalThis, "external", { value: external, configurable: true });
 Object.assign(globalThis, { DBAL, FILEIO, HTTP, KLORGlassInterface, KLORPlugin, OAUTH });
 
 const NO_NETWORK = "No network connection. Please try again once network is restored.";
-/** How long the device may take to wake up. */
+/** How many milliseconds the device may take to get ready. */
 const DEVICE_PATIENCE = 20_000;
 
-/** Once it has arrived. */
+/** Undefined until it has loaded. */
 let configuration: Configuration | undefined;
 
-/** Brings the device up, finds or makes the technician's session, and starts the application. */
+/** Waits for the device, finds the technician's session or signs them in, and starts the application. */
 export async function bootPhone(configurationFile: string): Promise<void> {
   showSplash("Starting …");
   preloadApplication(configurationFile).then(
     (loaded) => (configuration = loaded),
-    () => undefined, // the start itself will say what is wrong
+    () => undefined, // the start itself reports what is wrong
   );
   try {
     const silence = wait(DEVICE_PATIENCE).then(() => Promise.reject(new Error("The device does not answer.")));
@@ -54,7 +54,7 @@ async function wakeDevice(configurationFile: string): Promise<SignInState> {
   return state;
 }
 
-/** A device that is still waking up may miss the first question, so it is asked once more. */
+/** Asks the device twice, since it may miss the first call while it is still starting. */
 async function openFileSystem(): Promise<void> {
   let isOpen = false;
   const open = () =>
@@ -70,12 +70,12 @@ async function openFileSystem(): Promise<void> {
   await Promise.any([open(), openAgain()]).catch(({ errors }: AggregateError) => Promise.reject(errors[0]));
 }
 
-/** Signs the technician in. If anything keeps them out, the splash comes back and offers to try again. */
+/** Signs the technician in. If that fails, the splash comes back and offers to try again. */
 async function signIn(state: SignInState, configurationFile: string): Promise<void> {
   showSplash("Connecting …");
   const again = () => {
     state.no_splash = "yes";
-    // tells the container of the tap; its answer says nothing new
+    // tells the container of the tap; the answer isn't needed
     void KLORPlugin.getAuthorizationState({ state: "LOGIN", action: "ONCLICK" });
     void signIn(state, configurationFile);
   };
@@ -109,7 +109,7 @@ function tell(message: string, label: string, onClick: () => void): void {
   showSplash(message, { label, onClick });
 }
 
-/** The tablet turns with the technician's hand. */
+/** Lets a tablet's screen turn with the device. */
 export function letScreenTurn(): void {
   void ask("Orientation", "unlock").catch(() => undefined);
 }

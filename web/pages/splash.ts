@@ -1,8 +1,8 @@
 import { html, nothing, render } from "lit-html";
 
 /**
- * Covers the page until the application runs. The message says what is going on, or what the technician can do; the
- * button is there when it is their turn.
+ * Covers the page until the application runs. The message says what is going on, or what the technician can do; in that case
+ * there is also a button.
  */
 export function showSplash(message: string, button?: { label: string; onClick: () => void }): void {
   render(

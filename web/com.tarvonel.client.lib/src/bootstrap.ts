@@ -1,6 +1,6 @@
 /**
- * The one framework script that a page names. It writes the framework into the page at its own place, in the form that
- * the page chooses, so that the framework has run before the page's next script does.
+ * The one framework script that a page has to include. It writes the framework's own script right behind itself, in the form
+ * that the page chooses, so that the framework has run before the page's next script.
  *
  * It is a classic script, since only those can write into a page that is still being read: no imports, no exports.
  */
@@ -19,8 +19,8 @@
     <link rel="apple-touch-icon" href="${pictures}/tarvonel_icon.png">
     <link rel="apple-touch-startup-image" href="${pictures}/tarvonel_logo_sm.png">`);
 
-  // Browsers that translate a page put elements of their own around its texts. A row that then comes to stand for another
-  // record would keep the words of the one before. Some browsers obey the attribute, others the meta element.
+  // Browsers that translate a page wrap its texts in elements of their own. A row that is then reused for another record would
+  // keep the old record's words. Some browsers obey the attribute, others the meta element.
   document.documentElement.translate = false;
   document.write('<meta name="google" content="notranslate">');
 }

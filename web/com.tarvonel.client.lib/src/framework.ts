@@ -1,4 +1,4 @@
-/** The framework core as one unit: importing it puts `KLOR` and every framework class in place. */
+/** The whole framework core: importing this file puts `KLOR` and every framework class in place. */
 export * from "#lib/api";
 export * from "#lib/core";
 export * from "#lib/datetimeutils";

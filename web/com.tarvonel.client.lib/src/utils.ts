@@ -1,4 +1,4 @@
-/** The namespace `KLOR` with all its operations. Import it from here: only then are they all in place. */
+/** The namespace `KLOR` with all its operations. Always import it from this file, so that all of them are in place. */
 export * from "#lib/utils/ajax";
 export * from "#lib/utils/classes";
 export * from "#lib/utils/deferred";

@@ -6,12 +6,12 @@ export interface BeforeRunOptions {
   context?: unknown;
 }
 
-/** What a page runs once the framework is ready. */
+/** The application that a page runs once the framework is ready. */
 export class AbstractApplication extends EventDispatcher {
   /** The running application. */
   static currentApp?: AbstractApplication;
 
-  /** Prepares the application, which then calls the handler to be run. */
+  /** Prepares the application and calls the handler when it can run. */
   beforeRun({ handler, context }: BeforeRunOptions): void {
     handler.call(context);
   }

@@ -2,7 +2,7 @@ import { reportFailure } from "#lib/api/failures";
 import { BaseObject } from "#lib/api/object";
 import { KLOR } from "#lib/utils";
 
-/** Something that happened, or a request: what, from whom, and the data that belong to it. */
+/** Something that has happened, or a request: its type, its sender, and its data. */
 export class Event<Data = unknown> extends BaseObject {
   constructor(
     public type?: string,
@@ -13,7 +13,7 @@ export class Event<Data = unknown> extends BaseObject {
   }
 }
 
-/** Tells of something that has already happened. A handler that fails stops neither the other handlers nor the one who tells. */
+/** Reports something that has already happened. If a handler fails, the other handlers and the sender continue. */
 export class News<Data = unknown> extends Event<Data> {}
 
 /** Called with the event; `this` is the context that it was bound with. */
@@ -24,9 +24,12 @@ interface Binding {
   context: unknown;
 }
 
-/** The base of every event bus. Events reach their handlers synchronously, in the order of binding. */
+/** The base of every event bus. Handlers are called synchronously, in the order of binding. */
 export class EventDispatcher extends BaseObject {
-  /** By event type. A list is replaced, never changed, so that a dispatch under way goes on over the one it began with. */
+  /**
+   * Keyed by event type. A list is replaced, never changed, so that a dispatch in progress continues with the list that it
+   * started with.
+   */
   protected eventHandlers = new Map<string, readonly Binding[]>();
 
   bind<E extends Event, Context = undefined>(type: string, handler: EventHandler<E, Context>, context?: Context): void {
@@ -47,12 +50,12 @@ export class EventDispatcher extends BaseObject {
     for (const type of this.eventHandlers.keys()) this.#keep(type, (binding) => binding.context !== context);
   }
 
-  /** Whether anybody would hear of an event of that type. */
+  /** Whether any handler is bound to that type. */
   isBound(type: string): boolean {
     return Boolean(this.eventHandlers.get(type)?.length);
   }
 
-  /** From now on both have one list: whatever is bound or fired on one of them reaches the other. */
+  /** Makes both use the same list: whatever is bound or fired on one of them reaches the other. */
   shareHandlers(other: EventDispatcher): void {
     if (other.eventHandlers === this.eventHandlers) return;
     for (const [type, bindings] of other.eventHandlers) {
@@ -76,7 +79,7 @@ export class EventDispatcher extends BaseObject {
   }
 }
 
-/** One listener's failure must not keep the event from the others. */
+/** Catches the handler's failure, so that the other handlers still get the event. */
 function callWithin(context: unknown, handler: EventHandler, event: Event): void {
   try {
     handler.call(context, event);

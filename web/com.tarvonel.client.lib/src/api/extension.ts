@@ -4,12 +4,12 @@ import { KLOR } from "#lib/utils";
 import { Deferred, type Outcome } from "#lib/utils/deferred";
 
 export interface ExtensionParameters {
-  /** Runs this class alone, whether or not a definition names it. */
+  /** Runs only this class, whether or not a definition names it. */
   extensionClassName?: string;
   [parameter: string]: unknown;
 }
 
-/** Work that a module contributes to a named extension point. */
+/** Work that a module adds to a named extension point. */
 export class AbstractExtension extends BaseObject {
   /** Returns a deferred that resolves when the work is done. */
   perform(_caller: unknown, _params?: ExtensionParameters): PromiseLike<unknown> | undefined {
@@ -17,7 +17,7 @@ export class AbstractExtension extends BaseObject {
   }
 }
 
-/** Runs all extensions of one extension point side by side. */
+/** Runs all extensions of one extension point at the same time. */
 export class ExtensionRunner extends BaseObject {
   constructor(
     private readonly __caller: unknown,
@@ -45,20 +45,20 @@ export class ExtensionRunner extends BaseObject {
     const answers = classNames.flatMap((className) => this.#start(className, params));
     return (
       KLOR.when(answers)
-        // a failure counts only after the other extensions have ended, too
+        // report a failure only when the other extensions have ended, too
         .then(undefined, () => Deferred.of(Promise.allSettled(answers)).then(() => KLOR.when(answers)))
         .done(() => logger.info(`Running ${name} completed`))
         .fail(() => logger.error(`Running ${name} failed`))
     );
   }
 
-  /** The extension's work, to be waited for. There is none if the extension fails at once. */
+  /** Starts the extension and returns its work, to be waited for. If it fails at once, nothing is waited for. */
   #start(className: string, params?: ExtensionParameters): unknown[] {
     let extension: AbstractExtension;
     try {
       extension = KLOR.create(className);
     } catch (error) {
-      return [new Deferred().reject(error)]; // the module lacks the class that its manifest names; the other extensions still run
+      return [new Deferred().reject(error)]; // the module lacks the class that its manifest names; the others still run
     }
     try {
       return [extension.perform(this.__caller, params)];

@@ -5,7 +5,7 @@ import { KLOR } from "#lib/utils";
 /** A screen that can be covered while it waits. */
 export interface BlockableScreen {
   isApplicationBlocked(): boolean;
-  /** Takes one cover away. */
+  /** Removes one cover. */
   unblockApplication(): void;
   done(): void;
 }
@@ -14,18 +14,21 @@ interface ScreenApplication extends AbstractApplication {
   getCurrentView?(): Partial<BlockableScreen> | undefined;
 }
 
-/** The screen in front, if it is one that can be covered. */
+/** The visible screen, if it is one that can be covered. */
 export function getBlockableScreen(): BlockableScreen | undefined {
   const screen = KLOR.getCurrentApplication<ScreenApplication>()?.getCurrentView?.();
   return screen?.isApplicationBlocked && (screen as BlockableScreen);
 }
 
-/** Errors that have been reported. The same one may come twice: from the code that settles the work, and from the code that awaits it. */
+/**
+ * Errors that have been reported. The same error may arrive twice: from the code that settles the work, and from the code that
+ * awaits it.
+ */
 const known = new WeakSet<object>();
 
 /**
- * Logs a failure that no other code has caught, and uncovers the screen, which may be waiting for just this callback. The
- * screen stays open with all that was typed, since the failure may have nothing to do with it.
+ * Logs a failure that no other code has caught, and uncovers the screen, which may be waiting for the callback that has failed.
+ * The screen stays open with everything that was typed, since the failure may have nothing to do with it.
  */
 export function reportFailure(error: unknown): void {
   if (error instanceof Error) {
@@ -43,7 +46,7 @@ export function catchFailures(): void {
   addEventListener("unhandledrejection", hearRejection);
 }
 
-/** Browsers also send warnings this way, which carry no error. */
+/** Ignores warnings, which browsers send as events without an error. */
 function hearError({ error }: ErrorEvent): void {
   if (error) reportFailure(error);
 }

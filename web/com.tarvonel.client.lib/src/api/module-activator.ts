@@ -4,8 +4,8 @@ import type { Logger } from "#lib/services/logging";
 import { KLOR } from "#lib/utils";
 
 /**
- * The entry of a module. The client makes one when the module has loaded and then calls the three passes, each on all
- * modules before the next begins. No pass waits for asynchronous work.
+ * The entry point of a module. The client creates it when the module has loaded, and then calls the three passes: each on all
+ * modules before the next one begins. No pass waits for asynchronous work.
  */
 export class ModuleActivator extends BaseObject {
   protected _logger?: Logger;

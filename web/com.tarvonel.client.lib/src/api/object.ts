@@ -13,7 +13,7 @@ export class BaseObject {
     return this.constructor as NamedClass;
   }
 
-  /** The short name under which the object's class stands on its package. */
+  /** The short name of the object's class on its package. */
   getClassName(): string {
     return this.__self.__className ?? "unknown";
   }

@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api/object";
 import { KLOR } from "#lib/utils";
 
-/** Where the answer of a request arrives. */
+/** Receives the answer to a request. */
 export interface Responds<Answer = unknown> {
   result(data: Answer): void;
   fault(data: unknown): void;
@@ -12,12 +12,12 @@ export class AbstractCommand extends BaseObject {
   executeAsync(_request: unknown, _responder?: unknown): void {}
 }
 
-/** Does the work of a request and answers its responder exactly once, also after a failure. */
+/** Does the work of a request and answers its responder exactly once, even after a failure. */
 export class AbstractOperation extends BaseObject {
   performAsync(_request: unknown, _responder?: unknown): void {}
 }
 
-/** Shows the answer of a request. */
+/** Shows the answer to a request. */
 export class AbstractResponder extends BaseObject implements Responds {
   result(_data: unknown): void {}
 

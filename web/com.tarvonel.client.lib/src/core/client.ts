@@ -18,7 +18,7 @@ import { KLOR } from "#lib/utils";
 
 export type LoadVersion = "debug" | "min" | "micro";
 
-/** The application configuration: which modules make the application, and its parameters. */
+/** The application's configuration: its modules and its parameters. */
 export interface Configuration {
   title?: string;
   modules: ConfiguredModule[];
@@ -29,14 +29,14 @@ export interface Configuration {
 
 export interface ConfiguredModule {
   id: string;
-  /** Where the module's folder lies, relative to the page. */
+  /** The module's folder, relative to the page. */
   codebase?: string;
   version?: string;
-  /** The build puts the manifest in, so that the page doesn't have to fetch it. */
+  /** The module's manifest, which the build includes so that the page needn't fetch it. */
   manifest?: Manifest;
 }
 
-/** A configuration handed in ("local"), or the address of one ("remote"). */
+/** Either the configuration itself ("local") or its address ("remote"). */
 export type RunOptions = { loadVersion?: LoadVersion | null } & (
   | { configType: "local"; data: Configuration }
   | { configType: "remote"; data: string }
@@ -53,13 +53,13 @@ declare module "#lib/utils/klor" {
   }
 }
 
-/** How long each part of the start may take. Nobody can do anything with a page that loads for ever. */
+/** How many milliseconds each part of the start may take, so that a page never seems to load for ever. */
 const PATIENCE = 60_000;
 const PASSES = ["beforeInitialize", "initialize", "afterInitialize"] as const;
 
 /**
- * The one object that starts the framework and then serves the page for its whole life: as the registry of modules,
- * declarations, definitions and services, as the keeper of the application parameters, and as the page-wide event bus.
+ * The one object that starts the framework and then serves the page until it closes: it is the registry of modules,
+ * declarations, definitions and services, it keeps the application parameters, and it is the page-wide event bus.
  */
 export class Client extends EventDispatcher {
   private static __instance?: Client;
@@ -85,7 +85,7 @@ export class Client extends EventDispatcher {
     return Client.__instance ?? new Client();
   }
 
-  /** Starts the framework. The end is the event "READY", or a line on the page that says what is wrong. */
+  /** Starts the framework. In the end it fires the event "READY", or shows on the page what is wrong. */
   run(options: RunOptions): void {
     if (options.configType !== "remote" && options.configType !== "local") throw new Error("Unknown config type!");
     if (options.loadVersion) this.#loadVersion = options.loadVersion;
@@ -119,7 +119,7 @@ export class Client extends EventDispatcher {
     }
   }
 
-  /** Logs why the start fails, and returns the error to throw. */
+  /** Logs why the start has failed, and returns the error to throw. */
   #logged(message: string, cause?: unknown): Error {
     const error = new Error(message, { cause });
     this.#logger.error(error);
@@ -139,7 +139,7 @@ export class Client extends EventDispatcher {
     this.#progress.start({ totalSteps: modules.length + 1, params: { stepTitle: "Starting module load" } });
   }
 
-  /** Modules are registered in the order in which their manifests arrive, and every later step keeps that order. */
+  /** Registers the modules in the order in which their manifests arrive. Every later step keeps that order. */
   async #loadManifests({ modules }: Configuration): Promise<void> {
     const configured = new Map(modules.map((module) => [module.id, module]));
     await Promise.all(
@@ -224,7 +224,7 @@ export class Client extends EventDispatcher {
     return this.#title;
   }
 
-  /** Known once the console has asked the device. */
+  /** Correct only after the console has asked the device. */
   isLaptop(): boolean {
     return String(this.getApplicationParameter("client-type")).toLowerCase() === "laptop";
   }
@@ -238,7 +238,7 @@ export class Client extends EventDispatcher {
     return this.#loadVersion;
   }
 
-  /** No platform has parameters of its own so far. */
+  /** Always undefined, since no platform has parameters of its own. */
   getPlatformParameter(_name: string): undefined {
     return undefined;
   }
@@ -259,7 +259,7 @@ export class Client extends EventDispatcher {
     return this.#modules.get(id);
   }
 
-  /** False when another module has declared the same; the first declaration stays. */
+  /** Returns false if another module has declared the same interface; the first declaration stays. */
   registerDeclaration(declaration: DeclaredInterface): boolean {
     const { id, module } = declaration;
     const first = this.#declarations.get(id);
@@ -306,7 +306,7 @@ export class Client extends EventDispatcher {
     return declaration;
   }
 
-  /** Everything that modules contribute to a declaration; nothing when no module declares it. */
+  /** All definitions that modules have added to a declaration; none if no module declares it. */
   getDefinitionsFor<Id extends string>(
     declaration: Id | DeclaredInterface,
   ): InterfaceDefinition<ConfigOf<Id>>[] | undefined {
@@ -328,7 +328,7 @@ export class Client extends EventDispatcher {
     return service as Service<ServiceOf<Id>> | null;
   }
 
-  /** The one object that serves the id, made at its first use. */
+  /** The one object that offers the service, created when it is first asked for. */
   getServiceInstance<Id extends string>(id: Id): ServiceOf<Id> | undefined {
     return this.getService(id)?.getInstance();
   }

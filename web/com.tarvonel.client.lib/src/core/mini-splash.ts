@@ -7,7 +7,7 @@ const FADE = 400;
 
 /** A thin bar at the bottom of the page that says what start-up is doing, with a spinner if the configuration wants one. */
 export class MiniSplash extends BaseObject {
-  /** Numbers the splashes: one may still fade out while the next is shown. */
+  /** Numbers the splashes: one may still be fading out when the next is shown. */
   static loadingDivId = 0;
 
   readonly #bar = document.createElement("div");
@@ -53,7 +53,8 @@ export class MiniSplash extends BaseObject {
   handleFinish(): void {
     this.#text.textContent = "Loading done";
     this.monitor.unbindContext(this);
-    // off the page, the animation would go on unseen, and the browser would draw frame after frame for as long as the page is open
+    // otherwise the animation would continue off the page, and the browser would draw frame after frame as long as the page is
+    // open
     for (const turning of this.#spinner?.getAnimations({ subtree: true }) ?? []) turning.cancel();
     this.#spinner?.remove();
     this.#bar.style.opacity = "0";

@@ -6,7 +6,7 @@ import { isCachingEnabled, KLOR, loadScripts, loadTemplates, type Outcome } from
 
 const logger = () => KLOR.getLoggingService().getLogger("MODULE-LOADER");
 
-/** Fails with the word for what went wrong, such as "timeout". */
+/** Fetches data as JSON. Fails with a word for the reason, such as "timeout". */
 export function fetchJson<T>(url: string, cache: boolean): Promise<T> {
   return new Promise((resolve, reject) => {
     KLOR.ajax<T>({ url, dataType: "json", cache })
@@ -26,7 +26,7 @@ export async function loadManifest(id: string, codebase?: string): Promise<Manif
   }
 }
 
-/** Loads a module's units side by side, then its templates. */
+/** Loads a module's units at the same time, then its templates. */
 export async function loadModule(module: Module): Promise<void> {
   await measured(module.id, "module", load(module));
 }
@@ -43,7 +43,7 @@ async function load(module: Module): Promise<void> {
   }
 }
 
-/** Fetches resources of an activator's module by their path below its folder "resources/". */
+/** Fetches resources of an activator's module by their path in its folder "resources/". */
 export class ModuleResourceLoader extends ResourceLoader {
   constructor(private readonly activator: ModuleActivator) {
     super();

@@ -4,7 +4,7 @@ import type { Client } from "#lib/core/client";
 import { DeclaredInterface, InterfaceDefinition, Service } from "#lib/core/registries";
 import { KLOR, type ScriptReference, type Template } from "#lib/utils";
 
-/** The file manifest/module.json of a module. */
+/** The content of a module's file manifest/module.json. */
 export interface Manifest {
   id: string;
   version: string;
@@ -51,7 +51,7 @@ export class Module extends BaseObject {
   readonly definitions: InterfaceDefinition[];
   readonly services: Service[];
   loadedTemplates: Template[] = [];
-  /** Whether the build has made the module. Then its scripts are native modules; other modules may bring plain scripts. */
+  /** Whether the module was made by the build. Then its scripts are native modules; other modules may have plain scripts. */
   isBuilt = false;
   #activator?: ModuleActivator;
 
@@ -81,7 +81,10 @@ export class Module extends BaseObject {
     for (const declaration of this.declarations) client.registerDeclaration(declaration);
   }
 
-  /** Registers what the module contributes to others; false at the first refusal. */
+  /**
+   * Registers the definitions that the module adds to other modules' interfaces. Stops and returns false at the first one that
+   * is refused.
+   */
   resolveDefinitions(): boolean {
     return this.definitions.every((definition) => this.client.registerDefinition(definition));
   }
@@ -120,7 +123,7 @@ export class Module extends BaseObject {
   }
 }
 
-/** Where a module lies, relative to the page. */
+/** The folder of a module, relative to the page. */
 export function moduleFolder(id: string, codebase?: string): string {
   if (codebase === undefined) return `${id}/`;
   return `${codebase}${codebase.endsWith("/") ? "" : "/"}${id}/`;

@@ -8,7 +8,7 @@ export interface StepParameters {
 /** "LOAD_STARTED", "STEP_FINISHED" or "LOAD_FINISHED". */
 export class LoadProgressEvent extends News<StepParameters | undefined> {}
 
-/** Tells its listeners how far a longer piece of work is. */
+/** Tells its listeners about the progress of longer work. */
 export class LoadProgressMonitor extends EventDispatcher {
   totalSteps = 0;
   currentStep = 0;

@@ -2,17 +2,20 @@ import { BaseObject } from "#lib/api/object";
 import type { Module } from "#lib/core/module";
 import { KLOR } from "#lib/utils";
 
-/** The shape of a definition's `config`, by the declaration that it defines. Whoever reads a declaration adds it here. */
+/**
+ * The type of a definition's `config`, by the id of the declaration. A module that reads the definitions of a declaration adds
+ * the type here.
+ */
 export interface Definitions {
   "com.tarvonel.client.extension": {
-    /** The extension point. */
+    /** The name of the extension point. */
     event: string;
     "class-name": string;
   };
 }
 
-/** What each service id gives. Whoever offers a service adds it here. */
-// biome-ignore lint/suspicious/noEmptyInterface: its members come from every module
+/** The type of each service, by id. A module that offers a service adds it here. */
+// biome-ignore lint/suspicious/noEmptyInterface: other modules add its members
 export interface Services {}
 
 /** A service by its id, typed where the id is known. */
@@ -20,13 +23,13 @@ export type ServiceOf<Id extends string> = Id extends keyof Services ? Services[
 
 export type ConfigOf<Id extends string> = Id extends keyof Definitions ? Definitions[Id] : Record<string, unknown>;
 
-/** What to call with an object that is asked for by callback. */
+/** The callback that gets an object. */
 export interface HandlerOptions<T> {
   handler: (object: T) => void;
   context?: unknown;
 }
 
-/** A place where modules may contribute: other modules define what stands there. */
+/** An interface that one module declares, so that other modules can add definitions to it. */
 export class DeclaredInterface extends BaseObject {
   constructor(
     readonly module: Module,
@@ -37,7 +40,7 @@ export class DeclaredInterface extends BaseObject {
   }
 }
 
-/** What a module contributes to a declared interface. */
+/** Something that a module adds to a declared interface. */
 export class InterfaceDefinition<Config = Record<string, unknown>> extends BaseObject {
   constructor(
     readonly module: Module,
@@ -57,7 +60,7 @@ export class InterfaceDefinition<Config = Record<string, unknown>> extends BaseO
   }
 }
 
-/** One object for the whole page, made when it is first asked for. */
+/** One object for the whole page, created when it is first asked for. */
 export class Service<T extends object = object> extends BaseObject {
   #instance?: T;
 

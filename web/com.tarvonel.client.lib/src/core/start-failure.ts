@@ -1,4 +1,4 @@
-/** Tells a person why the application does not start, and lets them try again. */
+/** Tells people why the application doesn't start, and lets them try again. */
 export function showStartFailure(reason: unknown): void {
   const notice = document.createElement("div");
   notice.className = "klor-notice klor-start-failure";

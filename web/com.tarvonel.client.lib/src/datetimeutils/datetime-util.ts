@@ -21,7 +21,7 @@ import {
 } from "#lib/datetimeutils/time-zone";
 import { KLOR } from "#lib/utils";
 
-/** A text in storage form or by ISO 8601, or a date. */
+/** A date, or a text in storage form or ISO 8601. */
 export type DateValue = string | number | Date | Dayjs | null | undefined;
 
 const MINUTE = 60_000;
@@ -30,11 +30,11 @@ const MACRO_DAYS: Record<string, number> = { yesterday: -1, today: 0, tomorrow: 
 const UNITS = ["years", "months", "days", "hours", "minutes", "seconds"] as const;
 
 /**
- * The one place that knows how the technician writes dates and which clock they live by. Records keep their times in UTC;
- * here they become the user's time and back.
+ * The only class that knows how the technician writes dates, and which time zone they live in. It converts the times of
+ * records, which are in UTC, to the user's time and back.
  *
- * Within this class a time on a clock is the number of milliseconds that UTC would need to show the same. So no summer time
- * gets in the way of counting days.
+ * Inside this class, a clock's time is the number of milliseconds at which a clock in UTC would show the same. So days can be
+ * counted without regard to summer time.
  */
 export class DatetimeUtil extends BaseObject {
   /** Minutes east of UTC, as last set. */
@@ -49,7 +49,7 @@ export class DatetimeUtil extends BaseObject {
   static #longDateFormat = "LL";
   static #amPm?: [am: string, pm: string];
 
-  /** Chooses the locale, unless there is none of that name, and changes some of its texts. */
+  /** Chooses the locale, if there is one of that name, and changes some of its texts. */
   static setLocale(locale?: string | LocaleTexts, texts?: LocaleTexts): void {
     const changes = typeof locale === "string" ? texts : (texts ?? locale);
     if (typeof locale === "string") DatetimeUtil.#locale = findLocale(locale) ?? DatetimeUtil.#locale;
@@ -61,7 +61,7 @@ export class DatetimeUtil extends BaseObject {
     return DatetimeUtil.#locale;
   }
 
-  /** The user's own words for morning and afternoon; they hold in every locale. */
+  /** Sets the user's own words for morning and afternoon, which apply in every locale. */
   static setAmPmText(am: string, pm: string): void {
     DatetimeUtil.#amPm = [am, pm];
     changeTexts(DatetimeUtil.#locale, { meridiem: (hour: number) => (hour < 12 ? am : pm) });
@@ -100,7 +100,7 @@ export class DatetimeUtil extends BaseObject {
     return isDateOnly(kind) ? DatetimeUtil.#dateFormat : DatetimeUtil.getDefaultDatetimeFormat();
   }
 
-  /** How a field of this kind is stored. */
+  /** The format in which a field of this kind is stored. */
   static getSaveFormat(kind?: string | null): string {
     return isDateOnly(kind) ? SAVED_DATE : SAVED_DATETIME;
   }
@@ -140,7 +140,7 @@ export class DatetimeUtil extends BaseObject {
     return parseOffset(text);
   }
 
-  /** Turns a text in server time into one in the user's time, or back. An offset holds only where no zone is named. */
+  /** Converts a text from server time to the user's time, or back. The offset is only used if the user's zone has no name. */
   static convertToTimezone(date: string, offset?: number | string | null, toServer = false): string {
     const stated = readStatedTime(date);
     if (!stated) return "";
@@ -150,12 +150,12 @@ export class DatetimeUtil extends BaseObject {
     return saved(toServer ? fromClock(time, zone) : time + zone.offsetAt(time));
   }
 
-  /** Writes the time that a value states, whatever its zone; a date by the device's clock. */
+  /** Writes a value's time as it is stated, whatever its zone. The time of a date is read on the device's clock. */
   static getFormattedDatetime(value: DateValue, format?: string | null): string {
     return DatetimeUtil.#write(DatetimeUtil.#clockOf(value), format);
   }
 
-  /** Writes a value's time in UTC. A text without a zone is server time already. */
+  /** Writes a value's time in UTC. A text without a zone is in server time already. */
   static getFormattedUTCDatetime(value: DateValue, format?: string | null): string {
     return DatetimeUtil.#write(DatetimeUtil.#timeOf(value), format);
   }
@@ -167,7 +167,7 @@ export class DatetimeUtil extends BaseObject {
     return DatetimeUtil.getFormattedDatetime(date, dateOnly ? SAVED_DATE : SAVED_DATETIME);
   }
 
-  /** Server time for a date that carries the user's clock. A text is in server time already. */
+  /** Returns the server time for a date that shows the user's time. A text is in server time already. */
   static convertDatetimeForSave(value: DateValue): string {
     if (typeof value === "string") return DatetimeUtil.getFormattedUTCDatetime(value, SAVED_DATETIME);
     const clock = DatetimeUtil.#clockOf(value);
@@ -182,12 +182,12 @@ export class DatetimeUtil extends BaseObject {
     return DatetimeUtil.#write(Date.now(), format || SAVED_DATETIME);
   }
 
-  /** Now in UTC; nobody has to convert it. */
+  /** The current time in UTC, ready to be stored. */
   static getTimestampWithSaveFormat(): string {
     return DatetimeUtil.getCurrentDatetimeGMT();
   }
 
-  /** What "Now", "Today", "Yesterday" or "Tomorrow" means. The days are the user's and begin at 00:00; "Now" is UTC. */
+  /** The meaning of "Now", "Today", "Yesterday" or "Tomorrow". The days are the user's and begin at 00:00; "Now" is in UTC. */
   static macroDrivenDatetime(
     macro: string | null | undefined,
     dateFormat?: string | null,
@@ -205,24 +205,27 @@ export class DatetimeUtil extends BaseObject {
     return DatetimeUtil.#write(clock, isDate ? date : `${date} ${timeFormat || DatetimeUtil.#timeFormat}`);
   }
 
-  /** A date that shows the text's time on the device's clock. */
+  /** Returns a date that shows the text's time on the device's clock. */
   static parseDate(text: DateValue): Date {
     return deviceDate(DatetimeUtil.#clockOf(text));
   }
 
-  /** The point in time of a text in UTC. */
+  /** Returns the moment that a text in UTC means. */
   static parseGMTDate(value: DateValue): Date {
     return new Date(DatetimeUtil.#timeOf(value));
   }
 
-  /** When the user's clock shows a time. An hour that comes twice is the one to which `known` belongs. */
+  /**
+   * Returns the moment at which the user's clock shows a time. When the clocks go back, one hour comes twice: then `known`
+   * decides which one is meant.
+   */
   static momentOf(shown: DateValue, known?: Date): Date {
     return new Date(fromClock(DatetimeUtil.#clockOf(shown), DatetimeUtil.#zone, known?.getTime()));
   }
 
   /**
    * Reads what somebody types: a date and time by the format, a day alone (which begins at midnight), or a time alone (on the
-   * day of `known`, else today). Returns it in storage form, or an empty text if it is none of these. A year may have two digits;
+   * day of `known`, or today). Returns it in storage form, or an empty text if it is none of these. A year may have two digits;
    * the last two digits of the year of `known` mean that year.
    */
   static readTyped(text: string, format: string, known?: Date): string {
@@ -234,13 +237,13 @@ export class DatetimeUtil extends BaseObject {
   }
 
   static #readTimeOfDay(text: string, day = new Date()): number {
-    if (!/\d\d\D*$/.test(text)) return Number.NaN; // 7.5 is a day in May, also where times are written with a point
+    if (!/\d\d\D*$/.test(text)) return Number.NaN; // 7.5 is a day in May, even where times are written with a point
     const time = readDisplayedTime(text, [DatetimeUtil.#timeFormat, "HH:mm"], DatetimeUtil.#locale) % DAY;
     const clock = day.getTime() + DatetimeUtil.#zone.offsetAt(day.getTime());
     return Math.floor(clock / DAY) * DAY + time;
   }
 
-  /** The start of the named day on the device's clock, so that the date reads the same wherever the technician is. */
+  /** The start of the day on the device's clock, so that the date is the same wherever the technician is. */
   static parseDateOnly(value: DateValue, format?: string | null): Date {
     const isForeign = typeof value === "string" && format && format !== SAVED_DATE;
     const clock = isForeign ? readDisplayedTime(value, [format], DatetimeUtil.#locale) : DatetimeUtil.#clockOf(value);
@@ -251,12 +254,12 @@ export class DatetimeUtil extends BaseObject {
     return value instanceof Date && !Number.isNaN(value.getTime());
   }
 
-  /** Whether two values name the same day. */
+  /** Whether two values are on the same day. */
   static isSame(first: DateValue, second: DateValue): boolean {
     return Math.floor(DatetimeUtil.#clockOf(first) / DAY) === Math.floor(DatetimeUtil.#clockOf(second) / DAY);
   }
 
-  /** Moves a time; a text that holds none comes back as it is. */
+  /** Adds an amount to a time. A text that isn't a time is returned unchanged. */
   static manipulateDatetime(datetime: string, unit: string, amount: number): string {
     const clock = DatetimeUtil.#clockOf(datetime);
     if (Number.isNaN(clock)) return datetime;
@@ -268,7 +271,7 @@ export class DatetimeUtil extends BaseObject {
     return new Duration(DatetimeUtil.#clockOf(end) - DatetimeUtil.#clockOf(start));
   }
 
-  /** "Today, 14:30" for a time less than `timespan` days away, the plain date and time for others. */
+  /** Writes "Today, 14:30" for a time less than `timespan` days away, otherwise the plain date and time. */
   static humanizeRelativeDate(datetime: DateValue, timespan?: number | null): string {
     const span = timespan ?? 7;
     if (span > 7) throw new Error("DatetimeUtils.humanizeRelativeDate: timespan for humanized dates too long");
@@ -290,7 +293,7 @@ export class DatetimeUtil extends BaseObject {
     return convertDevicePattern(pattern ?? "");
   }
 
-  /** The screen toolkit takes our formats as they are. */
+  /** Returns the format unchanged, since the screen toolkit understands our formats. */
   static convertFormatForExt(format: string): string {
     return format;
   }
@@ -315,7 +318,7 @@ export class DatetimeUtil extends BaseObject {
         );
   }
 
-  /** The time on the clock by which the value was written, whatever its zone. */
+  /** The time that the value states, on a clock in its own zone. */
   static #clockOf(value: DateValue): number {
     if (typeof value === "string") return readStatedTime(value)?.clock ?? DatetimeUtil.#readDisplayed(value);
     if (dayjs.isDayjs(value)) return value.valueOf() + value.utcOffset() * MINUTE;
@@ -347,7 +350,7 @@ function minutesOf(offset: number | string): number {
   return typeof offset === "number" ? offset || 0 : parseOffset(offset);
 }
 
-/** By far the most frequent form, and the only one that needs no library. */
+/** Writes a time in storage form. This is by far the most frequent form, so it avoids the slower library. */
 function saved(clock: number): string {
   return new Date(clock).toISOString().slice(0, 19).replace("T", " ");
 }

@@ -2,7 +2,7 @@ import { dayjs } from "#lib/datetimeutils/locales";
 
 const LITERAL_OR_HALF_DAY = /(\[[^\]]*\])|a/gi;
 
-/** Reads a time that was written for people, in the first of the formats that fits; NaN if none does. */
+/** Reads a time in the first of the formats that fits; NaN if none does. */
 export function readDisplayedTime(text: string, formats: string[], locale: string): number {
   for (const format of formats) {
     const clock = showsHalfDays(format) ? readHalfDay(text, format, locale) : read(text, format, locale).valueOf();
@@ -11,7 +11,10 @@ export function readDisplayedTime(text: string, formats: string[], locale: strin
   return Number.NaN;
 }
 
-/** Reads a time that somebody types much as it is shown: with years of two or four digits, and any signs between the numbers. */
+/**
+ * Reads a time that somebody has typed in about the displayed format: years may have two or four digits, and any characters may
+ * separate the numbers.
+ */
 export function readTypedTime(text: string, formats: string[], locale: string, knownYear?: number): number {
   const either = formats.flatMap((format) => [format, withYears(format, "YYYY"), withYears(format, "YY")]);
   const clock = readDisplayedTime(text, either, locale);
@@ -19,7 +22,10 @@ export function readTypedTime(text: string, formats: string[], locale: string, k
   return inItsCentury(time, text, knownYear);
 }
 
-/** People are born and machines built up to a hundred years ago, and hardly anybody plans for more than twenty years. */
+/**
+ * Chooses the century of a year with two digits. Birthdays and old machines are up to a hundred years back, but hardly anybody
+ * plans for more than twenty years ahead.
+ */
 function inItsCentury(clock: number, text: string, knownYear?: number): number {
   const time = new Date(clock);
   const year = time.getUTCFullYear();
@@ -37,12 +43,14 @@ function withoutSigns(text: string): string {
   return text.replace(/(\[[^\]]*\])|[^\p{L}\p{M}\p{N}]+/gu, (_, literal?: string) => literal ?? " ");
 }
 
-/** Whether the format has a place for the words that tell morning from afternoon. */
+/** Whether the format contains the words for morning and afternoon. */
 function showsHalfDays(format: string): boolean {
   return withoutHalfDay(format) !== tidy(format);
 }
 
-/** The library mistakes noon for midnight when the words are not its own; so they are taken out and read here. */
+/**
+ * Reads the words for morning and afternoon itself, since the library mistakes noon for midnight if the words aren't its own.
+ */
 function readHalfDay(text: string, format: string, locale: string): number {
   const wordAt = (hour: number) => dayjs.utc().locale(locale).hour(hour).format("A");
   const words = new Set(Array.from({ length: 24 }, (_, hour) => wordAt(hour)));
@@ -57,7 +65,7 @@ function readHalfDay(text: string, format: string, locale: string): number {
   return Number.NaN;
 }
 
-/** People leave out leading zeros, or write them where the format has none. */
+/** Ignores leading zeros, which people leave out, or add where the format has none. */
 function read(text: string, format: string, locale: string): dayjs.Dayjs {
   const digits = tidy(format).replace(/(\[[^\]]*\])|(?<![MD])(M|D)\2(?!\2)/g, (_, literal?: string, token?: string) => {
     return literal ?? token!;

@@ -8,7 +8,7 @@ const DAYS_A_MONTH = DAYS_A_YEAR / 12;
 
 export type DurationUnit = "years" | "months" | "days" | "hours" | "minutes" | "seconds" | "milliseconds";
 
-/** A length of time, negative when it runs backwards. */
+/** A length of time; negative if it goes back in time. */
 export class Duration {
   readonly #parts: Record<DurationUnit, number>;
 
@@ -52,7 +52,7 @@ export class Duration {
     return this.get("seconds");
   }
 
-  /** The whole length in one unit, with its fraction. */
+  /** The whole length in one unit, including fractions. */
   as(unit: DurationUnit | "weeks"): number {
     const days = this.length / DAY;
     switch (unit) {
@@ -95,7 +95,7 @@ export class Duration {
     return this.as("years");
   }
 
-  /** By ISO 8601, such as "P1M11DT2H29M". */
+  /** Writes the length as ISO 8601, such as "P1M11DT2H29M". */
   toString(): string {
     const { years, months, days, hours, minutes, seconds, milliseconds } = this.#parts;
     const write = (amounts: [number, string][]) =>

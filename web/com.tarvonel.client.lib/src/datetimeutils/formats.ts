@@ -1,10 +1,10 @@
 import { parseOffset } from "#lib/datetimeutils/time-zone";
 
-/** How records keep dates and times: as UTC, so that the texts compare like the times. */
+/** The formats in which records store dates and times, in UTC, so that the texts sort by time. */
 export const SAVED_DATE = "YYYY-MM-DD";
 export const SAVED_DATETIME = "YYYY-MM-DD HH:mm:ss";
 
-/** A time as a text states it: what the clock shows, and how far that clock is from UTC if the text says so. */
+/** A time as a text states it: what the clock shows, and how far that clock is from UTC, if the text says so. */
 export interface StatedTime {
   clock: number;
   offset?: number;
@@ -13,7 +13,7 @@ export interface StatedTime {
 const STATED =
   /^\s*(\d{4})-(\d{1,2})-(\d{1,2})(?:[T ]+(\d{1,2}):(\d{2})(?::(\d{2})(?:[.,](\d+))?)?\s*(Z|[-+]\d{2}:?\d{2})?)?\s*$/i;
 
-/** Reads a date or date-time in storage form or by ISO 8601. */
+/** Reads a date or date-time in storage form or ISO 8601. */
 export function readStatedTime(text: string): StatedTime | undefined {
   const parts = STATED.exec(text);
   if (!parts) return undefined;
@@ -28,12 +28,12 @@ export function readStatedTime(text: string): StatedTime | undefined {
   return parts[8] ? { clock, offset: parseOffset(parts[8]) * 60_000 } : { clock };
 }
 
-/** Replaces the words of a format by those of a table and leaves everything between them in place. */
+/** Replaces the words of a format that are in the table, and leaves everything else unchanged. */
 export function convertFormat(format: string, tokens: Record<string, string>): string {
   return format.replace(/\w+/g, (word) => (typeof tokens[word] === "string" ? tokens[word] : word));
 }
 
-/** The letters of device patterns that read otherwise in our formats. */
+/** The letters of device patterns that our formats write differently. */
 const DEVICE_PATTERN: Record<string, string> = {
   y: "YYYY",
   yy: "YY",
@@ -58,12 +58,15 @@ const DEVICE_PATTERN: Record<string, string> = {
   kk: "HH",
 };
 
-/** Invisible marks of the reading direction. Arabic dates contain them, and would be torn apart among words of another language. */
+/**
+ * Invisible marks of the reading direction. Arabic dates contain them, but they would break up a date among words of another
+ * language.
+ */
 export const READING_MARKS = /[\u200e\u200f\u061c]/g;
 
 /**
- * Turns a pattern of the device, as its globalization gives it, into a format of ours. Quoted text stays as it is. The era
- * "G", which Thai dates name, goes: our years are always those of the common one.
+ * Turns a pattern from the device's globalization into a format of ours. Quoted text stays as it is. The era "G", which Thai
+ * dates have, is removed, since our years are always those of the common era.
  */
 export function convertDevicePattern(pattern: string): string {
   return pattern
@@ -74,7 +77,7 @@ export function convertDevicePattern(pattern: string): string {
     });
 }
 
-/** Whether a format counts the hours to 12; text in brackets, such as the "h" in French times, doesn't count. */
+/** Whether a format uses the 12-hour clock. Text in brackets, such as the "h" in French times, is ignored. */
 export function isTwelveHourFormat(format: string): boolean {
   return /h/.test(format.replace(/\[[^\]]*\]/g, ""));
 }

@@ -1,4 +1,4 @@
-/** Month names, weekday names and formats of the languages that technicians work in, and what the user changes about them. */
+/** Month names, weekday names and formats for the languages of technicians, with the user's changes to them. */
 import dayjs from "dayjs";
 import customParseFormat from "dayjs/plugin/customParseFormat.js";
 import localizedFormat from "dayjs/plugin/localizedFormat.js";
@@ -29,14 +29,14 @@ dayjs.extend(updateLocale);
 
 export { dayjs };
 
-/** Texts that take the place of the locale's own. */
+/** Texts that replace the locale's own. */
 export interface LocaleTexts {
-  /** From Sunday on. */
+  /** Starts with Sunday. */
   weekdaysShort?: string[];
   [text: string]: unknown;
 }
 
-/** The locale for a name such as "de_AT" or "zh-Hans-CN". From then on its weeks begin when they do in that country. */
+/** Finds the locale for a name such as "de_AT" or "zh-Hans-CN", and sets the first day of its weeks to that country's. */
 export function findLocale(name: string): string | undefined {
   const found = findTexts(name);
   const weekStart = found && firstDayOfWeek(name);
@@ -44,7 +44,9 @@ export function findLocale(name: string): string | undefined {
   return found;
 }
 
-/** The locale whose texts serve a name: its own, else one of its language. The web view helps out where none is above. */
+/**
+ * Finds the locale for a name: its own, otherwise another one of its language, otherwise one made from what the web view knows.
+ */
 function findTexts(name: string): string | undefined {
   const [language, ...rest] = name.toLowerCase().split(/[-_]/);
   const known = Object.keys(dayjs.Ls);
@@ -57,7 +59,7 @@ function findTexts(name: string): string | undefined {
 
 function addLocale(language: string): string | undefined {
   const locale = localeOfWebView(language);
-  // the library takes month names that depend on the format, but its types don't know it
+  // the library accepts a function for month names, but its types don't say so
   return locale && dayjs.locale(language, locale as object, true);
 }
 

@@ -2,22 +2,25 @@ const MINUTE = 60_000;
 const QUARTER = 15 * MINUTE;
 const DAY = 24 * 60 * MINUTE;
 
-/** How the user's clock differs from UTC, in milliseconds, at a point in time. */
+/** How many milliseconds the user's clock is ahead of UTC at a moment. */
 export interface TimeZone {
   offsetAt(time: number): number;
 }
 
-/** A clock that always differs by the same. */
+/** A zone with the same offset all year. */
 export function fixedOffset(minutes: number): TimeZone {
   return { offsetAt: () => minutes * MINUTE };
 }
 
-/** A zone with its summer times. Asking the platform takes long: one question serves each day on which the clock isn't changed. */
+/**
+ * A zone with summer time. Asking the platform is slow, so each offset is remembered, and one answer serves a whole day unless
+ * the clocks change on it.
+ */
 export class NamedZone implements TimeZone {
   readonly #format: Intl.DateTimeFormat;
   readonly #offsets = new Map<number, number>();
 
-  /** Throws a RangeError for a name that no zone has. */
+  /** Throws a RangeError if there is no zone of that name. */
   constructor(name: string) {
     this.#format = new Intl.DateTimeFormat("en-US", { timeZone: name, timeZoneName: "longOffset" });
   }
@@ -26,7 +29,7 @@ export class NamedZone implements TimeZone {
     const day = Math.floor(time / DAY) * DAY;
     const offset = this.#ask(day);
     if (offset === this.#ask(day + DAY)) return offset;
-    return this.#ask(Math.floor(time / QUARTER) * QUARTER); // clocks are changed at a full quarter
+    return this.#ask(Math.floor(time / QUARTER) * QUARTER); // clocks only change at a full quarter of an hour
   }
 
   #ask(time: number): number {
@@ -41,8 +44,9 @@ export class NamedZone implements TimeZone {
 }
 
 /**
- * UTC of what the user's clock shows: the first time that it does, or in an hour that comes twice the one in which the clock
- * is set as it was at `known`. A time that the clock skips is read as if it had not.
+ * Returns the moment in UTC at which the user's clock shows this time. When the clocks go back, one hour comes twice: then it
+ * is the one with the same offset as `known`, or the first one. An hour that the clocks skip is read with the offset from
+ * before.
  */
 export function fromClock(clock: number, zone: TimeZone, known?: number): number {
   const kept = known === undefined ? undefined : zone.offsetAt(known);
@@ -52,7 +56,7 @@ export function fromClock(clock: number, zone: TimeZone, known?: number): number
   return clock - (isChanged ? after : before);
 }
 
-/** Minutes east of UTC of a text that ends with an offset such as "-07:30" or "0730"; 0 without one. */
+/** Reads an offset such as "-07:30" or "0730" at the end of a text, as minutes east of UTC; 0 if there is none. */
 export function parseOffset(text: string): number {
   const signed = /[-+]/.test(text) ? text : `+${text}`;
   const [, sign, hours, minutes] = /.*([-+])(\d\d):?(\d\d)/.exec(signed) ?? [];
@@ -60,7 +64,7 @@ export function parseOffset(text: string): number {
   return sign === "-" ? -offset : offset;
 }
 
-/** "+05:30" for 330. */
+/** Writes 330 as "+05:30". */
 export function formatOffset(minutes: number): string {
   const amount = Math.abs(minutes);
   const twoDigits = (number: number) => String(number).padStart(2, "0");

@@ -4,10 +4,10 @@ type Options = Intl.DateTimeFormatOptions;
 type Style = "long" | "short";
 
 const MONTHS = Array.from({ length: 12 }, (_, month) => Date.UTC(2023, month, 5));
-/** From Sunday on. */
+/** Starts with Sunday. */
 const WEEKDAYS = Array.from({ length: 7 }, (_, day) => Date.UTC(2023, 0, 1 + day));
 
-/** Month names, weekday names and formats of a language, as the web view knows them; nothing if it doesn't know it. */
+/** Month names, weekday names and formats of a language, taken from the web view; undefined if it doesn't know the language. */
 export function localeOfWebView(language: string) {
   if (!isKnown(language)) return undefined;
 
@@ -22,7 +22,10 @@ export function localeOfWebView(language: string) {
     dates.map((date) => partsOf(date, options).find(({ type }) => type === part)?.value ?? "");
   const format = (options: Options) => partsOf(MONTHS[0]!, options).map(tokenOf).join("").replace(READING_MARKS, "");
 
-  /** Many languages write a month otherwise when a day stands before it. Where short names are numbers, others take their place. */
+  /**
+   * Many languages have another form of a month's name after a day. If the short names are only numbers, the long names are
+   * used.
+   */
   const months = (style: Style): ReturnType<typeof monthNames> => {
     const alone = names(MONTHS, "month", { month: style });
     if (style === "short" && isNumber(alone[0]!)) return months("long");
@@ -31,7 +34,7 @@ export function localeOfWebView(language: string) {
   };
 
   const weekdays = names(WEEKDAYS, "weekday", { weekday: "long" });
-  /** Calendars have room for two letters, with which all Arabic, Hebrew and Thai days begin alike. */
+  /** Calendars have room for two letters, but in Arabic, Hebrew and Thai several days begin with the same two. */
   const beginAlike = new Set(weekdays.map((name) => name.slice(0, 2))).size < weekdays.length;
 
   return {
@@ -54,13 +57,13 @@ interface WeekInfo {
   firstDay: number;
 }
 
-/** Older web views have the property, newer ones the method. */
+/** Older web views have only the property, newer ones the method. */
 interface Region extends Intl.Locale {
   weekInfo?: WeekInfo;
   getWeekInfo?(): WeekInfo;
 }
 
-/** From 0 for Sunday on. Nothing for names that only some devices have, and where the web view is too old to know. */
+/** 0 means Sunday. Undefined for names that only some devices know, and in web views that are too old. */
 export function firstDayOfWeek(name: string): number | undefined {
   try {
     const locale: Region = new Intl.Locale(name.replaceAll("_", "-"));
@@ -73,7 +76,7 @@ export function firstDayOfWeek(name: string): number | undefined {
 
 function monthNames(alone: string[], afterDay: string[]) {
   const nameIn = (date: { month(): number }, wanted: string) => (/D/.test(wanted) ? afterDay : alone)[date.month()];
-  return Object.assign(nameIn, { s: alone, f: afterDay }); // the library reads dates by these lists
+  return Object.assign(nameIn, { s: alone, f: afterDay }); // the library uses these lists to read dates
 }
 
 function isNumber(text: string): boolean {
@@ -84,11 +87,11 @@ function isKnown(language: string): boolean {
   try {
     return Intl.DateTimeFormat.supportedLocalesOf(language).length > 0;
   } catch {
-    return false; // no name of a language
+    return false; // not the name of a language
   }
 }
 
-/** What a part of the fifth of January at midnight stands for in a format. */
+/** The token of our formats for one part of the sample date, which is the fifth of January at midnight. */
 function tokenOf({ type, value }: Intl.DateTimeFormatPart): string {
   switch (type) {
     case "year":

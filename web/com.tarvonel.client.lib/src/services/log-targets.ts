@@ -7,17 +7,17 @@ export interface LogTargetOptions {
   [option: string]: unknown;
 }
 
-/** What a line is about, beside its message. */
+/** The details of a log line, apart from its message. */
 export interface LogLine {
   type: LogLevel;
   source: string;
   timeStamp: string;
 }
 
-/** Where log lines go. A target takes part as soon as it is made. */
+/** Writes log lines somewhere. A target is registered as soon as it is created. */
 export class AbstractLogTarget extends BaseObject {
   targetName: string;
-  /** Whether the target gets lines even if the configuration names no targets. */
+  /** Whether the target gets lines if the configuration names no targets. */
   isDefaultTarget = false;
   defaultLogLevel: LogLevel = "ERROR";
 
@@ -29,7 +29,7 @@ export class AbstractLogTarget extends BaseObject {
 
   log(_message: unknown, _line: LogLine): void {}
 
-  /** Errors with their stack and their causes, other objects as JSON. */
+  /** Writes errors with their stack and causes, other objects as JSON. */
   protected textOf(message: unknown): string {
     if (message instanceof Error) {
       const { stack = "" } = message;
@@ -39,7 +39,7 @@ export class AbstractLogTarget extends BaseObject {
     try {
       if (typeof message === "object" && message) return JSON.stringify(message);
     } catch {
-      // an object that holds itself has no JSON
+      // an object that contains itself has no JSON
     }
     return String(message);
   }

@@ -2,7 +2,7 @@ import { BaseObject } from "#lib/api/object";
 import type { AbstractLogTarget, LogLine, LogTargetOptions } from "#lib/services/log-targets";
 import { KLOR } from "#lib/utils";
 
-/** From the chattiest on; a target that writes a level also writes those of a lower rank. */
+/** The levels, with the most detailed first. A target that writes one level also writes all levels with a lower number. */
 const RANKS = { DEBUG: 5, INFO: 4, WARNING: 3, ERROR: 2, CRITICAL: 1, NONE: 0 } as const;
 const DEFAULT_SOURCE = "KLORCONSOLECORE";
 
@@ -11,10 +11,10 @@ export type LogLevel = keyof typeof RANKS;
 /** A level for each target, by the target's name. */
 export type LoggerSettings = Record<string, string>;
 
-/** The application parameter "klor-logging-preferences". */
+/** The value of the application parameter "klor-logging-preferences". */
 export interface LoggingPreferences {
   targets?: Record<string, LogTargetDefinition>;
-  /** Settings by source name; those of "DEFAULT" hold wherever a source says nothing else. */
+  /** Settings by source name. Those of "DEFAULT" apply to every source without its own. */
   loggers?: Record<string, LoggerSettings>;
 }
 
@@ -29,7 +29,7 @@ declare module "#lib/utils/klor" {
   }
 }
 
-/** Keeps one logger for each source and the targets that they write to. */
+/** Keeps one logger for each source, and the targets to which they write. */
 export class LoggingService extends BaseObject {
   private static __instance?: LoggingService;
   private static targets: AbstractLogTarget[] = [];
@@ -49,7 +49,10 @@ export class LoggingService extends BaseObject {
     return LoggingService.__instance ?? new LoggingService();
   }
 
-  /** Makes the target the only one of its name. Its class may be what other targets have been waiting for. */
+  /**
+   * Registers the target, in place of any other with the same name. Then tries again to create the targets whose class was
+   * missing, since it may have arrived.
+   */
   static registerTarget(target: AbstractLogTarget): void {
     const others = LoggingService.targets.filter(({ targetName }) => targetName !== target.targetName);
     LoggingService.targets = [...others, target];
@@ -70,7 +73,7 @@ export class LoggingService extends BaseObject {
     return logger;
   }
 
-  /** Puts the targets and levels of the configuration in the place of those that start-up began with. */
+  /** Replaces the targets and levels from the start-up by those of the configuration. */
   setTargetSettings({ targets = {}, loggers }: LoggingPreferences): void {
     LoggingService.clearTargets();
     this.generateLogTargets(targets);
@@ -102,7 +105,7 @@ export class LoggingService extends BaseObject {
     return Object.fromEntries(this.getTargets().map((target) => [target.targetName, target.defaultLogLevel]));
   }
 
-  /** The targets that the settings name, or without settings the default ones. */
+  /** The targets that the settings name, or the default ones if there are no settings. */
   getTargets(settings?: LoggerSettings): AbstractLogTarget[] {
     return LoggingService.targets.filter((target) =>
       settings ? Boolean(settings[target.targetName]) : target.isDefaultTarget,
@@ -110,7 +113,10 @@ export class LoggingService extends BaseObject {
   }
 }
 
-/** Writes the messages of one source. A message that takes long to make may be a function, which is called only if a target wants it. */
+/**
+ * Writes the messages of one source. If a message takes long to build, pass a function: it is only called if a target wants the
+ * message.
+ */
 export class Logger extends BaseObject {
   constructor(
     private readonly service: LoggingService,
@@ -159,16 +165,19 @@ export class Logger extends BaseObject {
       const rank = RANKS[this.settings[targetName] as LogLevel] ?? RANKS.DEBUG;
       return rank >= RANKS[type];
     });
-    if (targets.length === 0) return; // most lines are for nobody
+    if (targets.length === 0) return; // no target wants most lines
     const line = { type, source: this.source, timeStamp: this.getTimestamp() };
     for (const target of targets) writeLine(target, message, line);
   }
 }
 
-/** The targets that are writing a line. If writing it logs something itself, that would come back to the same target without end. */
+/**
+ * The targets that are writing a line at the moment. If writing logs something itself, the same target must not get that line
+ * too, or it would never end.
+ */
 const writing = new Set<AbstractLogTarget>();
 
-/** Logging never fails its caller. */
+/** Never throws, since logging must not disturb its caller. */
 function writeLine(target: AbstractLogTarget, message: unknown, line: LogLine): void {
   if (writing.has(target)) return;
   try {

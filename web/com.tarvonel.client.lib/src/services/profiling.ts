@@ -1,7 +1,7 @@
 import { Event, EventDispatcher } from "#lib/api/event";
 import { KLOR } from "#lib/utils";
 
-/** A measurement that the server reports, with its times as "2026-12-22T09:30:05.250Z" in the device's local time. */
+/** A measurement from the server. Its times look like "2026-12-22T09:30:05.250Z", but are in the device's local time. */
 export interface ServerEntry {
   reqtype?: string;
   name?: string;
@@ -10,7 +10,7 @@ export interface ServerEntry {
   endtime?: string;
 }
 
-/** A measurement, the page's own or the server's, in milliseconds since the page began to load. */
+/** A measurement of the page or the server, in milliseconds since the page began to load. */
 export interface TimingEntry {
   entryType: string;
   name: string;
@@ -27,7 +27,7 @@ declare module "#lib/utils/klor" {
 
 type TimingAttribute = Exclude<keyof PerformanceTiming, "toJSON">;
 
-/** Where each part of loading the page begins and ends. */
+/** The start and end of each part of loading the page. */
 const INTERVALS: Record<string, [TimingAttribute, TimingAttribute]> = {
   redirect: ["redirectStart", "redirectEnd"],
   cache: ["fetchStart", "domainLookupStart"],
@@ -45,8 +45,8 @@ const DEFAULT_EVENTS = ["REFRESH_CONTENT", "DATA_UPDATED"];
 const SERVER_KEYS = ["reqtype", "name", "description", "begintime", "endtime"];
 
 /**
- * Measures how long things take, by the web view's own marks and measures. A measurement is called
- * "<action>_<type>_<name>", such as "load_manifest_com.tarvonel.client.tasks".
+ * Measures how long things take, with the web view's own marks and measures. Measurements are named "<action>_<type>_<name>",
+ * such as "load_manifest_com.tarvonel.client.tasks".
  */
 export class ProfilingService extends EventDispatcher {
   private static __instance?: ProfilingService;
@@ -69,7 +69,7 @@ export class ProfilingService extends EventDispatcher {
     return this;
   }
 
-  /** Ends a measurement that was begun; one that wasn't leaves no trace. */
+  /** Ends a measurement. Does nothing if it was never started. */
   end(name: string, type?: string, action?: string): this | false {
     if (typeof name !== "string") return false;
     const measurement = measurementName(name, type, action);
@@ -117,7 +117,7 @@ export class ProfilingService extends EventDispatcher {
     return this.getEntriesByType("measure").filter((entry) => entry.name === name);
   }
 
-  /** Each kind of entry once, with the class that the web view gives it. */
+  /** The classes of all entries, each once, with the type that the web view gives such entries. */
   getEntryTypes(): { name: string; entryType: string }[] {
     const types = new Map<string, string>();
     for (const entry of this.getEntries()) {
@@ -153,7 +153,7 @@ export class ProfilingService extends EventDispatcher {
     return [...pairs.values()];
   }
 
-  /** How long each part of loading the page took; negative while it isn't over. */
+  /** How long each part of loading the page took; negative if it isn't over yet. */
   getTimes(): { name: string; duration: number }[] {
     return Object.entries(INTERVALS).map(([name, [begin, end]]) => ({
       name,
@@ -178,7 +178,7 @@ export class ProfilingService extends EventDispatcher {
     return DEFAULT_EVENTS;
   }
 
-  /** False for an entry that holds anything beyond what the server reports. */
+  /** Returns false for an entry with any member that the server doesn't report. */
   addServerEntry(entry: ServerEntry): false | undefined {
     if (KLOR.typeOf(entry) !== "Object") return undefined;
     if (!Object.keys(entry).every((key) => SERVER_KEYS.includes(key))) return false;
@@ -201,7 +201,7 @@ export class ProfilingService extends EventDispatcher {
     if (DEFAULT_EVENTS.includes(type)) this.triggerEvent(new Event(type, context, data));
   }
 
-  /** Nothing is exported: the developer tools of the web view do that. */
+  /** Does nothing, since the web view's developer tools can export measurements. */
   exportToFile(): void {}
 
   #measuresWith(isWanted: (parts: string[]) => boolean): TimingEntry[] {
@@ -213,7 +213,7 @@ function measurementName(name: string, type?: string, action?: string): string {
   return `${typeof action === "string" ? action : "nonspecAction"}_${typeof type === "string" ? type : "nonspecType"}_${name}`;
 }
 
-/** The server ends its times with "Z", although they are local ones. */
+/** Reads a time from the server, which is local although it ends with "Z". */
 function localTime(time = ""): number {
   const [year, month, day, hours, minutes, seconds] = time.split(/[-T:]/).map(Number.parseFloat) as number[];
   return new Date(year!, month! - 1, day, hours, minutes, 0, Math.round(seconds! * 1000)).getTime();

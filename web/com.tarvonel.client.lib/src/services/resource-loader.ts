@@ -7,14 +7,14 @@ export interface ResourceOptions {
   responseType?: "json" | "text";
   /** Sent as query parameters. */
   data?: Record<string, unknown>;
-  /** False asks the server in every case. */
+  /** If false, the cache is never used. */
   cache?: boolean;
 }
 
-/** "LOAD_COMPLETE" with what was read, or "LOAD_ERROR". */
+/** "LOAD_COMPLETE" with the data, or "LOAD_ERROR". */
 export class ResourceLoaderEvent extends Event {}
 
-/** Fetches one resource and tells the outcome as an event on itself. */
+/** Fetches one resource and fires an event on itself with the outcome. */
 export class ResourceLoader extends EventDispatcher {
   loadAsync({ url, responseType, data, cache }: ResourceOptions): Outcome {
     return KLOR.ajax({ type: "GET", url, dataType: responseType, data, cache })

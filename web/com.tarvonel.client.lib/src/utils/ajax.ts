@@ -11,38 +11,40 @@ declare module "#lib/utils/klor" {
 
 export interface AjaxOptions {
   url: string;
-  /** "GET" if nothing is said. */
+  /** "GET" if missing. */
   method?: string;
-  /** The method under its older name. */
+  /** Another name for `method`, which older scripts use. */
   type?: string;
-  /** Text is sent as it is; members become query parameters of a GET, and form data of anything else. */
+  /** A text is sent unchanged. The members of an object become query parameters of a GET, otherwise form data. */
   data?: string | Record<string, unknown> | null;
-  /** How the answer is read; if nothing is said, as the server declares it. */
+  /** How to read the answer; if missing, the server's content type decides. */
   dataType?: "json" | "text" | "xml";
   contentType?: string;
   headers?: Record<string, string>;
-  /** False holds up the page until the answer is there. */
+  /** If false, the page is blocked until the answer arrives. */
   async?: boolean;
-  /** False asks the server in every case. */
+  /** If false, the cache is never used. */
   cache?: boolean;
   /** Milliseconds. */
   timeout?: number;
-  /** Called when the request can still take headers; false keeps it back. */
+  /** Called while headers can still be added. If it returns false, the request isn't sent. */
   beforeSend?: (request: XMLHttpRequest, options: AjaxOptions) => unknown;
   /** Called like `done`. */
   success?: Callback;
   /** Called like `fail`. */
   error?: Reaction;
-  /** Called after those, with the request and its status. */
+  /** Called after all of these, with the request and its status. */
   complete?: (request: XMLHttpRequest, status: string) => void;
-  /** What `this` is in all callbacks. */
+  /** The value of `this` in all callbacks. */
   context?: unknown;
 }
 
-/** A request that holds up the page also offers its answer directly: `ajax({ url, async: false }).responseText`. */
+/**
+ * The request itself, with which a synchronous caller can read the answer directly: `ajax({ url, async: false }).responseText`.
+ */
 export type AjaxRequest<T> = Outcome<T> & Pick<XMLHttpRequest, "responseText" | "status">;
 
-/** What a class must offer that sends requests in place of the web view's XMLHttpRequest. */
+/** What a class has to offer to replace the web view's XMLHttpRequest. */
 type OtherRequest = Pick<XMLHttpRequest, "status" | "statusText" | "responseText" | "timeout"> & {
   onload?: () => void;
   onerror?: () => void;
@@ -55,20 +57,24 @@ type OtherRequest = Pick<XMLHttpRequest, "status" | "statusText" | "responseText
 
 let OrgRequest: (new () => OtherRequest) | undefined;
 
-/** The org refuses requests from pages of other servers. A device that can reach it by another way sets that here. */
+/**
+ * Sets the class for requests to the org, which refuses requests from pages of other servers. Devices that have another way to
+ * the org set it.
+ */
 export function setOrgRequestClass(Request: new () => OtherRequest): void {
   OrgRequest = Request;
 }
 
 function requestFor({ url, async = true }: AjaxOptions): XMLHttpRequest {
   const isForOrg = url.startsWith("/services/");
-  // only the web view itself can hold up the page
+  // only the web view's own requests can block the page
   return OrgRequest && isForOrg && async ? (new OrgRequest() as unknown as XMLHttpRequest) : new XMLHttpRequest();
 }
 
 /**
- * Sends a request as the web view itself does. `done` hears (data, status, request) and `fail` hears (request, status, error);
- * the status of a failure is "error", "timeout", "parsererror" or "canceled".
+ * Sends a request with the web view's XMLHttpRequest, or with the device's class for the org. `done` gets (data, status,
+ * request) and `fail` gets (request, status, error); the status of a failure is "error", "timeout", "parsererror" or
+ * "canceled".
  */
 function ajax<T = unknown>(options: AjaxOptions): AjaxRequest<T> {
   const { dataType, contentType, async = true, timeout = 0, context, complete } = options;
@@ -85,7 +91,7 @@ function ajax<T = unknown>(options: AjaxOptions): AjaxRequest<T> {
 
   request.onload = () => {
     const { status, statusText } = request;
-    // a page that was opened as a file gets its neighbours without a status
+    // when a page is opened from a file, the files beside it arrive without a status
     const isAnswer = (status >= 200 && status < 300) || status === 304 || (status === 0 && request.responseText !== "");
     if (!isAnswer) return fail("error", statusText);
     let data: unknown;
@@ -124,7 +130,7 @@ function placeData(type: string, { url, data }: AjaxOptions): { url: string; bod
   return { url: withParameters(url, text ?? "") };
 }
 
-/** Nested values are named by their path: "ids[]" for each item of a list, "place[city]" for a member. */
+/** Names nested values by their path: "ids[]" for each item of a list, "place[city]" for a member. */
 function pairsOf(data: object, place?: string): [string, string][] {
   return Object.entries(data).flatMap(([key, value]) => {
     const isPlain = typeof value !== "object" || !value || value instanceof Date;

@@ -9,7 +9,10 @@ declare module "#lib/utils/klor" {
   }
 }
 
-/** Operations on lists that may be missing. What they look for is a value or a test; a function always counts as a test. */
+/**
+ * Operations on lists that may be missing. They look for a value, or for items that pass a test; a function is always treated
+ * as a test.
+ */
 const array = { indexOf, get, contains, map, filter, every, forEach, insert, removeElementAt, remove };
 
 function indexOf<Item>(list: List<Item>, wanted: Item | Visit<Item>, context?: unknown): number {
@@ -25,7 +28,7 @@ function contains<Item>(list: List<Item>, wanted: Item | Visit<Item>, context?: 
   return indexOf(list, wanted, context) >= 0;
 }
 
-/** Leaves out empty results, and takes the items of a result that is a list. */
+/** Leaves out empty results. If a result is a list, its items are added one by one. */
 function map<Item, Result>(
   list: List<Item>,
   callback: Visit<Item, Result | readonly Result[] | null | undefined>,
@@ -38,12 +41,12 @@ function filter<Item>(list: List<Item>, test: Visit<Item>, context?: unknown): I
   return (list ?? []).filter(matches(test, context));
 }
 
-/** False for an empty list: nothing in it passes the test. */
+/** Returns false for an empty list, unlike the language's own `every`. */
 function every<Item>(list: List<Item>, test: Visit<Item>, context?: unknown): boolean {
   return Boolean(list?.length) && list!.every(matches(test, context));
 }
 
-/** Goes on until the callback returns false, also over items that the callback adds. */
+/** Continues until the callback returns false, and includes items that the callback adds. */
 function forEach<Item>(list: List<Item>, callback: Visit<Item>, context?: unknown): void {
   for (let index = 0; index < (list?.length ?? 0); index++) {
     if (callback.call(context, list![index]!, index) === false) return;
@@ -58,7 +61,7 @@ function removeElementAt<Item>(list: Item[], index: number): void {
   list.splice(index, 1);
 }
 
-/** Removes the last match and returns it, or with `removeAll` removes every match. */
+/** Removes the last match and returns it. With `removeAll`, removes every match. */
 function remove<Item>(list: Item[], wanted: Item | Visit<Item>, removeAll = false): Item | undefined {
   const isMatch = matches(wanted);
   for (let index = list.length - 1; index >= 0; index--) {

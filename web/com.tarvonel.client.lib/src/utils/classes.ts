@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils/klor";
 import { deriveClass, type Members } from "#lib/utils/plain-classes";
 
 /**
- * Classes that are created by name, with what their constructors take. A module adds the names that it offers to others:
+ * Classes that can be created by name. A module adds those that it offers to others:
  *
  *     declare module "#lib/utils/classes" {
  *       interface Classes {
@@ -10,27 +10,27 @@ import { deriveClass, type Members } from "#lib/utils/plain-classes";
  *       }
  *     }
  */
-// biome-ignore lint/suspicious/noEmptyInterface: its members come from every module
+// biome-ignore lint/suspicious/noEmptyInterface: other modules add its members
 export interface Classes {}
 
 export type AnyClass = abstract new (...args: never[]) => object;
 
-/** A class as it stands on its package. */
+/** A class as it is found on its package. */
 export type NamedClass<C extends AnyClass = AnyClass> = C & { __className?: string };
 
-/** A place for classes, found by its dotted name from the page's global object. */
+/** Holds classes, and is found by its dotted name, starting at the page's global object. */
 export interface Package {
   /** The full dotted name. */
   name: string;
-  /** Puts a class on the package, where configuration finds it by name. */
+  /** Puts a class on the package, so that configuration can refer to it by name. */
   Class<C extends AnyClass>(name: string, nativeClass: C): C;
-  /** Declares a class from plain members, for scripts that know no `class`: see plain-classes.ts. */
+  /** Declares a class from plain members, for scripts that don't use `class`: see plain-classes.ts. */
   Class(name: string, base: AnyClass, members: Members, statics?: Members): AnyClass;
   Class(name: string, members: Members, statics?: Members): AnyClass;
   [member: string]: unknown;
 }
 
-/** Answers `KLOR.create` for the names of another class world, such as the widgets of a screen toolkit. */
+/** Lets `KLOR.create` make objects of other kinds of classes, such as the widgets of a screen toolkit. */
 export interface CreateHelper {
   canCreate(fullClassName: string): boolean;
   doCreate(fullClassName: string, ...args: unknown[]): object;
@@ -91,7 +91,7 @@ function declareClass(this: Package, name: string, ...description: unknown[]): A
   return declared;
 }
 
-/** Copies the static values of the base, so that a later change on one of the two classes doesn't reach the other. */
+/** Copies the base's static values, so that changing them later on one of the two classes doesn't affect the other. */
 function keepOwnStatics(declared: AnyClass): void {
   const base = Object.getPrototypeOf(declared);
   for (const name in base) {
@@ -120,7 +120,7 @@ function getCreateHelper(name: string): CreateHelper | null {
   return createHelpers.find((helper) => helper.canCreate(name)) ?? null;
 }
 
-/** Makes an object of a class that is known by name; the name may come from configuration. */
+/** Creates an object of a class by its name, which may come from configuration. */
 function create<N extends keyof Classes>(
   name: N,
   ...args: Classes[N] extends AnyClass ? ConstructorParameters<Classes[N]> : never

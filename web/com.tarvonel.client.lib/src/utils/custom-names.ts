@@ -1,4 +1,4 @@
-/** How objects and fields of the managed package are called in the org. */
+/** Translates the names of the managed package's objects and fields into those that they have in the org. */
 import { KLOR } from "#lib/utils/klor";
 
 declare module "#lib/utils/klor" {
@@ -8,7 +8,7 @@ declare module "#lib/utils/klor" {
     getCustomObjectName(name: string): string;
     getCustomRelationName(name: string): string;
     getTempTableName(name: string): string;
-    /** Opens an address, through the hosting page if there is one. */
+    /** Opens an address, through the surrounding page if there is one. */
     navigateToCheckExternal(url: string, isNewRecord?: boolean): void;
   }
 }

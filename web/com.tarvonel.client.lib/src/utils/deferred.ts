@@ -2,16 +2,16 @@ import { KLOR } from "#lib/utils/klor";
 
 export type State = "pending" | "resolved" | "rejected";
 export type Callback<T = unknown> = (value: T, ...more: unknown[]) => unknown;
-/** Only the caller knows the types of a failure's values. */
+/** A callback for a failure. Only the caller knows the types of its values. */
 export type Reaction = (...values: never[]) => unknown;
 
-/** The outcome of asynchronous work, to be read but not decided. */
+/** The read-only side of a `Deferred`. */
 export interface Outcome<T = unknown> extends PromiseLike<T> {
   state(): State;
   done(...callbacks: Callback<T>[]): this;
   fail(...callbacks: Reaction[]): this;
   always(...callbacks: Reaction[]): this;
-  /** A failure remains one, unless the second callback returns other work: see `withFallback`. */
+  /** A failure stays a failure, unless the second callback returns other work: see `withFallback`. */
   then<R = T, E = never>(
     onResolved?: ((value: T, ...more: unknown[]) => R | PromiseLike<R>) | null,
     onRejected?: ((...reasons: never[]) => PromiseLike<E>) | null,
@@ -27,8 +27,8 @@ declare module "#lib/utils/klor" {
 }
 
 /**
- * Asynchronous work whose callbacks run synchronously, in the order of their registration, inside the call that settles
- * it. It settles once, with any number of values. `await` gives the first one.
+ * Asynchronous work whose callbacks run synchronously, in the order of their registration, inside the call that settles it. It
+ * settles once, with any number of values; `await` returns the first.
  */
 export class Deferred<T = unknown> implements Outcome<T> {
   #state: State = "pending";
@@ -36,7 +36,7 @@ export class Deferred<T = unknown> implements Outcome<T> {
   #values: unknown[] = [];
   #waiting: (() => void)[] = [];
 
-  /** A deferred that follows other work, such as the promise of an `async` function. */
+  /** Makes a deferred that settles like other work, such as the promise of an `async` function. */
   static of<T>(work: PromiseLike<T>): Deferred<T> {
     const deferred = new Deferred<T>();
     deferred.#follow(work);
@@ -103,7 +103,7 @@ export class Deferred<T = unknown> implements Outcome<T> {
     const call = (callback: Callback) => () => {
       if (outcome === "either" || outcome === this.#state) callback.apply(this.#context, this.#values as [unknown]);
     };
-    // many callers pass on a callback that may be missing
+    // many callers pass a callback that may be undefined
     for (const callback of callbacks.filter(Boolean)) {
       if (this.#state === "pending") this.#waiting.push(call(callback));
       else call(callback)();
@@ -111,7 +111,7 @@ export class Deferred<T = unknown> implements Outcome<T> {
     return this;
   }
 
-  /** An exception of one callback reaches the caller, but never keeps the later callbacks waiting. */
+  /** If a callback throws, the caller gets the exception, but the later callbacks still run. */
   #callWaiting(): void {
     for (let call = this.#waiting.shift(); call; call = this.#waiting.shift()) {
       try {
@@ -123,7 +123,7 @@ export class Deferred<T = unknown> implements Outcome<T> {
     }
   }
 
-  /** Settles as the callback of a `then` says: like the work that it returns, else in the same way as the first deferred. */
+  /** Settles according to the callback of a `then`: like the work that it returns, otherwise like the first deferred. */
   #continue<First>(first: Deferred<First>, callback?: Callback | null): void {
     const state = first.#state as "resolved" | "rejected";
     if (!callback) return void this.#settle(state, first.#context, first.#values);
@@ -131,7 +131,7 @@ export class Deferred<T = unknown> implements Outcome<T> {
     try {
       answer = callback.apply(first.#context, first.#values as [unknown]);
     } catch (error) {
-      this.reject(error); // or whoever waits for the answer would wait for ever
+      this.reject(error); // otherwise callers would wait for the answer for ever
       throw error;
     }
     if (isOutcome(answer)) this.#follow(answer);
@@ -180,7 +180,7 @@ class ReadOnlyOutcome<T> implements Outcome<T> {
   }
 }
 
-/** The result of the work, or that of the fallback if the work fails. */
+/** Returns the result of the work, or that of the fallback if the work fails. */
 export function withFallback<Result, Other>(
   work: Outcome<Result>,
   fallback: (reason: unknown) => Other,

@@ -1,6 +1,6 @@
 /**
- * Gives a class methods that call those of the same names on another object. Modules from elsewhere call them on whichever of
- * the two objects they have.
+ * Adds methods to a class that call the methods of the same names on another object. Modules from outside call them on either
+ * of the two objects, depending on which one they have.
  */
 export function delegate<Asked extends object, Other extends object>(
   { prototype }: { prototype: Asked },

@@ -1,9 +1,9 @@
-/** What may stand in a configuration file: the tokens of JSON, blanks, and comments that end on their own line. */
+/** Matches one piece of a configuration file: a token of JSON, blanks, or a comment that ends on its own line. */
 const TOKEN = /\s+|\/\*.*?\*\/|"(?:[^"\\]|\\.)*"|[[\]{}:,]|[^\s[\]{}:,"/]+/y;
 
 /**
- * Reads JSON as people write it in configuration files: with comments, and with a comma behind the last entry.
- * An empty text reads as null.
+ * Reads JSON as people write it in configuration files: with comments, and with a comma after the last entry. An empty text is
+ * read as null.
  */
 export function readJson(text: unknown): unknown {
   if (typeof text !== "string" || text === "") return null;

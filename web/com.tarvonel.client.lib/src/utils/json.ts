@@ -10,12 +10,12 @@ declare module "#lib/utils/klor" {
   }
 }
 
-/** The JSON text of a value; null for null, nothing, false, 0 and the empty text. */
+/** Writes a value as JSON text; returns null for null, undefined, false, 0 and an empty text. */
 export function toJSON(value: unknown): string | null {
   return value ? JSON.stringify(value) : null;
 }
 
-/** The data that a JSON text holds. Whatever isn't one comes back as it is; numbers and single words stay texts. */
+/** Reads the data of a JSON text. Any other value is returned unchanged, and so are numbers and single words. */
 export function toObject<T = unknown>(value: unknown): T {
   if (typeof value !== "string" || !/^\s*"|['{[]/.test(value)) return value as T;
   try {
@@ -30,7 +30,7 @@ function cloneObject<T>(value: T): T {
   return toObject<T>(toJSON(value));
 }
 
-/** A text of many lines, for people who look for a fault. */
+/** Writes a value on many lines, for people who look for an error. */
 function prettyPrint(value: unknown, depth = 0): string {
   const indent = (level: number) => "    ".repeat(Math.max(level - 1, 0));
   const inner = indent(depth + 1);

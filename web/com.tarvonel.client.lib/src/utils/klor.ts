@@ -1,6 +1,6 @@
 /**
- * The page-wide namespace `KLOR`. Every part of the framework, and some modules, hang their operations on it, so that
- * configuration, stored snippets and plain scripts find them by name. Whoever adds an operation also adds it here:
+ * The page-wide namespace `KLOR`. All parts of the framework, and some modules, add their operations to it, so that
+ * configuration, stored snippets and plain scripts find them by name. Each operation also has to be declared:
  *
  *     declare module "#lib/utils" {
  *       interface Klor {
@@ -9,7 +9,7 @@
  *     }
  *     KLOR.showMessage = showMessage;
  */
-// biome-ignore lint/suspicious/noEmptyInterface: its members come from everywhere
+// biome-ignore lint/suspicious/noEmptyInterface: the framework and its modules add its members
 export interface Klor {}
 
 export const KLOR: Klor = {} as Klor;

@@ -1,8 +1,8 @@
-/** Loads the files that lie beside the page: scripts, templates and style sheets. */
+/** Loads files from beside the page: scripts, templates and style sheets. */
 import { Deferred, type Outcome } from "#lib/utils/deferred";
 import { KLOR } from "#lib/utils/klor";
 
-/** A file name below the caller's prefix, or one with a place of its own. */
+/** The name of a file below the caller's prefix, or a name with a location of its own. */
 export type ScriptReference = string | { name: string; location?: string };
 
 export interface Template {
@@ -12,11 +12,11 @@ export interface Template {
 
 export interface LoadingOptions {
   prefix?: string;
-  /** False holds up the page until the files are there. */
+  /** If false, the page is blocked until the files are loaded. */
   async?: boolean;
-  /** For files that exist in one form only. */
+  /** Set for files that exist in only one form. */
   ignoreLoadVersion?: boolean;
-  /** Whether the scripts are known to be native modules. Others may also be written for a page that has none. */
+  /** Whether the scripts are known to be native modules. Otherwise they may also be plain scripts. */
   areNative?: boolean;
 }
 
@@ -32,9 +32,9 @@ declare module "#lib/utils/klor" {
   }
 }
 
-/** Long enough for a slow disk, short enough that a page does not seem dead for want of its colours. */
+/** Milliseconds. Long enough for a slow disk, but short enough that a page without its colours doesn't seem dead. */
 const STYLE_SHEET_TIMEOUT = 20_000;
-/** How long to look for the script that is to blame. After that, the failure is reported without knowing. */
+/** How many milliseconds to look for the script that has caused a failure. After that, the failure is reported without it. */
 const LOOK_UP_TIMEOUT = 30_000;
 
 interface Script {
@@ -42,7 +42,7 @@ interface Script {
   name: string;
 }
 
-/** Loads and runs scripts in the form of the page's load version. Fails with the first file that does. */
+/** Loads and runs scripts in the form of the page's load version. If one fails, this fails with the first error. */
 export async function loadScripts(references: ScriptReference[], options: LoadingOptions = {}): Promise<void> {
   await Promise.all(scriptsOf(references, options).map((script) => loadScript(script, options.areNative)));
 }
@@ -57,7 +57,10 @@ function scriptsOf(references: ScriptReference[], options: LoadingOptions): Scri
   });
 }
 
-/** Runs plain scripts before it returns. Native modules can't do that: from the first one on, all scripts load asynchronously. */
+/**
+ * Runs plain scripts before it returns. Native modules can't be run like that: from the first one on, all scripts load
+ * asynchronously.
+ */
 function loadScriptsNow(scripts: Script[]): PromiseLike<unknown> {
   for (const [index, script] of scripts.entries()) {
     const address = new URL(script.prefix + script.name, document.baseURI).href;
@@ -100,7 +103,10 @@ async function run(address: string, isNative: boolean): Promise<void> {
   else await import(/* @vite-ignore */ address);
 }
 
-/** Whether the file to blame exists. A script that imports a faulty one fails as well: it waits until that one was reported. */
+/**
+ * Whether the faulty file exists. If a script fails because it imports a faulty one, this waits until the faulty one has been
+ * reported.
+ */
 async function lookForFault(address: string): Promise<boolean> {
   const fault = await findFault(address);
   if (fault.address !== address) await loads.get(fault.address)?.catch(() => undefined);
@@ -109,7 +115,10 @@ async function lookForFault(address: string): Promise<boolean> {
 
 const NEEDED = /\b(?:from|import)\s*"(\.[^"]+)"/g;
 
-/** The browser says neither which of the scripts that need each other has failed, nor whether it is missing or faulty. */
+/**
+ * Finds the file that is missing or faulty. When scripts import each other, the browser doesn't tell which of them has failed,
+ * nor why.
+ */
 async function findFault(address: string, seen = new Set([address])): Promise<{ address: string; isThere: boolean }> {
   const text = await fetch(address).then(
     (answer) => (answer.ok ? answer.text() : undefined),
@@ -128,7 +137,7 @@ async function findFault(address: string, seen = new Set([address])): Promise<{ 
   return { address, isThere: text !== undefined };
 }
 
-/** Only native modules hold words such as "import", which the language knows nowhere else. */
+/** Tells plain scripts from native modules, which don't compile as a function because of words such as "import". */
 function isPlainScript(text: string): boolean {
   try {
     new Function(text);
@@ -138,14 +147,14 @@ function isPlainScript(text: string): boolean {
   }
 }
 
-/** Runs as global code: the scripts of a module see each other's names, and may be in the loose form of the language. */
+/** Runs a script as global code, so that the scripts of a module see each other's names, and needn't follow strict mode. */
 function runPlainScript(text: string, address: string): void {
-  // biome-ignore lint/security/noGlobalEval: under a name of its own it runs code globally, and tells of its errors
+  // biome-ignore lint/security/noGlobalEval: called by another name, it runs code globally and reports errors
   const runGlobally = eval;
   runGlobally(`${text}\n//# sourceURL=${address}`);
 }
 
-/** The texts of templates, in the order of their names. */
+/** Loads templates and returns their texts, in the order of the names. */
 export function loadTemplates(names: string[], options: LoadingOptions = {}): Promise<Template[]> {
   return Promise.all(names.map((name) => loadTemplate(name, options)));
 }
@@ -160,7 +169,7 @@ function loadTemplate(name: string, { prefix = "", async }: LoadingOptions): Out
   );
 }
 
-/** Calls back once every script has run, or with the error of one that has not. The caller's deferred hears of it too. */
+/** Calls back when all scripts have run, or with the error of one that has failed. Also settles the caller's deferred. */
 function requireScript(
   references: ScriptReference | ScriptReference[],
   callback?: () => void,
@@ -193,7 +202,7 @@ function requireTemplate(
   }
 }
 
-/** Adds style sheets to the page and calls back when each is in effect, or has been given up. */
+/** Adds style sheets to the page, and calls back when each of them has loaded, failed, or taken too long. */
 function requireStyleSheet(
   addresses: string | string[],
   callback: () => void,
@@ -224,12 +233,12 @@ function linkTo(href: string): HTMLLinkElement {
   return Object.assign(document.createElement("link"), { rel: "stylesheet", type: "text/css", href });
 }
 
-/** Adds a style sheet for the screen, and waits for nothing. */
+/** Adds a style sheet for the screen without waiting for it. */
 function loadCss(path: string): void {
   document.head.append(Object.assign(linkTo(path), { media: "screen" }));
 }
 
-/** Runs a script as global code of the page, as the makers of outside libraries expect it. */
+/** Runs a script as global code of the page, as outside libraries expect. */
 function cachedScript(address: string): Outcome {
   const loaded = new Deferred();
   const script = document.createElement("script");
@@ -242,7 +251,7 @@ function cachedScript(address: string): Outcome {
 
 const switches = new Map<string, boolean>();
 
-/** Whether files and small values may be answered from a cache. */
+/** Whether files and small values may come from a cache. */
 export function isCachingEnabled(): boolean {
   return isSwitchedOn("enable-cache");
 }
@@ -251,7 +260,10 @@ function isLoggingEnabled(): boolean {
   return isSwitchedOn("enable-log");
 }
 
-/** The configuration turns a switch on, the page's address can only turn it off. What is read first holds for the page. */
+/**
+ * The configuration can turn a switch on; the page's address can only turn it off. The first value that is read applies until
+ * the page closes.
+ */
 function isSwitchedOn(name: string): boolean {
   let isOn = switches.get(name);
   if (isOn === undefined) {

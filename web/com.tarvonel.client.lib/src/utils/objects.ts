@@ -15,7 +15,9 @@ declare module "#lib/utils/klor" {
   }
 }
 
-/** The class of one of our objects, else the language's own name for the kind of value: "Array", "number", "string" … */
+/**
+ * The class name of one of our objects, otherwise the language's own name for the kind of value: "Array", "number", "string" …
+ */
 function typeOf(value: unknown): string {
   if (value === null || value === undefined) return "";
   if (typeof value !== "object") return typeof value;
@@ -33,14 +35,14 @@ function forEachProperty<T>(
   for (const [name, value] of Object.entries(object)) callback.call(context, name, value);
 }
 
-/** Empties an object that nobody should use any more, so that it holds nothing else in memory. */
+/** Empties an object that must not be used any more, so that it keeps nothing else in memory. */
 function destroy(value: unknown): void {
   if (typeof value !== "object" || !value) return;
   for (const name of Reflect.ownKeys(value)) Reflect.deleteProperty(value, name);
   Reflect.set(value, "isDestroyed", true);
 }
 
-/** Sorts records in place: by number when the first one holds a number, else by text, whatever the letter case. */
+/** Sorts records in place: by number if the first record has a number in this field, otherwise as text, ignoring case. */
 function sort<Item extends object>(list: Item[], field: string): Item[] | undefined {
   if (typeof field !== "string") return undefined;
   const valueIn = (item: Item) => (item as Record<string, unknown>)[field];

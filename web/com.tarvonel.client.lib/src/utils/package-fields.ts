@@ -10,7 +10,7 @@ import { KLOR } from "./klor.ts";
  *     }
  *     const title = packageField(section, "Title__c");
  */
-// biome-ignore lint/suspicious/noEmptyInterface: its members come from everywhere
+// biome-ignore lint/suspicious/noEmptyInterface: other modules add its members
 export interface PackageFields {}
 
 type FieldName = keyof PackageFields & string;

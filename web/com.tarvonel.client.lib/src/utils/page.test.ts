@@ -10,7 +10,7 @@ it.each([
   ["x=a%2Bb", "x", "a+b"],
   ["x%2B=1", "x+", undefined],
 ])("the address page?%s gives for %s: %s", async (query, name, value) => {
-  vi.resetModules(); // the address is read once a page
+  vi.resetModules(); // the address is read only once per page
   vi.stubGlobal("location", { href: `http://localhost/page?${query}` });
   const { KLOR } = await import("#lib/utils");
   expect(KLOR.getUrlParameter(name)).toBe(value);

@@ -21,12 +21,14 @@ declare module "#lib/utils/klor" {
   }
 }
 
-/** As they stand in the address: names and values are still encoded. */
+/** The parameters as written in the address: names and values are still encoded. */
 type UrlParameters = Map<string, string | undefined>;
 
 let parameters: UrlParameters | undefined;
 
-/** A parameter of the address that the page was opened with. A fragment of the address belongs to the last one. */
+/**
+ * A parameter of the address with which the page was opened. A fragment of the address counts as part of the last parameter.
+ */
 function getUrlParameter(name: string): string | undefined {
   parameters ??= readParameters(globalThis.location?.href ?? "");
   const value = parameters.get(name);
@@ -42,7 +44,7 @@ function getInnerWidth(): number {
   return window.innerWidth || document.documentElement.clientWidth || document.body.clientWidth;
 }
 
-/** Calls back once the window's size has come to rest. Only the latest callback is called. */
+/** Calls back when the window's size has stopped changing. Only the latest callback is called. */
 function onWindowResize(callback: (size: { height: number; width: number }) => void, context?: unknown): void {
   const width = getInnerWidth();
   window.addEventListener("resize", () => {
@@ -51,7 +53,7 @@ function onWindowResize(callback: (size: { height: number; width: number }) => v
   });
 }
 
-/** Goes to an address by the CRM's own web interface when the page runs inside it, else in the given way. */
+/** Opens an address through the CRM's own web interface if the page runs inside it, otherwise by calling `otherwise`. */
 function navigate(address: string, otherwise: (address: string) => void): void {
   const { sforce } = globalThis as { sforce?: { one?: { navigateToURL(address: string): void } } };
   if (sforce?.one) sforce.one.navigateToURL(address);

@@ -1,6 +1,6 @@
 /**
- * Classes declared from plain members, as scripts bring them that are written without `class`. Their constructor is the
- * member `__constructor`, and an overriding operation reaches the one it replaces through `this.__base`.
+ * Classes that are declared from plain members, for scripts that don't use `class`. Their constructor is the member
+ * `__constructor`, and an overriding operation calls the one that it replaces through `this.__base`.
  */
 import type { AnyClass } from "#lib/utils/classes";
 
@@ -9,19 +9,19 @@ export type Members = Record<string, unknown>;
 type Operation = (this: Members, ...args: unknown[]) => unknown;
 type Constructor = new (...args: unknown[]) => Members;
 
-/** Stands on every plain class, and on native ones below them by inheritance only. */
+/** Marks plain classes. Native classes that derive from one only inherit the mark. */
 const IS_PLAIN = Symbol("is made by its __constructor");
 
 /**
- * What a native class does with an object once all its fields are there. Plain classes have it done before their `__base`
- * comes back: what follows in their `__constructor` works with a complete object.
+ * An operation that a native class runs on a new object as soon as all its fields are set. With a plain class, it runs before
+ * `__base` returns, so that the rest of `__constructor` works with a complete object.
  */
 export const complete = Symbol("completes a new object");
 
-/** An object that its `__constructor` is making, from the call of `__base` until the native classes above have taken it. */
+/** The object that a `__constructor` is creating, from the call of `__base` until the native root class has taken it over. */
 let unfinished: object | undefined;
 
-/** For the root of all native classes: the object to work on, where a plain class has made it already. */
+/** Called by the root of all native classes. Returns the object to use if a plain class has created it already. */
 export function takeUnfinished(nativeClass: unknown): object | undefined {
   if (unfinished?.constructor !== nativeClass) return undefined;
   const taken = unfinished;
@@ -44,37 +44,37 @@ function subclass(base: Constructor): Constructor {
   }
 
   const finished = new WeakSet<object>();
-  /** Runs the native constructor on this very object. */
+  /** Runs the native constructor on this existing object. */
   function finish(object: Members, args: unknown[]): void {
     finished.add(object);
     unfinished = object;
     try {
       const made = Reflect.construct(base, args, object.constructor);
-      if (made !== object) Object.assign(object, made); // by a class that has another root
+      if (made !== object) Object.assign(object, made); // the base has another root class, which has made an object of its own
       uncoverMembers(object, args);
     } finally {
       unfinished = undefined;
     }
-    // a native class that is built on this one has yet to add its fields
+    // if a native class derives from this one, its fields are still missing
     if (Object.hasOwn(object.constructor, IS_PLAIN)) (object as { [complete]?(): void })[complete]?.();
   }
 
   class First extends base {
     static readonly [IS_PLAIN] = true;
 
-    /** What the last `__base` of a chain calls, with the arguments that the classes below have chosen. */
+    /** Called by the last `__base` of a chain, with the arguments that the derived classes have chosen. */
     __constructor(...args: unknown[]): void {
       finish(this, args);
     }
   }
-  // by itself the language would run the native constructor first
+  // without the proxy, the language would run the native constructor first
   const plain = new Proxy(First, {
     construct(_, args: unknown[], { prototype }) {
       const object: Members = Object.create(prototype);
       (object["__constructor"] as Operation).apply(object, args);
       if (!finished.has(object)) {
         const own = { ...object };
-        finish(object, []); // its operations need what the native classes keep
+        finish(object, []); // its operations need the fields of the native classes
         Object.assign(object, own);
       }
       return object;
@@ -85,8 +85,8 @@ function subclass(base: Constructor): Constructor {
 }
 
 /**
- * Native classes keep values, and some operations, on each object, where they hide those of the plain classes. They give way,
- * unless the constructor was given them; a member without a value only says that there is one.
+ * Makes members of the plain classes effective again where native classes have set a value or an operation of the same name on
+ * the object itself. A native value stays if it was passed to the constructor, or if the plain member has no value.
  */
 function uncoverMembers(object: Members, args: unknown[]): void {
   const members: Members = Object.getPrototypeOf(object);
@@ -100,8 +100,8 @@ function uncoverMembers(object: Members, args: unknown[]): void {
 }
 
 /**
- * Whether the constructor was given this value. It may keep a setting under another name; but truth values and empty ones may be
- * equal by chance, so these count only under their own name.
+ * Whether this value was passed to the constructor, perhaps as a setting with another name. Empty values and booleans may be
+ * equal by chance, so they only count under the same name.
  */
 function isGiven(name: string, value: unknown, args: unknown[]): boolean {
   const isTelling = Boolean(value) && value !== true;
@@ -121,7 +121,7 @@ function override(target: Members, members: Members): void {
 function withBase(operation: Operation, replaced: Operation): Operation {
   return function (...args) {
     const outer = this["__base"];
-    // what is replaced may itself have one to call: that of the native class, which each object keeps
+    // the replaced operation may call a `__base` itself: the native class's operation, which each object holds
     return callWith(this, (...given: unknown[]) => callWith(this, outer, replaced, given), operation, args);
   };
 }

@@ -8,7 +8,7 @@ declare module "#lib/utils/klor" {
   }
 }
 
-/** Binds a function, or the method of that name, to its context; extra arguments come before those of each call. */
+/** Binds a function, or a method given by name, to its context. Extra arguments are placed before those of each call. */
 export function proxy<Context, Args extends unknown[], Result>(
   context: Context,
   work: (this: Context, ...args: Args) => Result,

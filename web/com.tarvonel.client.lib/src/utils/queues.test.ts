@@ -4,7 +4,7 @@ import { createQueue, Deferred, KLOR } from "#lib/utils";
 
 const done = (...values: unknown[]) => new Deferred().resolve(...(values as [unknown]));
 
-/** What an outcome tells its callbacks. */
+/** The values that an outcome passes to its callbacks. */
 function outcomeOf(work: PromiseLike<unknown>): unknown[] {
   const heard: unknown[] = [];
   work.then(

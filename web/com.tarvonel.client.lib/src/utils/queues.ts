@@ -1,4 +1,4 @@
-/** Runs pieces of asynchronous work in an order: one after another, or several side by side. */
+/** Runs pieces of asynchronous work one after another, or several at a time. */
 import { Deferred, isOutcome, type Outcome } from "#lib/utils/deferred";
 import { KLOR } from "#lib/utils/klor";
 
@@ -10,12 +10,15 @@ declare module "#lib/utils/klor" {
   }
 }
 
-/** Gets a deferred that it may settle itself, and the results so far. */
+/**
+ * Work, or a function that starts it. The function gets a deferred that it may settle itself, and the results of the earlier
+ * steps.
+ */
 export type Step = PromiseLike<unknown> | ((own: Deferred, ...results: unknown[]) => PromiseLike<unknown>);
 
 /**
- * Runs steps strictly one after another and resolves with one result for each. A step that fails ends the run, unless
- * `goOn` is set: then its reason stands among the results. A step that throws ends the run in either case.
+ * Runs steps strictly one after another and resolves with one result for each. A step that fails ends the run, unless `goOn` is
+ * set: then its reason is added to the results. A step that throws always ends the run.
  */
 function syncWhen(steps: readonly Step[], goOn = false): Outcome<unknown> {
   const run = new Deferred();
@@ -62,13 +65,13 @@ export interface Processing<Item> {
   data: readonly Item[];
   process(item: Item): PromiseLike<unknown>;
   onSuccess?(): void;
-  /** Called with each failure; a truthy result ends the whole run. */
+  /** Called with each failure. If it returns a truthy value, the whole run ends. */
   onError?(reason: unknown): unknown;
-  /** How many items may be under way at once; 1 if nothing is said. */
+  /** How many items may be processed at once; 1 if missing. */
   inParallelProcessCount?: number;
 }
 
-/** Feeds items to a process. Each lane takes its items in their order and works on one at a time. */
+/** Processes all items. They are dealt out to lanes in advance; each lane works through its own items one by one. */
 function executeUntilDone<Item>(options: Processing<Item>): Deferred<void> {
   const { data, onSuccess, inParallelProcessCount } = options;
   const run = new Deferred<void>().done(() => onSuccess?.());
@@ -89,7 +92,7 @@ function executeUntilDone<Item>(options: Processing<Item>): Deferred<void> {
   return run;
 }
 
-/** An item that can't even be begun has failed like any other. */
+/** Processes an item. If `process` throws, the item has failed like any other. */
 function process<Item>(options: Processing<Item>, item: Item): PromiseLike<unknown> {
   try {
     return checked(options.process(item));
@@ -98,7 +101,7 @@ function process<Item>(options: Processing<Item>, item: Item): PromiseLike<unkno
   }
 }
 
-/** Whether the caller wants the run to end. A callback that fails itself hasn't asked for that. */
+/** Whether the caller wants to end the run. If the callback itself throws, the run continues. */
 function endsRun<Item>({ onError }: Processing<Item>, reason: unknown): boolean {
   try {
     return Boolean(onError?.(reason));
@@ -108,7 +111,10 @@ function endsRun<Item>({ onError }: Processing<Item>, reason: unknown): boolean 
   }
 }
 
-/** Runs a step each time it calls `again`, in a loop: thousands of steps that end at once would otherwise pile up on the stack. */
+/**
+ * Runs a step each time it calls `again`. This is a loop, since thousands of steps that end at once would overflow the stack if
+ * they called each other.
+ */
 function repeat(step: (again: () => void) => void): void {
   let isDue = false;
   let isRunning = false;
@@ -125,19 +131,19 @@ function repeat(step: (again: () => void) => void): void {
   again();
 }
 
-/** Makes a queue: `inTurn(work)` begins when all earlier work has ended, well or not. */
+/** Creates a queue: `inTurn(work)` starts when all earlier work has ended, whether or not it succeeded. */
 export function createQueue(): <Result>(work: () => PromiseLike<Result>) => Promise<Result> {
   let latest: Promise<unknown> = Promise.resolve();
   return (work) => {
     const working = latest.then(work);
-    latest = working.catch(() => {}); // the next one's turn comes in any case
+    latest = working.catch(() => {}); // the next one starts even if this one fails
     return working;
   };
 }
 
 let latestTask: Outcome = new Deferred().resolve();
 
-/** Lets one task of the page run at a time, in the order of asking; a failed one lets the next begin. */
+/** Runs the page's tasks one at a time, in the order of the calls. If one fails, the next still starts. */
 function serializeTasks(task: () => PromiseLike<unknown>): void {
   const ended = new Deferred();
   const end = () => void ended.resolve();

@@ -1,21 +1,21 @@
 /**
- * The text of a statement, or a part of one. Nothing is read or written before somebody runs it: what answers such a text is
- * named after what the statement does, as `notingDispute`.
+ * The text of a statement, or a part of one. Nothing is read or written until somebody runs it. Functions that return such a
+ * text are named after what the statement will do, like `notingDispute`.
  */
 export type Sql = string;
 
-/** What a statement may hold as a value. */
+/** The values that a statement can contain. */
 export type SqlValue = string | number | boolean | null | undefined;
 
-/** Where a "?" is only text: quoted values and names, and comments. */
+/** Matches each "?", and also quoted values, quoted names and comments, in which a "?" is only text. */
 const QUOTED_TEXT_OR_PLACE = /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|--.*|\/\*[\s\S]*?\*\/|\?/g;
 
-/** No statement goes on behind this character, not even within a text. */
+/** The database ignores everything after this character, even inside a text. */
 const END_OF_STATEMENT = "\0";
 
 /**
- * Writes a value as it stands in SQL text, whatever it holds. A list becomes its values with commas between them, as
- * `IN (…)` and `VALUES (…)` take them. Truth values are stored as the texts "true" and "false".
+ * Writes a value as SQL text, whatever it contains. A list becomes its values with commas in between, as in `IN (…)` and
+ * `VALUES (…)`. Booleans are stored as the texts "true" and "false".
  */
 export function sqlLiteral(value: SqlValue | readonly SqlValue[]): string {
   if (typeof value === "object" && value) return value.map(sqlLiteral).join(", ");
@@ -25,13 +25,13 @@ export function sqlLiteral(value: SqlValue | readonly SqlValue[]): string {
   return String(value);
 }
 
-/** For statements in which each "'{{name}}'" stands in quotes: a text becomes one value there, a list as many as it has. */
+/** For statements that contain "'{{name}}'" in quotes: a text becomes one quoted value there, a list several. */
 export function withinQuotes(values: Readonly<Record<string, unknown>>): Record<string, string> {
   const textOf = (value: unknown) => sqlLiteral([value].flat().map((each) => String(each ?? ""))).slice(1, -1);
   return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, textOf(value)]));
 }
 
-/** Puts the values into the statement, each in the place of the next "?". A list fills one place. */
+/** Replaces each "?" in the statement by the next value. A list counts as one value. */
 export function bindSqlValues(statement: string, values: readonly (SqlValue | readonly SqlValue[])[]): string {
   let used = 0;
   const filled = statement.replace(QUOTED_TEXT_OR_PLACE, (found) =>
@@ -43,7 +43,7 @@ export function bindSqlValues(statement: string, values: readonly (SqlValue | re
   return filled;
 }
 
-/** A statement for the log, without its quoted values: these may be secrets, or somebody's words. */
+/** Removes the quoted values from a statement before it is logged: they may be secrets, or somebody's words. */
 export function withoutSqlValues(statement: string): string {
   return statement.replace(/'(?:[^']|'')*'/g, "?").replace(/\s+/g, " ");
 }

@@ -22,7 +22,7 @@ function camelCase(text: string): string {
   return text.replace(/_([a-z])/gi, (_, letter: string) => letter.toUpperCase());
 }
 
-/** Puts the values into the places named "{{name}}"; a place without a value becomes empty. */
+/** Replaces each "{{name}}" by the value of that name, or by nothing if there is none. */
 function substitute(template: unknown, values?: Record<string, unknown> | null): string {
   return String(template).replace(/{{(.*?)}}/g, (_, name: string) => String(values?.[name] ?? ""));
 }

@@ -10,7 +10,10 @@ declare module "#lib/utils/klor" {
 
 const pending = new Map<string, ReturnType<typeof setTimeout>>();
 
-/** One-shot jobs with names: a new job takes the place of a waiting one of its name, so that a burst ends in one run. */
+/**
+ * Jobs with names that run once. A new job replaces a waiting one of the same name, so that a burst of calls leads to only one
+ * run.
+ */
 const timer = { job, cancelJob, hasJob: (name: string) => pending.has(name), doLater };
 
 type Method<Context> = ((this: Context) => void) | keyof Context;

@@ -8,8 +8,8 @@ declare module "#lib/utils/klor" {
 }
 
 /**
- * Joins work into one outcome: resolved with one value for each item, in their order, when all are done; rejected with the
- * first failure. An item that is no work counts as done. A single item passes on all its values.
+ * Joins work into one outcome: resolved with one value for each item, in order, when all are done; rejected with the first
+ * failure. An item that isn't asynchronous work counts as done. A single item passes on all its values.
  */
 export function when(items: readonly unknown[]): Outcome<unknown> {
   if (items.length === 1 && isOutcome(items[0])) return Deferred.of(items[0]).promise();

@@ -1,4 +1,4 @@
-/** A fraction has a few more digits in memory, which are rounding errors: 3 times 1.1 is 3.3000000000000003 there. */
+/** Further digits of a fraction in memory are rounding errors: 3 times 1.1 is 3.3000000000000003 there. */
 const SIGNIFICANT_DIGITS = 15;
 
 export function withoutRoundingErrors(number: number): number {

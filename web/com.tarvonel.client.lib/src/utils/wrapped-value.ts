@@ -1,9 +1,9 @@
-/** How transaction pages hold some values: what is stored, and what is shown. */
+/** The form in which transaction pages hold some values: the stored value (`key`) with the shown one (`value`). */
 export interface WrappedValue {
   fieldvalue: {
     key: unknown;
     value: unknown;
-    /** The name of a referenced record that is shown by another field: conditions and formulas ask for it. */
+    /** The name of a referenced record, if another of its fields is shown: conditions and formulas need the name. */
     ownName?: string;
   };
   fieldapiname: string;
@@ -13,13 +13,13 @@ export function wrap(name: string, value: unknown): WrappedValue {
   return { fieldvalue: { key: value, value }, fieldapiname: name };
 }
 
-/** The shown value of a wrapped one; every other value as it is. */
+/** Returns the shown value of a wrapped value, and any other value unchanged. */
 export function unwrap(value: unknown): unknown {
   const wrapped = value as Partial<WrappedValue> | null | undefined;
   return typeof wrapped?.fieldvalue === "object" ? wrapped.fieldvalue?.value : value;
 }
 
-/** The same, but a referenced record by its name, whatever a page shows of it. */
+/** The same, but for a referenced record always its name, even if the page shows another field of it. */
 export function unwrapByName(value: unknown): unknown {
   return (value as Partial<WrappedValue> | null | undefined)?.fieldvalue?.ownName ?? unwrap(value);
 }

@@ -8,11 +8,11 @@ declare module "#lib/utils/klor" {
 
 type Name = string | null;
 
-/** An XML document whose elements and attributes are found by name, and by namespace where one is given. */
+/** An XML document in which elements and attributes can be found by name, and also by namespace. */
 export class XMLObj {
   readonly xmlDoc: Document;
   readonly documentElement: Element;
-  /** From prefix to address; empty unless asked for. */
+  /** The address of each prefix; empty unless requested in the constructor. */
   readonly namespaces: Record<string, string> = {};
 
   constructor(
@@ -39,7 +39,7 @@ export class XMLObj {
     return element.firstElementChild;
   }
 
-  /** All elements of that name below the parent, or in the whole document. */
+  /** All elements of that name below the parent, or in the whole document if there is no parent. */
   getElementsByTagName(name: string, namespace?: Name, parent?: Element | null): Element[] {
     const top = parent ?? this.documentElement;
     return [...(namespace ? top.getElementsByTagNameNS(namespace, name) : top.getElementsByTagName(name))];

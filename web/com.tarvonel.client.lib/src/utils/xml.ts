@@ -17,8 +17,8 @@ function stringToXML(text: unknown): Document | null {
 }
 
 /**
- * Plain data from XML: a member for each child, without prefixes; a list where a name occurs more than once. An element
- * that holds text becomes the text, "true" and "false" become truth values. Attributes are left out.
+ * Turns XML into plain data. Each child becomes a member, named without its prefix; if a name occurs more than once, the member
+ * is a list. An element with text becomes that text, and "true" and "false" become booleans. Attributes are left out.
  */
 function xmlToJson(node: Node): unknown {
   if (node.nodeType === Node.TEXT_NODE) return node.nodeValue;
@@ -33,17 +33,17 @@ function xmlToJson(node: Node): unknown {
   );
 }
 
-/** Only single elements turn into their text: a list of texts stays a list of objects that hold them. */
+/** Turns a single element with text into that text. Elements in a list stay objects with a member "#text". */
 function textOf(value: unknown): unknown {
   if (typeof value !== "object" || !value || !("#text" in value)) return value;
   const text = value["#text"];
   return text === "true" || text === "false" ? text === "true" : text;
 }
 
-/** Characters that no XML may hold. Texts bring them along from other programs. */
+/** Characters that XML must not contain. People paste them in from other programs. */
 const UNFIT = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu;
 
-/** Writes each member as an element; a list repeats its element, an empty value writes nothing. */
+/** Writes each member as an element. A list repeats its element, and an empty value is left out. */
 function toXML(value: unknown, rootName?: string): string {
   if (typeof value === "string") return value;
   let xml = "";
