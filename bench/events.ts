@@ -12,7 +12,7 @@ export async function measureEvents(): Promise<Measurement[]> {
   const web = await serveFolder(resolve("dist/web"));
   try {
     const page = await openPage(browser);
-    await page.goto(`${web.address}config.json`); // any page of ours will do
+    await page.goto(`${web.address}config.json`); // any page will do
     await page.addScriptTag({ type: "module", url: `${web.address}com.tarvonel.client.lib/src/framework.js` });
     const ours = await median(7, () => page.evaluate(throughBus, { events: EVENTS, listeners: LISTENERS }));
     const theirs = await median(7, () => page.evaluate(throughEventTarget, { events: EVENTS, listeners: LISTENERS }));

@@ -87,7 +87,8 @@ function uploadFrom(page: Page): Promise<number> {
     const ended = new Promise((resolve) => run.bind("SYNC_STOPPED", resolve));
     let confirmed = 0;
     run.bind("SYNC_EVENT_COMPLETED", ({ data }: Event<SyncStep>) => {
-      if (data?.getName() === "SyncPutUpdate") confirmed = performance.now(); // first when it has asked, then when it was answered
+      // fires when the request is sent, and again when it is answered
+      if (data?.getName() === "SyncPutUpdate") confirmed = performance.now();
     });
     await ended;
     const [left] = await execQuery({ query: "SELECT COUNT(*) AS count FROM ClientSyncLog" });

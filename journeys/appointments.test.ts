@@ -25,7 +25,7 @@ function see(what: Locator) {
 
 async function acknowledge(): Promise<void> {
   await button("OK").tap();
-  await page.locator("dialog[open]").waitFor({ state: "detached" }); // no field takes text before it
+  await page.locator("dialog[open]").waitFor({ state: "detached" }); // before that, no field accepts text
 }
 
 function execute(query: string) {
@@ -56,7 +56,7 @@ it("keeps what was typed of a new event until it is stored, and then shows its o
 
   const drafts = () => execute("SELECT value FROM ClientCache WHERE key LIKE 'DRAFT.EVENT.%'");
   await expect.poll(async () => JSON.stringify(await drafts())).toContain("12/3");
-  await execute("ALTER TABLE Event RENAME COLUMN Description TO Secret"); // from now on nobody may describe events
+  await execute("ALTER TABLE Event RENAME COLUMN Description TO Secret"); // the org no longer has a description for events
   const renamed = `replace(object_describe, '"Description"', '"Secret"')`;
   await execute(`UPDATE SFObjectDescribe SET object_describe = ${renamed} WHERE object_name = 'Event'`);
   await page.reload(); // as after a power cut

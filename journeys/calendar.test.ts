@@ -49,7 +49,8 @@ it.each([
 
 it("leads from a day of the month and of the week to its appointments, and back to today", async () => {
   const today = await title();
-  await page.locator(".dpxevent-nav-next").filter({ visible: true }).tap(); // the month of today may end with it
+  // go to the day of the training, which may be in the next month
+  await page.locator(".dpxevent-nav-next").filter({ visible: true }).tap();
   await tap("Month");
   await shown().locator(".dpxevent-month", { hasText: "Training" }).first().tap();
   await page.getByRole("button", { name: "Day", exact: true, pressed: true }).waitFor();
@@ -59,7 +60,7 @@ it("leads from a day of the month and of the week to its appointments, and back 
   await tap("Week");
   await shown().getByRole("button", { name: "Training" }).waitFor();
   await tap("Today");
-  await tap("+ New"); // begins on the day that a technician would come to
+  await tap("+ New"); // the proposed day is the one that is shown
   const proposed = page.getByLabel("Start Date and Time");
   const date = await page.evaluate(() => new Date().toLocaleDateString("en-US", { dateStyle: "short" }));
   await expect.poll(() => proposed.inputValue()).toContain(date);

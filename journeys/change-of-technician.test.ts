@@ -5,7 +5,7 @@ import { browser, org } from "./demonstration.ts";
 import { Device } from "./device.ts";
 
 beforeAll(() => {
-  org.happen("an appointment goes to a colleague"); // from now on both know its work order
+  org.happen("an appointment goes to a colleague"); // from then on both technicians have its work order
 });
 
 /** The work order's city, and the changes that wait for the next sync. */
@@ -110,7 +110,7 @@ it("hands a tablet over to a German colleague, who stays signed in as long as th
   const startSync = () =>
     page.evaluate(() => {
       const console = KLOR.getCurrentApplication() as unknown as { getSyncImpl(): SyncImpl };
-      return console.getSyncImpl().performSync("ONECALLSYNC", { syncType: "ONECALLSYNC" }); // as the schedule does
+      return console.getSyncImpl().performSync("ONECALLSYNC", { syncType: "ONECALLSYNC" }); // the schedule does the same
     });
   const isToldAfterSync = async (text: string) => {
     await startSync();

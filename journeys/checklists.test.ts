@@ -146,7 +146,7 @@ it("still has the answers of an open page after a power cut, until they are disc
   await tap("Apply");
   await expect.poll(isKept).toHaveLength(1);
   await page.evaluate(() => {
-    const answered = "json_set(value, '$.Q_GONE', 'Seal leaks')"; // the office has taken this question away since
+    const answered = "json_set(value, '$.Q_GONE', 'Seal leaks')"; // an answer to a question that the office has removed since
     const query = `UPDATE ClientCache SET value = ${answered} WHERE key LIKE 'DRAFT.CHECKLIST_ANSWERS.%'`;
     return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
   });

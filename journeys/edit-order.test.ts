@@ -179,7 +179,7 @@ it("edits an order by touch as far as its rules allow, and leaves exactly that f
   await button("Done").tap();
   await page.evaluate(() => void KLOR.Msg.toast({ text: "Saved", duration: 600_000 }));
   expect(await saveInVain()).toEqual(["Parts: At most 100 pieces a line."]);
-  await page.getByText("Saved", { exact: true }).waitFor({ state: "hidden" }); // that was another save
+  await page.getByText("Saved", { exact: true }).waitFor({ state: "hidden" }); // it was about an earlier save
   await seen("1 Issue Found").tap();
   await seen("Parts: At most 100 pieces a line.").tap(); // opens the line that breaks the rule
   await field("Actual Quantity").fill("4");
@@ -270,7 +270,8 @@ it("makes one new order out of an old one, however often Save is tapped, and add
       [table, where] as const,
     );
   await edit(1, "Follow-up order");
-  await expect.poll(() => field("City").inputValue()).toBe("Kiel"); // the order below has parts, too
+  // wait for the new order, since the one below it also has parts
+  await expect.poll(() => field("City").inputValue()).toBe("Kiel");
   await button("Save").dblclick();
   await waitForOrder();
   expect(await count("", "Id LIKE '%_local_%' AND ZAVAZ__City__c = 'Kiel'")).toBe(1);
@@ -323,10 +324,10 @@ it("opens another process for the copy of a line, and not for the line that it w
   await button("Edit line").tap();
   await button("OK").tap();
   await expect.poll(() => field("Product").inputValue()).not.toBe("");
-  expect(await field("Name").inputValue()).toBe(""); // only the org gives lines their numbers
+  expect(await field("Name").inputValue()).toBe(""); // only the org numbers the lines
   await button("Order parts again").tap();
   await button("Discard Changes").tap();
-  await button("Parts (1)").waitFor(); // the copy, without its source
+  await button("Parts (1)").waitFor(); // the copy of the order has only the new part
   await leave();
 });
 
@@ -349,7 +350,7 @@ it("counts as unsaved work only what was typed, and not what formulas find anew"
   expect(await device.readDrafts()).toBe("[]");
   await page.locator(".dpx-lines [role=row]", { hasText: "SK-1" }).filter({ visible: true }).first().tap();
   await field("Actual Quantity").fill("37");
-  await button("Done").tap(); // sooner than typing pauses
+  await button("Done").tap(); // before the typing pauses
   await expect.poll(() => device.readDrafts()).toContain("37");
   await leave();
 });
@@ -359,7 +360,7 @@ it("gives back what was typed when the tablet goes off in the middle of an edit,
     await page.locator(".klor-textarea-extended-editable-indicator", { hasText: label }).tap();
     await field(label).fill(text);
   };
-  const ZIP = "24103"; // drafts tell what stood there before
+  const ZIP = "24103"; // drafts also contain the old value, so this finds the emptied field
   const work = {
     [ZIP]: () => field("Zip").locator("..").getByRole("button", { name: "Clear" }).tap(),
     Plön: () => field("City").fill("Plön"),
@@ -397,7 +398,7 @@ it("gives back what was typed when the tablet goes off in the middle of an edit,
 
 it("asks nobody to stay for the sake of a page that a configuration sync has closed under an open line", async () => {
   await edit(1);
-  await button("Quick Save").waitFor(); // the order's own page lists the same lines
+  await button("Quick Save").waitFor(); // wait for the edit page, since the order's own page lists the same lines
   await page.locator("[role=row]", { hasText: "SK-1" }).filter({ visible: true }).first().tap();
   await field("Actual Quantity").fill("5");
   await device.sync("CONFIG");

@@ -46,7 +46,8 @@ it.concurrent.for<Form>(["phone", "tablet", "laptop"])(
           await page.getByText("FM-20 No. 1001", { exact: true }).filter({ visible: true }).first().waitFor();
           await page.locator(".dpx-console-titlebar").getByRole("button", { name: "Actions" }).tap();
           await page.getByRole("button", { name: "Open tree view" }).tap();
-          const seenThere = () => device.explorer.locator("body").ariaSnapshot(); // a failure tells what is there instead
+          // a failure then tells what the page shows instead
+          const seenThere = () => device.explorer.locator("body").ariaSnapshot();
           await expect.poll(seenThere, { timeout: 60_000 }).toContain('button "Search"');
         }
         expect(faults, `${name}, ${version}`).toEqual([]);

@@ -108,7 +108,7 @@ it("opens addresses that speak of places and customers, from these and from thei
   const configuration = JSON.stringify({ actions: offered, customUrls: addresses });
   await run(`UPDATE Configuration SET Value = json_patch(Value, '${configuration}')`);
   await openFrom(3);
-  await tree.getByLabel("WO-00003").click(); // shows the rest, too
+  await tree.getByLabel("WO-00003").click(); // removes the filter, so that all machines are shown
   const cases: [node: string, opened: string[]][] = [
     ["Filling Hall", ["Location=Filling Hall"]],
     ["Line 2", ["Corner=Line 2"]],
@@ -117,7 +117,7 @@ it("opens addresses that speak of places and customers, from these and from thei
   ];
   for (const [node, expected] of cases) {
     await row(node).click();
-    await filled.device.page.keyboard.press("ArrowRight"); // shows what is in it
+    await filled.device.page.keyboard.press("ArrowRight"); // expands the node
     expect(await openAll(), node).toEqual(expected);
   }
   await take("Tool");
@@ -163,7 +163,7 @@ it("gives a customer their first location, whether or not they have a machine, a
   await tree.getByRole("button", { name, exact: true }).click();
   await tree.getByRole("menuitem", { name, exact: true }).click();
   await filled.device.sync();
-  await take("Add New Location"); // a second one beside it
+  await take("Add New Location"); // next to the first one
   const levels = () => row("New Location").evaluateAll((all) => all.map((each) => each.ariaLevel));
   await vi.waitFor(async () => expect(await levels()).toEqual(["1", "1"]), 5000);
 });

@@ -59,7 +59,7 @@ it.concurrent.for([
 
     if (isAlone) await chooseAlone();
     else {
-      await press(explorer.getByRole("checkbox", { name: "WO-00001" })); // it leaves only the order's machines
+      await press(explorer.getByRole("checkbox", { name: "WO-00001" })); // shows only the order's machines
       await press(node("FM-20 No. 1002"));
     }
     await expect.poll(() => field("Name").inputValue()).toBe("FM-20 No. 1002");

@@ -95,13 +95,13 @@ it("keeps each edit when the power goes after it, and brings them all to the org
   const place = (name: string) => explorer.locator(".explorer-tree").getByText(name).first();
   await place("Northfield Plant").tap();
   await expect.poll(() => field("Name").inputValue()).toBe("Northfield Plant");
-  await field("Name").fill("Northfield Works"); // nobody leaves the field, nor opens this record again
+  await field("Name").fill("Northfield Works"); // the field isn't left, and the record isn't opened again
   await filled.device.page.waitForTimeout(600);
   await pullPlug();
   await place("Northfield Works").waitFor();
 
   await field("Serial Lot Number").fill("77-C");
-  await field("Name").fill("New filler"); // which the office's rules don't like
+  await field("Name").fill("New filler"); // the office's rules forbid this name
   await field("Serial Lot Number").focus();
   await button("Ok").waitFor();
   await pullPlug();

@@ -43,7 +43,7 @@ it("finds a machine by keyboard", async () => {
   await keyboard.press("ArrowDown");
   await keyboard.press("Enter");
   await expectChosen("FM-20 No. 1002");
-  await keyboard.press("ArrowUp"); // it goes on from there
+  await keyboard.press("ArrowUp"); // continues from the last result
   await keyboard.press("Enter");
   await expectChosen("Seal Kit");
   await filled.throwAway();

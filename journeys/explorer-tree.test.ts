@@ -38,7 +38,7 @@ it("opens where the work order's machines are, and shows the rest when asked", a
   await expect.poll(tree).toEqual(path);
   await expect.poll(() => button("Northfield Dairy").isDisabled()).toBe(true);
   await explorer.getByLabel("Machines only").tap();
-  await explorer.getByText("No records found").waitFor(); // no question, which would cover the way back
+  await explorer.getByText("No records found").waitFor(); // without a dialog, which would cover the button to go back
   await explorer.getByLabel("Machines only").tap();
   await expect.poll(tree).toEqual(path);
   await explorer.getByLabel("WO-00003").tap();
@@ -69,7 +69,7 @@ it("says when one of the order's machines isn't on the device, and shows the oth
     await explorer.getByLabel("WO-00001").tap();
     await expect.poll(async () => (await tree()).length === rowsWithAll).toBe(isNarrowed);
   }
-  expect(await button("Ok").count()).toBe(0); // they know
+  expect(await button("Ok").count()).toBe(0); // the technician has been told already
   await changeId("elsewhere", "a0I000000000003EAA");
 });
 
@@ -88,7 +88,8 @@ it("stays as the technician has left it when a sync brings changes", async () =>
   await expect.poll(tree).toEqual(left.with(2, "..FM-20 No. 1099"));
   filled.org.happen("a part of a machine is scrapped");
   await filled.device.sync();
-  await expect.poll(tree).toEqual([...left.slice(0, 2), "..FM-20 No. 1099", "..Seal Kit"]); // which was in it
+  // the seal kit was inside the scrapped part
+  await expect.poll(tree).toEqual([...left.slice(0, 2), "..FM-20 No. 1099", "..Seal Kit"]);
   await explorer.getByText("Select an item from the tree").waitFor();
 });
 
@@ -166,7 +167,7 @@ it("shows new records as before when they get their ids from a sync that fails l
   const left = [".[New Location]", "..Control Panel CP-2", "...Dosing Pump P-4"];
   await filled.device.page.waitForTimeout(500); // the tree is read again
   expect(await tree()).toEqual(expect.arrayContaining(left));
-  await act("Northfield Plant", "Add New Location"); // while only the order's machines are shown, and what was added
+  await act("Northfield Plant", "Add New Location"); // while the tree shows only the order's machines and new records
   await expect.poll(tree).toEqual(expect.arrayContaining([".New Location", ...left.slice(1), ".[New Location]"]));
 });
 

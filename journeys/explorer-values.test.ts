@@ -41,7 +41,7 @@ it.for(["finger", "keyboard"])(
     await type(explorer.getByLabel("Remark ()"), `It's "tight"`);
     const stored = "SELECT * FROM ZAVAZ__SM_IB_Attributes_Template_Instance__c";
     await expect.poll(() => page.evaluate(read, stored)).toContain("tight");
-    await explorer.getByLabel("Pressure (bar)").fill("4.8"); // and nobody has left the field
+    await explorer.getByLabel("Pressure (bar)").fill("4.8"); // again without leaving the field
     await page.reload(); // as after an empty battery
     await device.waitUntilReady();
 

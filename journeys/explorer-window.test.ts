@@ -77,7 +77,7 @@ it("starts the explorer alone on a laptop, in the language of the device", async
   const { page, container } = device;
   await reportRequests(page, true);
   const words = page.waitForRequest(/toolkit-lang-de\.js/);
-  await page.route("**/asterwell-index.js", (route) => route.abort(), { times: 1 }); // the laptop has just left a network
+  await page.route("**/asterwell-index.js", (route) => route.abort(), { times: 1 }); // as if the laptop had just left a network
   await device.openOwnExplorer();
   await device.signIn();
   await words;

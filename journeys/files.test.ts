@@ -47,8 +47,8 @@ it("a laptop takes files by itself, and brings the photos of a cellar to the org
   await laptop.waitUntilSynced();
   org.switches.mishaps.push({ kind: "forbidden", on: '"ParentId"', times: 1 });
   await laptop.sync();
-  await laptop.page.locator(".tools-conflict-row", { hasText: "WO-00001" }).click(); // nobody has to look for it
-  await laptop.page.getByLabel("Remove file permanently").waitFor(); // the order stays
+  await laptop.page.locator(".tools-conflict-row", { hasText: "WO-00001" }).click(); // the list has opened by itself
+  await laptop.page.getByLabel("Remove file permanently").waitFor(); // the choice is about the file, not about the order
   await laptop.page.getByRole("button", { name: "Cancel" }).click();
   await laptop.sync();
   const technician = await signIn(org);

@@ -12,7 +12,7 @@ const STEPS = 10;
 export async function holdAndDrag(page: Page, appointment: Locator, distance = 0): Promise<void> {
   await appointment.tap({ trial: true }); // waits until its day has stopped moving
   const { x, y } = await appointment.evaluate((bar) => {
-    bar.scrollIntoView({ block: "center" }); // near an edge the day would scroll under the finger
+    bar.scrollIntoView({ block: "center" }); // near an edge, the day would scroll under the finger
     const { x, y } = bar.getBoundingClientRect();
     const view = bar.closest(".calendar-view")!.getBoundingClientRect();
     return { x, y: Math.max(y, view.y) }; // an all-day appointment begins above the screen

@@ -112,7 +112,8 @@ it("fills an empty tablet, and opens at once without a connection from then on",
   await device.waitUntilRunning();
   await noteEvents();
   await device.page.waitForFunction(() => noted.opened !== undefined, undefined, { timeout: 20_000 });
-  await device.page.getByRole("button", { name: "WO-00003" }).first().waitFor(); // the day's work, before anything else
+  // the day's work is there before everything else
+  await device.page.getByRole("button", { name: "WO-00003" }).first().waitFor();
   await expect.poll(formats).toEqual(known);
   const letters = await device.page.evaluate(() => document.fonts.load("16px 'Public Sans'"));
   expect(letters).not.toHaveLength(0);

@@ -37,7 +37,7 @@ export class HurriedTechnician {
     for (let step = 0; step < steps && this.faults.length === 0; step++) {
       await this.#step().catch((error) => {
         if (!/context was destroyed|Frame was detached|KLOR is not defined/.test(error.message)) throw error;
-        this.diary.push("the page loads anew"); // as after a reset, or the explorer closes
+        this.diary.push("the page loads anew"); // after a reset, or when the explorer closes
       });
     }
     device.container.switches.noNetwork = false;
@@ -69,7 +69,8 @@ export class HurriedTechnician {
         const question = [...document.querySelectorAll("dialog:modal")].at(-1);
         const answers = question?.querySelectorAll<HTMLElement>("button:enabled") ?? [];
         if (question?.role === "alertdialog") [...answers].at(-1)?.click();
-        else if (question) document.dispatchEvent(new Event("backbutton")); // the scanner hears only the key itself
+        // the scanner's dialog only reacts to the key itself
+        else if (question) document.dispatchEvent(new Event("backbutton"));
         return !question && globalThis.KLOR?.getCurrentApplication?.() !== undefined;
       });
     };

@@ -49,7 +49,7 @@ it("begins on today's hours, and arrow keys lead through these and from day to d
 });
 
 it("leads a technician without a mouse through records, and back to where they came from", async () => {
-  await enter(button("Week")); // the day beside it names the same visit
+  await enter(button("Week")); // the day is drawn beside it, and shows the same visit
   const week = page.locator(".calendar-view:not([inert])[data-mode=WEEK]");
   await enter(week.getByRole("button", { name: "WO-00001" }).first());
   await expectFocusOn("Summary");
@@ -74,7 +74,7 @@ it("leads a technician without a mouse through records, and back to where they c
   for (const control of [button("Actions"), page.getByRole("link", { name: "Anna Brandt" }).first()]) {
     await control.focus();
     await filled.device.sync();
-    await page.getByText("Refreshing view").waitFor(); // by now the page is drawn anew
+    await page.getByText("Refreshing view").waitFor(); // by then the page has been drawn again
     await expect(control.and(page.locator(":focus")).count()).resolves.toBe(1);
   }
   await enter(wayBack());
@@ -106,7 +106,7 @@ it("leads a technician without a mouse through records, and back to where they c
   await enter(wayBack());
   await page.getByText("Work Orders", { exact: true }).filter({ visible: true }).click();
   await page.getByText("Tap on the titles to expand and collapse the tables").waitFor();
-  await page.keyboard.type("pump"); // already on the way when the hint comes
+  await page.keyboard.type("pump"); // typed while the hint appears
   await expectFocusOn("pump");
 });
 
@@ -117,7 +117,7 @@ it("loses no key of who types at once into a lookup, a long text or a time, and 
   await page.keyboard.type("anna");
   await press("Enter");
   await expectFocusOn("Anna Brandt");
-  await page.keyboard.type("clara"); // as a scanner that reads a second code
+  await page.keyboard.type("clara"); // as a scanner does that reads another code
   await expectFocusOn("clara");
   await press("Enter");
   await expectFocusOn("Clara Dietz");
@@ -130,7 +130,7 @@ it("loses no key of who types at once into a lookup, a long text or a time, and 
   await page.getByRole("button", { name: "Problem Description" }).focus();
   await page.keyboard.type("Belt");
   await expectFocusOn("Belt");
-  await press("Tab", "Tab", "Enter"); // round the dialog to "Update"
+  await press("Tab", "Tab", "Enter"); // once around the dialog to "Update"
   await press("Tab", "ControlOrMeta+a");
   await page.keyboard.type("9:15");
   await press("Tab");

@@ -24,7 +24,8 @@ const box = (): Locator => page.locator(".klor-dpxevent-marker-popup");
 it("leads from home over today's work orders, and from each of them to its record", async () => {
   await expect.poll(() => orders().count()).toBe(3);
   await page.locator(".dpxevent-map polyline").first().waitFor({ state: "attached" });
-  await expect.poll(() => page.locator(".map-marker:not(button)").count()).toBe(3); // home twice, and the device
+  // home at the start and at the end, and the device
+  await expect.poll(() => page.locator(".map-marker:not(button)").count()).toBe(3);
 
   await orders().first().tap();
   await expect.poll(() => box().innerText()).toMatch(/8:00 AM.*Gate 2\nHolstenstrasse 10\nKiel, SH\nGermany 24103/s);

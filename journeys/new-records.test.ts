@@ -82,7 +82,8 @@ it("makes an order in a cellar, and mends from the recent items what the office 
   await waitForOrder();
   await goTo("Tools");
   await button("Resolve").tap();
-  await page.getByRole("dialog").getByText("New Record").waitFor(); // a technician may have made several
+  // the title tells which record it is about: there may be several new ones
+  await page.getByRole("dialog").getByText("New Record").waitFor();
   await page.getByLabel("Retry").tap();
   await button("Apply").tap();
   await button("OK").tap();
@@ -107,11 +108,12 @@ it("folds recent records by object, and finds one among them", async () => {
   await item("WO-00001").tap();
   await waitForOrder();
   await goBack();
-  await expect.poll(tables).toEqual(["Work Order (1)", "Account (0)"]); // the latest first, and still what is looked for
+  // the latest is first, and the search term is still there
+  await expect.poll(tables).toEqual(["Work Order (1)", "Account (0)"]);
 
   await item("WO-00001").focus();
   await page.evaluate(() => {
-    const query = "UPDATE ZAVAZ__Service_Order__c SET Name = 'WO-00001 B' WHERE Name = 'WO-00001'"; // as a sync does
+    const query = "UPDATE ZAVAZ__Service_Order__c SET Name = 'WO-00001 B' WHERE Name = 'WO-00001'"; // a sync does this
     return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
   });
   await tablet.sync();

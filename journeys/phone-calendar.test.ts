@@ -58,18 +58,18 @@ async function goTo(days: number): Promise<void> {
 
 it("begins with today, and goes on from day to day with an appointment that lasts past midnight", async () => {
   expect(await title()).toBe(day(0));
-  await expect.poll(() => hours("Van check")).toEqual([[15, 15.7]]); // room for a finger
+  await expect.poll(() => hours("Van check")).toEqual([[15, 15.7]]); // drawn longer than it is, to leave room for a finger
   await swipe(page, -250);
   await expect.poll(title).toBe(day(1));
   await expect.poll(() => hours("Northfield Dairy")).toEqual([[22, 24]]);
   await swipe(page, -250);
   await expect.poll(() => hours("Northfield Dairy")).toEqual([[0, 2]]);
-  expect(await appointment("Harbour Clinic").locator("i").isVisible()).toBe(false); // no sign tells "Critical"
+  expect(await appointment("Harbour Clinic").locator("i").isVisible()).toBe(false); // there is no icon for "Critical"
 });
 
 it("shows any day of the year, and today again at once", async () => {
   await goTo(9);
-  expect(await hours("Northfield Dairy")).toEqual([[0, 24]]); // the middle one of three days
+  expect(await hours("Northfield Dairy")).toEqual([[0, 24]]); // the second of three days
   await goTo(10);
   expect(await hours("Northfield Dairy")).toEqual([[0, 12]]);
   await page.locator(".dpx-console-titlelabel").tap();
@@ -144,7 +144,7 @@ it("plans a new event, which the office hears of", async () => {
   const dateOf = (days: number) => write(days, { month: "long", day: "numeric", year: "numeric" });
   await choose("End Date Time", { Date: dateOf(-1) });
   await button("Save").tap();
-  await page.getByText("The end lies before the start.").waitFor(); // no day of the calendar could show it
+  await page.getByText("The end lies before the start.").waitFor(); // the calendar couldn't show such an appointment
   await button("Review and Update").tap();
   await choose("End Date Time", { Date: dateOf(1) });
   await button("Save").tap();

@@ -50,7 +50,7 @@ it("begins without a connection, and goes on once it is there", async () => {
   await phone.page.reload();
   await seen("Connection Error").waitFor();
   await phone.pressBack();
-  await seen("Connection Error").waitFor(); // nothing else could be done
+  await seen("Connection Error").waitFor(); // it comes back, since nothing else can be done
   const question = () =>
     phone.page.getByRole("alertdialog").evaluateAll(([dialog]) => dialog?.getAttribute("aria-describedby"));
   const first = await question();
@@ -148,7 +148,7 @@ it("tells how a sync has failed, and goes on as the technician decides", async (
   await phone.setNetwork(true);
   expect(await place()).toBe(opened);
 
-  await sync("CONFIG"); // replaces what the open order is drawn from
+  await sync("CONFIG"); // replaces the configuration from which the open order is drawn
   await expect.poll(place).toBe("dpxeventdelivery 0");
   await phone.waitUntilSynced();
   await openOrder();
@@ -194,7 +194,7 @@ it("cleans up only when nothing typed would go with it, and lets nobody leave me
   const city = page.getByLabel("City").filter({ visible: true });
   await city.tap(); // waits until the page is there
   await city.fill("Plön");
-  await openOrder("a0W000000000006EAA"); // as a link on the page does
+  await openOrder("a0W000000000006EAA"); // a link on the page does this
   await isPutOff();
   await button("Actions").tap();
   await button("Service report").tap();

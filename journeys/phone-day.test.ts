@@ -92,7 +92,7 @@ it.each([
     await button(/^Sync.Status/).tap();
     await button(/^(Sync Data|Daten abgleichen)$/).tap();
     await page.getByRole("alertdialog").getByRole("button").tap();
-    await visible(page.locator(".x-row-body")).first().tap(); // the list of conflicts comes by itself
+    await visible(page.locator(".x-row-body")).first().tap(); // the list of conflicts has opened by itself
     await page.getByLabel(/^(Keep My Changes|Meine Änderungen behalten)$/).tap();
     await button(apply).tap();
     await button(apply).waitFor({ state: "hidden" });

@@ -36,7 +36,7 @@ const read = (label: string): Promise<string> =>
 
 async function edit(order: number): Promise<void> {
   await device.takeStep(order, "Edit work order");
-  await field("City").tap(); // once nothing covers the page any more
+  await field("City").tap(); // waits until nothing covers the page
 }
 
 /** Waits until the order is shown, and not being edited. */
@@ -111,7 +111,7 @@ async function addPart(product: string): Promise<void> {
 it("edits an order and its lines with one thumb, and leaves exactly that for the next sync", async () => {
   await edit(1);
   await choose("Order Status", "--None--");
-  await button("Work Order").tap(); // which folds the field away
+  await button("Work Order").tap(); // collapses the section with the field
   await expectRefusal("The field Order Status is required");
   await choose("Order Status", "Closed");
   const problem = await writeProblem("");
@@ -132,14 +132,14 @@ it("edits an order and its lines with one thumb, and leaves exactly that for the
     expect(await read("From Location")).toContain("Van 7");
     await button("Update").tap();
     await button("Add").waitFor();
-    const { y } = (await button("Add").boundingBox())!; // where the thumb is, for the next one
+    const { y } = (await button("Add").boundingBox())!; // it is at the same height as before, where the thumb is
     expect(y).toBeLessThan((await button("Save").boundingBox())!.y);
   }
   await button("Parts (5)").waitFor();
   await button("Seal Kit SK-1").first().tap();
   await field("Actual Quantity").fill("150");
   await button("Update").tap();
-  await expectRefusal("Parts: At most 100 pieces a line."); // and is led to that line
+  await expectRefusal("Parts: At most 100 pieces a line."); // this also opens the line
   await field("Actual Quantity").fill("4");
   await button("Update").tap();
   await button("Save").tap();
@@ -175,7 +175,7 @@ it("asks about each warning once, and lists issues where there are several", asy
   await edit(2);
   await choose("Order Status", "--None--");
   await page.locator(".klor-lookup", { hasText: "Account" }).getByRole("button", { name: "Clear" }).tap();
-  await button("Work Order").tap(); // which folds the fields away
+  await button("Work Order").tap(); // collapses the section with the fields
   await button("Save").tap();
   await seen("3 Issues Found").waitFor();
   await seen("The field Account is required").tap();
@@ -309,7 +309,7 @@ it("goes back one screen at a time, whatever is under way", async () => {
 it("doesn't ask whether to discard what a tap on Save is about to store", async () => {
   await edit(1);
   await field("City").fill("Kappeln");
-  await tapAndPressBack(["Start work", "Save"], 1); // the second one has to wait
+  await tapAndPressBack(["Start work", "Save"], 1); // the second one is put off
   await waitForOrder();
   for (const value of ["Kappeln", "In Progress"]) await seen(value).waitFor();
   expect(await button("Discard Changes").count()).toBe(0);
@@ -401,13 +401,13 @@ it("gives back what was typed when the phone goes off in the middle of an edit, 
       await field("City").fill("Plön");
       await button(/^Parts/).tap();
       await button("Add").tap();
-      await field("Actual Quantity").waitFor(); // nobody fills this part in
+      await field("Actual Quantity").waitFor(); // the new part is left empty
     },
     ZAVAZ__End_Date_and_Time__c: async () => {
       await button(/^Labour/).tap();
       await button("Add").tap();
       await field("End Date and Time").tap();
-      await button("Done").tap(); // chosen, and nothing typed
+      await button("Done").tap(); // a time is picked, but nothing typed
     },
     "37": async () => {
       await button(/^Parts/).tap();
@@ -432,7 +432,7 @@ it("gives back what was typed when the phone goes off in the middle of an edit, 
   }
   await edit(6);
   await expect.poll(() => field("City").inputValue()).toBe("Plön");
-  await expectRefusal("Parts: The field Product is required"); // the part was still being added, and its section opens
+  await expectRefusal("Parts: The field Product is required"); // the part was still being added; its section opens
   await button("No Name").tap();
   await button("Remove").waitFor();
   await field("Product").last().tap();

@@ -138,7 +138,7 @@ it("gives a picture to the order that is being made, and not to the one that it 
   await page.waitForTimeout(300);
   await button("Menu").tap();
   await button("Calendar").tap();
-  const question = page.getByText("You have unsaved changes."); // the picture would go with the order
+  const question = page.getByText("You have unsaved changes."); // the picture would be lost with the order
   await question.waitFor();
   await button("Continue Editing").tap();
   await question.waitFor({ state: "detached" });

@@ -58,7 +58,7 @@ it("leads from the day to the customer: when, where, and whom to call", async ()
 
   await summary.getByRole("link", { name: "Anna Brandt" }).tap();
   await expect.poll(title).toBe("Contact");
-  expect(await button("Sections").isDisabled()).toBe(true); // nothing belongs to a contact
+  expect(await button("Sections").isDisabled()).toBe(true); // a contact has no sections
   await phone.pressBack();
   await expect.poll(title).toBe("WO-00001");
 });
@@ -82,7 +82,7 @@ it("leads to the lines of an order, to each line, and back by the device's key",
   await open(1);
   await button("Sections").tap();
   await expect.poll(rows).toEqual(["Parts (3)", "Labour (1)", "Attached Documents (3)", "Attached Images/Video (2)"]);
-  await seen("Parts (3)").dblclick(); // by an unsteady finger
+  await seen("Parts (3)").dblclick(); // as an unsteady finger does
   await expect.poll(title).toBe("Parts");
   await expect
     .poll(rows)
@@ -140,7 +140,7 @@ it("leaves a record with its lines when a sync has taken it away", async () => {
   await phone.sync();
   await seen("This record is not on the device").waitFor();
   await button("OK").tap();
-  await expect.poll(title).toBe("Parts"); // of the order before
+  await expect.poll(title).toBe("Parts"); // still of the previous order
   await seen("Dosing Pump P-4").waitFor();
 });
 

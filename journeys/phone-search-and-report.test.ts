@@ -25,7 +25,7 @@ const results = () => shown(".dpx-search .klor-list").locator(".x-group-header, 
 async function openSearch(name: string): Promise<void> {
   await button("Menu").tap();
   await button("Search").tap();
-  await shown(".klor-list .x-row").filter({ hasText: name }).dblclick(); // by an unsteady finger
+  await shown(".klor-list .x-row").filter({ hasText: name }).dblclick(); // as an unsteady finger does
   await keyword().waitFor();
 }
 
@@ -68,8 +68,8 @@ it("has a customer sign a report without a connection, and brings it to the orde
   await button("Service report").tap();
   await button("Cancel").waitFor();
   await page.evaluate(() => void KLOR.Msg.toast({ text: "Your data has been updated.", duration: 600_000 }));
-  await button("Cancel").tap({ trial: true }); // it doesn't wait for the notice to go
-  await page.getByText("Your data has been updated.").tap({ force: true }); // it makes way
+  await button("Cancel").tap({ trial: true }); // the notice doesn't cover it
+  await page.getByText("Your data has been updated.").tap({ force: true }); // a tap removes the notice
   await page.setViewportSize({ width: 844, height: 390 }); // the application turns the phone like this
   await page.getByRole("heading", { name: "Service report WO-00001" }).waitFor();
   expect(await button("Done").isDisabled()).toBe(true);
@@ -90,7 +90,7 @@ it("has a customer sign a report without a connection, and brings it to the orde
   await page.setViewportSize({ width: 390, height: 844 });
   await page.getByText("In Progress", { exact: true }).filter({ visible: true }).waitFor();
   await page.getByText("Sections", { exact: true }).filter({ visible: true }).tap();
-  await page.getByText("Attached Documents (4)").waitFor(); // the report is one of them
+  await page.getByText("Attached Documents (4)").waitFor(); // including the report
   expect(await reportsAt(filled.org)).toEqual([]);
 
   phone.container.switches.noNetwork = false;
@@ -101,7 +101,7 @@ it("has a customer sign a report without a connection, and brings it to the orde
   expect(text).toContain("Total: 530.00");
   expect(text).toMatch(/Seal Kit SK-1\s+2\.5\s/); // half a piece is not rounded
   expect(text).not.toMatch(/Customer signature|Technician/); // the places to sign aren't printed
-  expect(pdf!.toString("latin1").match(/\/Subtype \/Image/g)?.length).toBeGreaterThanOrEqual(2); // logo, signature
+  expect(pdf!.toString("latin1").match(/\/Subtype \/Image/g)?.length).toBeGreaterThanOrEqual(2); // the logo and the signature
 
   await page.getByText("Attached Documents (4)").tap();
   await page.getByText(/^WO_REPORT.*pdf$/).waitFor(); // it replaces the page that was signed

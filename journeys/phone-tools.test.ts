@@ -68,7 +68,7 @@ it("goes on with the first sync where the connection broke", async () => {
   await phone.signIn();
   await progress().waitFor();
   await phone.pressBack();
-  await answer("No"); // stays in the application
+  await answer("No"); // the application stays open
   await phone.setNetwork(false);
   await phone.page.getByText("Connection Error").waitFor();
   await phone.setNetwork(true);
@@ -89,8 +89,8 @@ it("lets a technician decide about conflicts, and brings the decision to the org
     await phone.editOrder("WO-00003", "Priority", typed);
     org.happen("somebody else changes WO-00003");
     await button("Sync Data").tap();
-    if (typed === "High") await answer("OK"); // told once that work can go on
-    await page.getByText("Resolution Needed").waitFor(); // the list comes by itself
+    if (typed === "High") await answer("OK"); // this message comes only the first time
+    await page.getByText("Resolution Needed").waitFor(); // the list of conflicts has opened by itself
     await page.getByText("WO-00003").filter({ visible: true }).tap();
     await page.getByLabel(choice).tap();
     await button("Apply").tap();
@@ -146,7 +146,7 @@ it.each(Object.entries(SYNCS))("%s ends well, however often it was interrupted",
   container.switches.networkDelay = POOR_CONNECTION;
   await progress().waitFor();
   await phone.pressBack();
-  await answer("Yes"); // stops it
+  await answer("Yes"); // stops the sync
   await begin();
   await phone.setNetwork(false);
   await answer("Cancel");
@@ -233,7 +233,7 @@ it("hands the phone over to a German colleague", async () => {
   await button("Sync-Status und -Aktionen").last().tap();
   await button("Daten abgleichen").waitFor();
 
-  await page.addStyleTag({ content: ".x-button { font-size: 21px !important }" }); // as the device enlarges letters
+  await page.addStyleTag({ content: ".x-button { font-size: 21px !important }" }); // large letters, as set on the device
   const isCut = (button: Element) => {
     const text = document.createRange();
     text.selectNodeContents(button.querySelector(".x-button-text")!);

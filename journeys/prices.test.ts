@@ -106,7 +106,7 @@ it("prices an order under contract, line by line, with its travel", async () => 
   await filled.device.sync();
   expect(await billed("WO-00006")).toEqual([231, [27, 80, 0, 90, 9]]);
   await filled.device.takeStep(6, "Service report");
-  await page.getByText("Total with labour and travel: 231.00").waitFor(); // what the customer signs
+  await page.getByText("Total with labour and travel: 231.00").waitFor(); // the text that the customer signs
   await button("Cancel").tap();
 });
 

@@ -74,7 +74,7 @@ class ExplorerWork {
     const { type } = await this.device.sync({ type: "incremental" });
     if (type !== "complete") this.around.book.report([`${this.device.name}: The last sync is ${type}`]);
     this.#noteWaiting();
-    this.#nameOf(""); // others want to know by what ids its records go now
+    this.#nameOf(""); // notes the records' new ids, which the other devices need
     // records that were given up here may still exist, if the org had stored them and only its answer was lost
     for (const { Id } of [MACHINE, PLACE].flatMap((object) => this.device.read<Row>(`SELECT Id FROM ${object}`))) {
       if (this.#givenUp.has(this.#nameOf(Id))) this.around.book.made.add(this.#nameOf(Id));

@@ -50,7 +50,7 @@ export async function offerRandomPages(office: OfficeOfDay): Promise<(() => void
   book.diary.push(`Snippets: ${snippet}`);
   const code = `var order = context.headerRecord.records[0], lines = context.detailRecords[0]; ${snippets[snippet]}`;
   const text = `${HELP} ${code}; $RETURN(context);`;
-  const OwnerId = fullId("005#1"); // what the dispatcher owns stays at the org
+  const OwnerId = fullId("005#1"); // the technician: records of the dispatcher stay at the org
   await office.office.add("ZAVAZ__Code_Snippet__c", { Name: "Complete", OwnerId, ZAVAZ__Data__c: text });
   return news;
 }

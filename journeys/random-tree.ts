@@ -29,7 +29,8 @@ export function workInTree(access: DeviceAccess, book: DayBook, chance: Chance):
     read,
     made: () => {},
     async change(id, field, text, work) {
-      if (!hasRight("updateable", currentIdOf(id), await shareDescribe(objectOf(id)!.name))) return; // screens are locked
+      // the screen doesn't let technicians change it
+      if (!hasRight("updateable", currentIdOf(id), await shareDescribe(objectOf(id)!.name))) return;
       const [row] = [MACHINE, PLACE].flatMap((object) =>
         read(`SELECT * FROM ${object}`).filter(({ Id }) => nameOf(Id) === nameOf(id)),
       );

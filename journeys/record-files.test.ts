@@ -24,7 +24,7 @@ const fileRow = (name: string) => tablet.page.locator(".dpx-attachment:visible",
 it("fetches the files that are tapped, also after a loss of the connection, and opens what is there", async () => {
   await tablet.showRecord(ORDER);
   const { switches } = tablet.container;
-  org.switches.mishaps.push({ kind: "cut", on: "/Body" }); // so that none arrives before the connection goes
+  org.switches.mishaps.push({ kind: "cut", on: "/Body" }); // so that no file arrives before the connection is lost
   await fileRow("manual.pdf").tap();
   await fileRow("plan A/B.pdf").tap();
   await fileRow("note.txt").tap();
@@ -38,7 +38,7 @@ it("fetches the files that are tapped, also after a loss of the connection, and 
   switches.noNetwork = false;
   await fileRow("note.txt").getByRole("button", { name: "Options" }).waitFor();
   expect(await fileRow("plan A/B.pdf").getByRole("button", { name: "Download" }).count()).toBe(1);
-  await fileRow("manual.pdf").dblclick(); // by an unsteady finger
+  await fileRow("manual.pdf").dblclick(); // as an unsteady finger does
   await fileRow("note.txt").tap();
   const opened = [/manual\.pdf$/, /note\.txt$/].map((name) => expect.stringMatching(name));
   await expect.poll(() => tablet.opened).toEqual(opened);

@@ -111,7 +111,7 @@ it("has earlier orders at hand, and fetches those that only the office has", asy
   await onPage("WO-00090").waitFor();
   await page.locator(".dpxdelivery-history-download-icon").tap();
   await page.locator(".dpxdelivery-history-download-icon").waitFor({ state: "hidden" });
-  await page.getByText("Downloading...").waitFor({ state: "hidden" }); // until then a tap gives it up
+  await page.getByText("Downloading...").waitFor({ state: "hidden" }); // before that, a tap cancels the download
   await page.getByRole("grid", { name: "Product History" }).getByText("WO-00090").tap();
   await expectRecord("Work Order", "WO-00090");
   await tap("Actions");
@@ -124,7 +124,7 @@ it("says what is not known of an order", async () => {
   await openOrder("WO-00005");
   await onPage("Not Scheduled").waitFor();
   await openOrder("WO-00008");
-  await onPage("00001031").waitFor(); // the case itself isn't on the device
+  await onPage("00001031").waitFor(); // only as text, since the case isn't on the device
   expect(await page.getByRole("link", { name: "00001031" }).count()).toBe(0);
 });
 
@@ -196,7 +196,7 @@ it("stays covered until the office has answered a step, also when a sync brings 
   await openOrder("WO-00005");
   await tablet.editOrder("WO-00005", "ZAVAZ__City__c", "Eckernförde");
   await tap("Actions");
-  await tap("Check entitlement"); // sends the change first
+  await tap("Check entitlement"); // this sends the change first
   await onPage("Eckernförde").first().waitFor();
   await expect.poll(() => org.webServiceCalls.at(-1)?.service).toBe(service);
   const isCovered = () =>
@@ -267,7 +267,7 @@ it("shows what the office has changed, and leaves an open menu alone", async () 
     const renew = () => application.getCurrentView().showInfo({ menuItems: [{ text: "Newer" }] });
     addEventListener("click", renew, { once: true });
   });
-  await tap("Visit details"); // counts a moment later
+  await tap("Visit details"); // the menu is replaced during the tap, which still has to count
   await page.getByRole("heading", { name: "Visit", exact: true }).waitFor();
   await tap("Actions");
   await tap("Work order");
@@ -278,9 +278,9 @@ it("marks a record whose change was refused, and lets the technician decide ther
   await tablet.editOrder("WO-00003", "Priority", "High");
   org.happen("somebody else changes WO-00003");
   await tablet.sync();
-  await onPage("Unresolved").waitFor(); // the list of all conflicts comes up
+  await onPage("Unresolved").waitFor(); // the list of all conflicts opens
   await goBack();
-  await tablet.sync("AGGRESSIVE"); // after the next save it stays where it is
+  await tablet.sync("AGGRESSIVE"); // a sync after a save doesn't open the list
   await page.locator(".dpx-delivery-title-conflicted").tap();
   await page.getByLabel("Keep my changes and replace server version").tap();
   await tap("Apply");

@@ -12,7 +12,7 @@ shareDevice("tablet", async (filled) => {
   ({ org, device: tablet } = filled);
   page = tablet.page;
   await openSearch("Work Orders");
-  await page.getByText("Tap on the titles to expand and collapse the tables").waitFor(); // once on each device
+  await page.getByText("Tap on the titles to expand and collapse the tables").waitFor(); // shown once on each device
   await page.keyboard.press("Escape");
 });
 beforeEach(() => {
@@ -82,7 +82,7 @@ it("finds work orders here and at the office, and brings one along with its line
   await page.getByRole("button", { name: "Refresh from Salesforce" }).waitFor();
   await page.keyboard.press("Escape");
   await goBack();
-  await expect.poll(names).toEqual(["WO-00091", "WO-00090", "WO-00092"]); // what is here comes first
+  await expect.poll(names).toEqual(["WO-00091", "WO-00090", "WO-00092"]); // orders on the device come first
 
   await openSearch("Customers");
   await expect.poll(titles).toEqual([expect.stringMatching(/^Customers \(\d+\)$/)]);
@@ -93,7 +93,7 @@ it("finds work orders here and at the office, and brings one along with its line
   await tap("Start Purge");
   await page.locator("#purgeSyncStatus", { hasText: "Success" }).waitFor();
   await openSearch("Work Orders");
-  await expect.poll(titles).toEqual(["Work Orders (0)", "Installed Products (0)"]); // what was looked for last
+  await expect.poll(titles).toEqual(["Work Orders (0)", "Installed Products (0)"]); // the last search term still applies
   await search("WO-0009", { online: true });
   await expect.poll(titles).toEqual(["Work Orders (3)", "Installed Products (0)"]);
 });
@@ -122,7 +122,7 @@ it("lets nobody wait for the office, and shows the answer to the last question o
   org.switches.delay = 1500;
   await search("WO-0009", { online: true });
   await expect.poll(title).toContain("Searching...");
-  await search("WO-00001"); // types on
+  await search("WO-00001"); // the technician types on during the search
   await expect.poll(names).toEqual(["WO-00001"]);
   await expect.poll(title).toContain("Work Orders");
 
@@ -146,7 +146,7 @@ it("lets nobody wait for the office, and shows the answer to the last question o
 it("brings a record along while others are looked for, and opens it where there is no signal", async () => {
   await openSearch("Work Orders");
   await unfold();
-  await search("WO-00092 ", { online: true }); // keyboards add a blank to the words they suggest
+  await search("WO-00092 ", { online: true }); // keyboards add a blank after a suggested word
   await expect.poll(names).toEqual(["WO-00092"]);
   org.switches.delay = 2000;
   await row("WO-00092").getByRole("button", { name: "Info" }).tap();
@@ -156,13 +156,13 @@ it("brings a record along while others are looked for, and opens it where there 
   await popover.getByRole("button", { name: "Download", exact: true }).waitFor();
   await page.keyboard.press("Escape");
 
-  await row("WO-00092").getByRole("button", { name: "Download" }).dblclick(); // by an unsteady finger
+  await row("WO-00092").getByRole("button", { name: "Download" }).dblclick(); // as an unsteady finger does
   await search("WO-00001");
   await expect.poll(names).toEqual(["WO-00001"]);
   org.switches.delay = 0;
   await search("WO-00092", { online: true });
   await row("WO-00092").getByRole("button", { name: "Cancel Download" }).waitFor();
-  await expect.poll(() => row("WO-00092").getByRole("button").count()).toBe(1); // it is here
+  await expect.poll(() => row("WO-00092").getByRole("button").count()).toBe(1); // the order is on the device
 
   tablet.container.switches.noNetwork = true;
   await shown(".dpxsearch-bar .x-disabled").waitFor();
@@ -177,7 +177,8 @@ it("brings a record along while others are looked for, and opens it where there 
   await page.getByRole("option", { name: "25", exact: true }).tap();
   await expect.poll(titles).toContainEqual(expect.stringContaining("Showing 25 of 31"));
   await shown(".x-grid-header").getByRole("button", { name: "Name" }).tap();
-  await expect.poll(async () => (await names())[0]).toBe("WO-00092"); // the last of all, not of those that were shown
+  // the last one of all results, not only of those that were shown
+  await expect.poll(async () => (await names())[0]).toBe("WO-00092");
 });
 
 it("takes neither words nor results away when a sync ends", async () => {

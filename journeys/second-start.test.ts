@@ -35,13 +35,14 @@ it.each(["tablet", "laptop"] as const)("a second window takes the work of a %s o
 
   // the other window may still show a sync's complaint about the connection
   await first.evaluate(() => void KLOR.Msg.alert({ title: "Connection Error", text: "Please try again later." }));
-  await first.evaluate(() => addEventListener("beforeunload", (event) => event.preventDefault())); // for what was edited
-  first.on("dialog", () => undefined); // the page waits for an answer that never comes
+  await first.evaluate(() => addEventListener("beforeunload", (event) => event.preventDefault())); // as with unsaved changes
+  first.on("dialog", () => undefined); // leave the browser's question open
   await first.getByRole("button", { name: "Work here" }).click();
   await device.page.getByText("The application goes on in another window").waitFor();
 
   await first.waitForFunction("KLOR?.getCurrentApplication()");
-  await first.evaluate(() => addEventListener("interrupt", (event) => event.preventDefault())); // as if it were edited
+  // as if something were being edited
+  await first.evaluate(() => addEventListener("interrupt", (event) => event.preventDefault()));
   await device.page.reload();
   await device.page.getByText("You are editing something in another window").waitFor();
   await first.evaluate(write("Kept"));
@@ -64,7 +65,7 @@ it("goes on when the browser brings back a page that was left for another", asyn
   await page.goBack({ waitUntil: "commit" });
   await page.waitForURL(/android-index/);
   await device.waitUntilReady();
-  expect(await device.readDrafts()).toBe("[]"); // the device answers
+  expect(await device.readDrafts()).toBe("[]"); // shows that the container answers
   await device.throwAway();
   await ownBrowser.close();
 });
@@ -89,7 +90,7 @@ it("goes on when a hidden page wakes that the browser had put to sleep", async (
   await device.start();
   await device.signIn();
   await device.waitUntilReady();
-  await device.page.routeWebSocket("**/container", hold); // through it a first sync takes four times as long
+  await device.page.routeWebSocket("**/container", hold); // only now, since a first sync takes four times as long through it
   await device.page.reload();
   await device.waitUntilReady();
   await device.page.evaluate(() => document.dispatchEvent(new Event("freeze")));
@@ -97,7 +98,7 @@ it("goes on when a hidden page wakes that the browser had put to sleep", async (
   cutLine();
   await comesAnew;
   await device.waitUntilReady();
-  expect(await device.readDrafts()).toBe("[]"); // the device answers
+  expect(await device.readDrafts()).toBe("[]"); // shows that the container answers
 
   const { page } = device;
   await setHidden(page, true);
@@ -153,7 +154,7 @@ it("opens by its address after the browser was closed", async () => {
     const context = await chromium.launchPersistentContext(join(folder, "profile"), { executablePath: findChromium() });
     const page = await context.newPage();
     await page.goto(address);
-    await page.getByLabel("Username").waitFor(); // nobody has signed in yet
+    await page.getByLabel("Username").waitFor(); // nobody is signed in
     await context.close();
   }
   await container.stop();

@@ -144,7 +144,7 @@ it("has a customer sign on a tablet, and brings the report to the order as a PDF
   await sign("Technician");
   await button("Done").dblclick();
   await page.getByText("In Progress", { exact: true }).filter({ visible: true }).waitFor();
-  await file("Service Report").tap(); // and there is but one, for all the tapping
+  await file("Service Report").tap(); // there is only one in spite of the double tap
   await expect.poll(() => device.opened).toHaveLength(1);
   expect(signaturesIn(device.opened[0]!).map(existsSync)).toEqual([true, true]);
 
@@ -154,7 +154,7 @@ it("has a customer sign on a tablet, and brings the report to the order as a PDF
   const lost = steps.map((on) => ({ kind: "answer lost", on, times: 1 }) as const);
   org.switches.mishaps = [...lost, { kind: "cut", on: "GENERATE_PDF" }];
   while (org.switches.mishaps.length > 1) await device.sync();
-  await page.locator("#resetAppButton:enabled").tap(); // the order itself has gone up
+  await page.locator("#resetAppButton:enabled").tap(); // the order itself has been sent
   await page.getByText("1 record has changes that were never sent").waitFor();
   org.switches.mishaps = [];
   await button("No").tap();
@@ -172,7 +172,7 @@ it("keeps a document open until it is signed and stored", async () => {
   await place("Customer").getByText("(tap to sign)").tap();
   await pad().waitFor();
   await device.pressBack();
-  await pad().waitFor({ state: "detached" }); // and the document stays
+  await pad().waitFor({ state: "detached" }); // the document stays open
   await sign("Customer");
   await place("Customer").locator("img").tap();
   await closePad(); // without a new signature
@@ -191,9 +191,9 @@ it("keeps a document open until it is signed and stored", async () => {
   await button("OK").tap();
   await rename("Elsewhere", "QuillsheetHTML");
   await keepBusy();
-  await draw("Technician"); // there is still room for it
+  await draw("Technician"); // there is still room for this signature
   await pad().waitFor({ state: "detached" });
-  await page.locator(".opdoc-view > .x-mask").waitFor(); // Done would hand the report in without it
+  await page.locator(".opdoc-view > .x-mask").waitFor(); // otherwise "Done" could finish the report without it
   await page.evaluate("free()");
   await place("Technician").locator("img").waitFor();
   await button("Done").tap();
@@ -234,14 +234,14 @@ it("has nobody sign or type twice because of the back key or an empty battery, u
   await expect.poll(() => remarks().inputValue()).toBe("Two seals are missing");
 
   await sign("Customer");
-  await device.showRecord("a0W000000000003EAA"); // as from a notice of the sync
+  await device.showRecord("a0W000000000003EAA"); // a notice of the sync opens records like this
   await file("WO-00003").first().waitFor();
   await button("Tools").last().tap();
   await button("Discard Signatures").tap();
   await button("Sync Data Now").waitFor();
   await device.takeStep(1, "Service report");
   await place("Customer").getByText("(tap to sign)").waitFor();
-  await expect.poll(() => device.page.locator(".opdoc-view > .x-mask").count()).toBe(0); // it is there for good
+  await expect.poll(() => device.page.locator(".opdoc-view > .x-mask").count()).toBe(0); // the document stays
   expect(await button("Done").isDisabled()).toBe(true);
 });
 
@@ -270,7 +270,7 @@ it("opens a document again that another one has pushed aside, with what was type
   const { page } = device;
   await page.getByLabel("Remarks").fill("Two seals");
   const heading = (order: string) => page.getByRole("heading", { name: `Service report ${order}` });
-  await device.takeStep(3, "Service report"); // as from a notice of the sync
+  await device.takeStep(3, "Service report"); // a notice of the sync opens records like this
   await heading("WO-00003").waitFor();
   await page.locator("#document_page").evaluate(fixHeader);
   await button("Cancel").tap();

@@ -159,7 +159,7 @@ it("needs no finger", async () => {
   await page.keyboard.press("ArrowUp");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
-  await page.keyboard.press("ArrowLeft"); // the day before
+  await page.keyboard.press("ArrowLeft"); // picks the day before
   await page.keyboard.press("Enter");
   await page.keyboard.press("Tab");
   await page.keyboard.press("End");
@@ -169,14 +169,14 @@ it("needs no finger", async () => {
   for (let step = 0; step < 3; step++) await page.keyboard.press("Tab");
   await page.keyboard.press("Enter");
   await task("Write travel report for Kiel").and(page.locator(":focus")).waitFor();
-  await page.keyboard.press("Enter"); // the same task
+  await page.keyboard.press("Enter"); // opens the same task
   expect(await description().inputValue()).toBe("Write travel report for Kiel");
   await page.keyboard.press("Escape");
   await description().waitFor({ state: "detached" });
 
   await button("+ Add").tap();
   await page.getByRole("radio", { name: "Normal" }).focus();
-  await page.keyboard.press("Tab"); // round the dialog
+  await page.keyboard.press("Tab"); // once around the dialog
   await button("Cancel").and(page.locator(":focus")).waitFor();
   await page.keyboard.press("Escape");
   await description().waitFor({ state: "detached" });

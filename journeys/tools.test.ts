@@ -64,7 +64,7 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await page.getByText("Your changes will be kept.").waitFor();
   await button("OK").tap();
   await page.getByText("Changes will be kept", { exact: true }).waitFor();
-  await page.locator(".tools-conflict-row", { hasText: "WO-00003" }).tap(); // once the dialog has gone
+  await page.locator(".tools-conflict-row", { hasText: "WO-00003" }).tap(); // waits until the dialog has closed
   await page.getByLabel("Lose my changes and use server version").tap();
   await device.sync(); // has kept the technician's changes before the choice is applied
   await button("Apply").tap();
@@ -73,7 +73,8 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await page.getByText("Sync Conflicts (0)").waitFor();
   await button("Tools").first().tap();
 
-  org.switches.mishaps.push({ kind: "broken", on: "SYNC_CONFIG_LMD" }); // an old configuration names the wrong records
+  // the check for a newer configuration fails, without which a purge might delete the wrong records
+  org.switches.mishaps.push({ kind: "broken", on: "SYNC_CONFIG_LMD" });
   await button("Purge Data Now").tap();
   await button("Retry").waitFor();
   org.switches.mishaps.length = 0;
@@ -81,7 +82,7 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await button("Start Purge").waitFor();
   await page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
   await button("Start Purge").tap();
-  await waitForSuccess("purgeSyncStatus"); // the tools stay: there is nothing left to decide
+  await waitForSuccess("purgeSyncStatus"); // the tools stay on the screen, since there is nothing left to decide
 
   await button("Sync Data Now").tap();
   await button("Start Sync").tap();
@@ -94,7 +95,8 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await page.setViewportSize({ width: 820, height: 1180 });
   await device.editOrder("WO-00003", "City", "Rome");
   await page.evaluate(() => {
-    const query = "INSERT INTO ClientCache (key, value) VALUES ('DRAFT.TASK.new', '{}')"; // the power went while it was written
+    // a task that was being typed when the power went
+    const query = "INSERT INTO ClientCache (key, value) VALUES ('DRAFT.TASK.new', '{}')";
     return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
   });
   await page.locator("#resetAppButton").tap();
@@ -133,7 +135,8 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
   container.switches.networkDelay = 50;
   await button("Sync Config Now").tap();
   await button("OK").waitFor();
-  const isUnderWay = page.getByText("Config Sync in Progress").waitFor(); // may be over before the other has answered
+  // started now, since the message may be gone by the time the sync above has ended
+  const isUnderWay = page.getByText("Config Sync in Progress").waitFor();
   const scheduled = device.sync(); // it is faster, and runs first
   await button("OK").tap();
   await Promise.all([scheduled, isUnderWay]);
@@ -156,7 +159,7 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
   await button("Start Purge").tap();
   await button("Retry").tap();
   await page.waitForTimeout(300); // for the same reason
-  await button("Cancel").tap(); // before it has found a connection, or when it asks again
+  await button("Cancel").tap(); // closes either the search for a connection or the next question
   await page.locator("#purgeSyncStatus", { hasText: /Canceled|No Connectivity/ }).waitFor();
   container.switches.noNetwork = false;
 
@@ -197,7 +200,7 @@ it("serves who has only a keyboard", async () => {
   await pressEnterOn("Start Sync");
   await dataSyncHasSucceeded();
   await button("Data Sync").focus();
-  await page.keyboard.type("app"); // in the list of sections, from where the keyboard goes to the section with its button
+  await page.keyboard.type("app"); // chooses in the list of sections; Enter then moves the focus to the section
   await page.keyboard.press("Enter");
   await press("App Reset");
   await pressEnterOn("No");
@@ -252,7 +255,7 @@ it("cleans up when it is due, and leaves the application free when that can't be
       await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
     });
     await page.reload();
-    await button("Clean Up Now").waitFor({ timeout: 90_000 }); // a sync that is quicker goes first, for up to a minute
+    await button("Clean Up Now").waitFor({ timeout: 90_000 }); // another sync may run first, for up to a minute
     // wait for the sync after the start; its notice may be gone already, or replaced by the calendar's
     const isOver = page.getByText(/^(Data sync completed successfully|Refreshing view)$/);
     await isOver.first().waitFor({ state: "attached" });
@@ -296,7 +299,8 @@ it("always comes back to a screen that answers, whatever is pressed and whenever
           const buttons = (dialog ?? document).querySelectorAll<HTMLElement>("button:enabled");
           const choices = [...buttons].filter((button) => button.checkVisibility());
           const named = (name: string) =>
-            choices.find((button) => button.textContent.replace(/^\d+/, "").startsWith(name)); // a count may stand before it
+            // there may be a count before the name
+            choices.find((button) => button.textContent.replace(/^\d+/, "").startsWith(name));
           if (dialog && choices.length === 0) return "hint";
           const isQuestion = dialog?.role === "alertdialog";
           const leave = dialog ? choices.at(-1) : (named("Tools") ?? choices[0]);

@@ -134,7 +134,7 @@ it("asks colleagues, answers them, and gives a refused text back", async () => {
 });
 
 it("keeps the conversation for places without signal, and takes nothing there that would be lost", async () => {
-  await takeAlong("Setup"); // with no document there is a message before the conversation
+  await takeAlong("Setup"); // with at least one document, there is no message above the conversation
   await openFeed();
   await button("New Post").tap();
   const newPost = visible(page.getByText("New Post", { exact: true })).locator("xpath=..");

@@ -16,7 +16,7 @@ let jonas: Device;
 
 beforeEach(async () => {
   [browser, org] = await Promise.all([openBrowser(), startOrg()]);
-  org.happen("an appointment goes to a colleague"); // from now on both know its work order
+  org.happen("an appointment goes to a colleague"); // from then on both technicians have its work order
   erik = new Device(browser, "tablet", org.address);
   jonas = new Device(browser, "tablet", org.address);
   await Promise.all([open(erik, "tech@demo.example"), open(jonas, "de@demo.example")]);

@@ -43,7 +43,7 @@ it("reports a laptop's syncs, keeps what nobody takes, and sends it once as soon
 
   await laptop.stop(); // for a day
   org.switches.mishaps.length = 0;
-  org.switches.usageLogging = "always"; // before the start, which may begin a sync by itself
+  org.switches.usageLogging = "always"; // set before the start, which may begin a sync by itself
   await laptop.start();
   await laptop.waitUntilReady();
   await laptop.sync();

@@ -27,7 +27,7 @@ for (const name of Object.keys(process.env)) {
 }
 Object.assign(process.env, settings);
 vi.resetModules();
-dayjs.locale("en"); // a package's module stays, and with it the language that it speaks
+dayjs.locale("en"); // packages aren't loaded again, so this one would keep its language
 
 function lookAround() {
   const timers: NodeJS.Timeout[] = [];

@@ -44,7 +44,7 @@ export class Database {
       this.#sqlite.close(); // otherwise closing it later would delete the log of the database that has taken its place
       throw error;
     }
-    this.#sqlite.pragma("synchronous = FULL"); // what the technician has saved survives an empty battery
+    this.#sqlite.pragma("synchronous = FULL"); // saved work survives a power cut
     this.#sqlite.pragma("temp_store = MEMORY"); // temporary files would not be encrypted
     this.#sqlite.pragma(`cache_size = -${PAGE_CACHE}`);
   }

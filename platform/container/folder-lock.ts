@@ -9,7 +9,8 @@ import Sqlite from "better-sqlite3-multiple-ciphers";
 export function lockFolder(dataFolder: string): (() => void) | undefined {
   const file = `${dataFolder}.lock`;
   mkdirSync(dirname(file), { recursive: true });
-  if (!existsSync(file)) writeFileSync(file, "", { mode: 0o600 }); // who can read it can hold it
+  // other users can't read the file, so they can't hold the lock
+  if (!existsSync(file)) writeFileSync(file, "", { mode: 0o600 });
   const lock = new Sqlite(file, { timeout: 0 });
   try {
     lock.exec("BEGIN EXCLUSIVE");

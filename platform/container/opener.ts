@@ -76,7 +76,7 @@ function fromAbroad(phone: string): string {
 }
 
 export function mailLink(address: string, subject: string, message: string): string {
-  const receiver = encodeURIComponent(address).replaceAll("%40", "@"); // not every mail program reads the code
+  const receiver = encodeURIComponent(address).replaceAll("%40", "@"); // some mail programs don't decode it
   return `mailto:${receiver}?subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(message)}`;
 }
 

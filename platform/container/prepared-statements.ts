@@ -113,7 +113,7 @@ function withoutValues(text: string): { text: string; values: unknown[] } | unde
     if (found === "?") hasPlaces = true;
     if (found.startsWith("'")) values.push(found.slice(1, -1).replaceAll("''", "'"));
     else if (/^\d/.test(found))
-      values.push(found.includes(".") ? Number(found) : BigInt(found)); // 3 is to stay whole
+      values.push(found.includes(".") ? Number(found) : BigInt(found)); // otherwise 3 would become 3.0
     else return found;
     return "?";
   });

@@ -193,7 +193,7 @@ function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving
   server.get<{ Querystring: { reason?: string } }>("/sign-in-failed", ({ query }, reply) =>
     reply.type(HTML).send(signInFailedPage(query.reason)),
   );
-  server.get("/favicon.ico", (_, reply) => reply.code(204).send()); // browsers ask for one, named or not
+  server.get("/favicon.ico", (_, reply) => reply.code(204).send()); // browsers ask for an icon, even if the page names none
 }
 
 /**

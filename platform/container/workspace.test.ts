@@ -22,7 +22,7 @@ it("finds a technician's work again when the org has got a login page of its own
   workspaces.preferencesOf(owner);
   expect(ownerAt("https://acme.example.com", "0051")).toBe(owner);
   expect(ownerAt("https://acme.example.com", "0052")).not.toBe(owner);
-  expect(ownerAt("http://127.0.0.1:4748", "0051")).not.toBe(owner); // a demonstration
+  expect(ownerAt("http://127.0.0.1:4748", "0051")).not.toBe(owner); // all demonstrations share the same ids
   rmSync(folder, { recursive: true });
 });
 
@@ -60,7 +60,8 @@ it.each<[string, damage: (file: string) => void]>([
   const workspace = open("ann");
   const run = (text: string) => workspace.database.run([{ text }], true);
   for (const name of "ABCDEF") run(`CREATE TABLE ${name} (Id)`);
-  for (const owner of ["bob", "eve"]) cpSync(join(folder, "ann"), join(folder, owner), { recursive: true }); // a power cut
+  // a copy of the open files is what a power cut leaves
+  for (const owner of ["bob", "eve"]) cpSync(join(folder, "ann"), join(folder, owner), { recursive: true });
   workspace.close();
   const database = join(folder, "bob", "device", "database");
   damage(join(database, "klor.db"));

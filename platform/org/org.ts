@@ -61,7 +61,7 @@ export async function startOrg({ port = 0, scale = 1, dataFolder }: Options = {}
   });
   takeContent(server);
   server.addHook("onRequest", async (_request, reply) => {
-    reply.header("Date", new Date(clock()).toUTCString()); // devices go by the org's time
+    reply.header("Date", new Date(clock()).toUTCString()); // devices use the org's time
   });
   const state = createState(scale);
   if (dataFolder) persistIn(dataFolder, server, state);

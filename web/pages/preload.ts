@@ -8,7 +8,7 @@ export async function preloadApplication(configurationFile: string): Promise<Con
   const response = await fetch(configurationFile);
   if (!response.ok) return undefined;
   const configuration = (await response.json()) as Configuration;
-  if (__KLOR_LOAD_VERSION__ !== "debug") return configuration; // the compact forms lie in other files
+  if (__KLOR_LOAD_VERSION__ !== "debug") return configuration; // the list only names the files of the readable form
   for (const href of configuration.files ?? [])
     document.head.append(Object.assign(document.createElement("link"), { rel: "modulepreload", href }));
   return configuration;

@@ -50,7 +50,7 @@ describe("the session", () => {
       await new Promise((loaded) => frame.addEventListener("load", loaded));
       return frame.contentDocument?.title;
     });
-    expect(inner).toBe("Application"); // begun anew there, the outer page would go on without its data
+    expect(inner).toBe("Application"); // if the inner page started over, the outer one would go on without its data
     await stage.page.getByRole("button", { name: "Put aside" }).click();
     expect(await stage.execute("SQL", "default", { SQL: "SELECT * FROM sqlite_master" })).toMatchObject({
       Result: "[]",

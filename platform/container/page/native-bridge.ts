@@ -18,7 +18,7 @@ const send = connect((header, text) => {
   if (header.kind === "answer") settle(header, text);
   if (header.kind === "ask") void answerQuestion(header, send);
   if (header.kind === "reception" && ready) ready = { ...ready, connection: header.connection };
-  if (header.kind === "replaced" && ready) ready = { ...ready, connection: "none" }; // its syncs end here
+  if (header.kind === "replaced" && ready) ready = { ...ready, connection: "none" }; // this ends the page's syncs
   if (header.kind === "event") document.dispatchEvent(new Event(header.name));
   if (header.kind === "ready") start(header);
 });

@@ -24,7 +24,7 @@ const answers: { [Q in keyof Questions]: (detail: Questions[Q]["detail"]) => Pro
   reload: afterAnswer(() => location.reload()),
   close: afterAnswer(() => {
     window.close();
-    document.body.textContent = "The application is closed."; // a window that no script has opened stays
+    document.body.textContent = "The application is closed."; // a window that wasn't opened by a script can't be closed
     document.body.style.cssText = "display: grid; place-items: center; height: 100dvh; font: var(--type-title)";
   }),
 };
@@ -68,7 +68,7 @@ function locate(): Promise<Position | "off" | "unknown"> {
       ({ code, PERMISSION_DENIED }) => resolve(code === PERMISSION_DENIED ? "off" : "unknown"),
       { enableHighAccuracy: true },
     );
-    setTimeout(() => resolve("unknown"), LOCATION_PATIENCE); // also when nobody answers the browser's own question
+    setTimeout(() => resolve("unknown"), LOCATION_PATIENCE); // the technician may never answer the browser's own question
   });
 }
 

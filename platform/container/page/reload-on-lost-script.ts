@@ -6,9 +6,9 @@ export function reloadOnLostScript(): void {
   const [navigation] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
   if (navigation?.type === "reload") return;
   const loadAgain = ({ target }: Event) => {
-    const isStarting = document.readyState !== "complete"; // later, somebody may be working
+    const isStarting = document.readyState !== "complete"; // once the page has loaded, somebody may be working
     const isOurs = target instanceof HTMLScriptElement && target.src.startsWith(location.origin);
     if (isStarting && isOurs) location.reload();
   };
-  addEventListener("error", loadAgain, true); // the script alone hears of it
+  addEventListener("error", loadAgain, true); // in the capturing phase, since this event doesn't bubble
 }

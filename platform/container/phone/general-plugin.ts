@@ -64,7 +64,8 @@ export function generalPlugin(context: PhoneContext): Actions<"KLORGeneralPlugin
       const Body = (await files.read(call.sourcePath)).toString("base64");
       const headers = [...call.headers, { Header: "Content-Type", Value: "application/json" }];
       const record = JSON.stringify({ ParentId: call.parentId, Name: call.fileName, Body });
-      return send({ ...call, headers }, "POST", record, page.life); // the next page would send it once more
+      // stop if the page goes: the next one would send the file again
+      return send({ ...call, headers }, "POST", record, page.life);
     },
     executeDownload: (call) =>
       network.request({ ...requestOf(call), method: "GET" }, async (response, chunks) => {

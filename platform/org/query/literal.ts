@@ -73,7 +73,7 @@ function idChecked({ name, type }: Field, text: string): string {
 function unquoted(text: string): string {
   return text.slice(1, -1).replace(/\\(u([0-9a-f]{4})|.)/gi, (_, character: string, code?: string) => {
     if (code) return String.fromCharCode(Number.parseInt(code, 16));
-    if (character === "%" || character === "_") return `\\${character}`; // LIKE has to know that it was escaped
+    if (character === "%" || character === "_") return `\\${character}`; // keep the backslash, which LIKE needs
     return { n: "\n", r: "\r", t: "\t", b: "\b", f: "\f" }[character] ?? character;
   });
 }

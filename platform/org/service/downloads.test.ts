@@ -19,7 +19,7 @@ const last = (id: string) => Number(id.slice(3, 15));
 it("names appointments with everything around them, but nothing that stays on the server", async () => {
   const ids = idsIn(await device.sync("EVENT_SYNC"));
   expect(ids["Event"]!.map(last)).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11]);
-  expect(ids["ZAVAZ__Service_Order__c"]!.map(last).sort()).toEqual([1, 12, 13, 2, 3, 4]); // 4 through its short id
+  expect(ids["ZAVAZ__Service_Order__c"]!.map(last).sort()).toEqual([1, 12, 13, 2, 3, 4]); // 4 is referred to by a short id
   expect(ids["Case"]!.map(last)).toEqual([1]);
   expect(ids["ZAVAZ__Service_Order_Line__c"]!.map(last)).toContain(4);
 
@@ -44,7 +44,7 @@ it("hands out each record once, page by page, and never what the device has alre
   expect(new Set(seen).size).toBe(seen.length);
   expect(seen.filter((id) => id.startsWith("01t"))).toHaveLength(412);
   expect(seen).not.toContain("001000000000004AAA"); // belongs to the dispatcher
-  expect(seen).not.toContain("a0K000000000004EAA"); // stock of somebody else's shelf
+  expect(seen).not.toContain("a0K000000000004EAA"); // stock on somebody else's shelf
 });
 
 it("fetches records with the names of others, and tells which ones are out of reach", async () => {

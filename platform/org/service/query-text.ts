@@ -36,7 +36,7 @@ export function lookFor(text: string, operator: string, places: Place[]): string
   const conditions = places.flatMap(({ path, field }) => {
     const written = PLAIN[field.type];
     if (!written) return `${path} LIKE ${literal}`;
-    return written.test(text) ? `${path} = ${text}` : []; // the language has no patterns for these
+    return written.test(text) ? `${path} = ${text}` : []; // these types can't be searched by patterns
   });
   return any(conditions) || "Id = null";
 }

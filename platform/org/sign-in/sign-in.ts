@@ -17,7 +17,7 @@ export function answerSignIn(server: FastifyInstance, state: State): void {
     reply.headers({
       "Cache-Control": "no-store",
       "X-Content-Type-Options": "nosniff",
-      "Referrer-Policy": "same-origin", // with none at all, browsers would hide from which page a form comes
+      "Referrer-Policy": "same-origin", // with "no-referrer", browsers would send the form without its origin
     });
   });
 

@@ -68,7 +68,8 @@ it("joins criteria by their numbers, of which some may be left out", async () =>
   };
   const ofName = { ...criterion, ZAVAZ__Field_Name__c: "Name", ZAVAZ__Display_Type__c: "STRING" };
   fields.put({ ...ofName, ...third });
-  fields.put({ ...ofName, ...third, Id: "a2F000000009997AAA", ZAVAZ__Operator__c: "isnotnull" }); // has to hold, too
+  // this condition has to hold, too
+  fields.put({ ...ofName, ...third, Id: "a2F000000009997AAA", ZAVAZ__Operator__c: "isnotnull" });
   expect((await lookFor("WO-0009")).map(({ value }) => value)).toEqual(["a0W000000000090EAA", "a0W000000000092EAA"]);
 });
 
@@ -85,7 +86,7 @@ it("looks for names that are two lookups away, and for numbers", async () => {
   const ownerOfCustomer = { ...second!, ...owner, ZAVAZ__Lookup_Field_API_Name__c: "ZAVAZ__Company__r" };
   fields.put(ownerOfCustomer);
   fields.put({ ...ownerOfCustomer, Id: "a2F000000009999AAA", ZAVAZ__Search_Object_Field_Type__c: "Result" });
-  fields.put({ ...ownerOfCustomer, Id: "a2F000000009997AAA", ZAVAZ__Field_Name__c: "Gone__c" }); // is left out
+  fields.put({ ...ownerOfCustomer, Id: "a2F000000009997AAA", ZAVAZ__Field_Name__c: "Gone__c" }); // this row is ignored
   const [found] = await lookFor("lund");
   expect(found!.valueMap).toContainEqual(expect.objectContaining({ key: "OwnerId", value: "Erik Lund" }));
   const visited = crm.all("ZAVAZ__Service_Order__c")[0]!;

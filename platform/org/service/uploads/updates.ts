@@ -32,7 +32,8 @@ export function updateRecords({ valueMap = [] }: SyncRequest, { crm, state }: Ca
     count += changes.length;
     for (const { fields, before, isForced } of changes.slice(Math.max(start - place, 0), Math.max(end - place, 0))) {
       const record = crm.find(fields.Id, { withDeleted: true });
-      const isToldAnyway = record?.["IsDeleted"] && isForeignTo(crm, record, lastSync); // by the list of deletions
+      // the device learns this from the list of deletions
+      const isToldAnyway = record?.["IsDeleted"] && isForeignTo(crm, record, lastSync);
       if (isToldAnyway && !isForced) continue;
       const isThere = record && !record["IsDeleted"];
       const isDisputable = isThere && !isForced && isForeignTo(crm, record, lastSync);

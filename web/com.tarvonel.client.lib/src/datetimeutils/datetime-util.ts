@@ -280,7 +280,7 @@ export class DatetimeUtil extends BaseObject {
     const daysAgo = Math.trunc((today * DAY - clock) / DAY);
     if (Number.isNaN(clock) || daysAgo >= span || daysAgo < -span) return DatetimeUtil.getFormattedDatetime(datetime);
     const daysAhead = Math.floor(clock / DAY) - today;
-    if (Math.abs(daysAhead) >= 7) return DatetimeUtil.#write(clock, "L"); // its weekday is that of a nearer day
+    if (Math.abs(daysAhead) >= 7) return DatetimeUtil.#write(clock, "L"); // a weekday alone would mean a nearer day
     const time = DatetimeUtil.#write(clock, DatetimeUtil.#timeFormat);
     return `${DatetimeUtil.#nameOfDay(clock, daysAhead)}, ${time}`;
   }

@@ -33,7 +33,8 @@ export class AbstractLogTarget extends BaseObject {
   protected textOf(message: unknown): string {
     if (message instanceof Error) {
       const { stack = "" } = message;
-      const text = stack.includes(message.message) ? stack : `${message}\n${stack}`; // Firefox leaves the message out of it
+      // some browsers leave the message out of the stack
+      const text = stack.includes(message.message) ? stack : `${message}\n${stack}`;
       return message.cause ? `${text}\nCaused by ${this.textOf(message.cause)}` : text;
     }
     try {

@@ -116,7 +116,7 @@ function ajax<T = unknown>(options: AjaxOptions): AjaxRequest<T> {
     if (options.beforeSend?.call(context ?? options, request, options) === false) fail("canceled", "canceled");
     else request.send(body);
   } catch (error) {
-    fail("error", error); // a bad address or header, or a request that holds up the page
+    fail("error", error); // a wrong address or header, or a failed synchronous request
   }
   return Object.defineProperties(answer.promise(), {
     responseText: { get: () => request.responseText },
