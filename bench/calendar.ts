@@ -9,10 +9,7 @@ const PAGE = "/bench/pages/calendar.ts";
 const EVENTS = 500;
 const SWIPES = 8;
 
-/**
- * Swipes from week to week with many events, compared with none, and draws a full day, compared with its events as fixed
- * markup.
- */
+/** Swipes from week to week, with many events and with none, and draws a full day, compared with its events as fixed markup. */
 export async function measureCalendar(): Promise<Measurement[]> {
   const server = await createServer({ logLevel: "error", server: { host: "127.0.0.1", port: 0 } });
   await server.listen();

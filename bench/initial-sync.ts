@@ -17,8 +17,7 @@ const FEW = RECORDS / 5;
 const AT_ONCE = 500;
 
 /**
- * Runs a first sync in a real page, compared with a page that only sends the same requests and a database that only stores the
- * answers.
+ * Runs a first sync in a real page, compared with a page that only sends the requests and a database that only takes the data.
  */
 export async function measureInitialSync(): Promise<Measurement[]> {
   const org = fork(resolve("dist/platform/machine-org.js"));

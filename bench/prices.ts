@@ -16,10 +16,7 @@ declare const com: {
   };
 };
 
-/**
- * Prices a large work order with the org's own snippet, compared with the database's own time for the queries behind the
- * prices.
- */
+/** Prices a large work order with the org's own snippet, compared with the database's own time for the queries behind them. */
 export function measurePrices(): Promise<Measurement[]> {
   return onTablet(async (page) => {
     await page.evaluate(fillPriceList, LINES);

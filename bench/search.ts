@@ -19,8 +19,7 @@ declare const com: {
 };
 
 /**
- * Searches five fields of many work orders for a keyword, compared with a single statement that finds the same rows, and with a
- * time limit.
+ * Searches five fields of many work orders, compared with a single statement that finds the same rows, and with a time limit.
  */
 export function measureSearch(): Promise<Measurement[]> {
   return onTablet(async (page) => {

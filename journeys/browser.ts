@@ -20,8 +20,7 @@ interface DrivenPage extends Page {
 
 /**
  * Turns the browser's reports of network traffic to its driver on or off. They repeat every message between page and container,
- * which took a fifth of the work of a first sync. A test can only wait for a page's requests, or answer them, while they are
- * on.
+ * which took a fifth of the work of a first sync. Only while they are on can a test wait for a page's requests, or answer them.
  */
 export async function reportRequests(page: Page, isOn: boolean): Promise<void> {
   const { delegate } = (page as DrivenPage)._connection.toImpl(page);

@@ -16,10 +16,7 @@ const FIRST_SYNC = 300_000;
 /** Milliseconds. Anything that takes longer than this hangs. */
 const PATIENCE = 60_000;
 
-/**
- * Width and height. The first of each list is how technicians mostly hold the device; then follow other devices, and other ways
- * to hold them.
- */
+/** Width and height. First comes the way in which technicians mostly hold the device, then other devices and orientations. */
 const SCREENS = {
   phone: [
     [390, 844],
@@ -141,9 +138,7 @@ export class Device {
     await this.page.waitForFunction(isFilled, undefined, { timeout: FIRST_SYNC });
   }
 
-  /**
-   * Waits until the start screen has replaced the first sync. Anything opened earlier would disappear with the sync's screen.
-   */
+  /** Waits until the start screen has replaced the first sync. Anything opened before that would disappear with the sync. */
   async waitUntilReady(): Promise<void> {
     await this.waitUntilSynced();
     await this.page.waitForFunction(() => {

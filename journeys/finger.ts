@@ -7,7 +7,7 @@ const SECOND_TAP = 300;
 const STEPS = 10;
 
 /**
- * Holds an appointment until it can be moved, and drops it this many pixels further down. Without a distance, it is only held.
+ * Holds an appointment until it can be moved, and drops it this many pixels further down. Without a distance, only holds it.
  */
 export async function holdAndDrag(page: Page, appointment: Locator, distance = 0): Promise<void> {
   await appointment.tap({ trial: true }); // waits until its day has stopped moving

@@ -2,8 +2,7 @@ import { expect } from "vitest";
 import type { Device } from "./device.ts";
 
 /**
- * Opens the page for prices with five more buttons, as some offices have it, and checks in each orientation that all can be
- * reached.
+ * Opens the page for prices with five more buttons, as some offices have it, and checks that all are in reach however it turns.
  */
 export async function reachManyButtons(device: Device): Promise<void> {
   const { page } = device;

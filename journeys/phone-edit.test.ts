@@ -9,8 +9,7 @@ import { shareDevice } from "./shared-device.ts";
 import { waitingChanges } from "./waiting-changes.ts";
 
 /**
- * Milliseconds. "Update", "Save" and "Actions" share a corner, where a tap so soon after a change of screens counts as a
- * mistake.
+ * Milliseconds. "Update", "Save" and "Actions" share a corner, where a tap right after a change of screens counts as a mistake.
  */
 const SECOND_TAP = 300;
 

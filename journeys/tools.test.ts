@@ -135,7 +135,7 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
   container.switches.networkDelay = 50;
   await button("Sync Config Now").tap();
   await button("OK").waitFor();
-  // started now, since the message may be gone by the time the sync above has ended
+  // wait from now on: the message may be gone before the scheduled sync has ended
   const isUnderWay = page.getByText("Config Sync in Progress").waitFor();
   const scheduled = device.sync(); // it is faster, and runs first
   await button("OK").tap();

@@ -91,8 +91,7 @@ it("lets records of a laptop's two applications refer to each other before the o
   await expect.poll(name).toEqual([{ Name: "From the office" }]);
   await expect.poll(() => inApplication(lock)).toEqual([]);
 
-  // after a power cut, the application doesn't know that the record is unlocked; later it has to fetch the change that it
-  // skipped
+  // after a power cut, the application doesn't know that the record is unlocked; later it has to fetch the change it skipped
   await inApplication(`INSERT INTO InstallBaseLock (Id, Object_Name) VALUES ('${MACHINE.Id}', '${MACHINE.type}')`);
   await office.change(MACHINE.type, { Id: MACHINE.Id, Name: "From the office again" });
   await explorer.waitForTimeout(2000); // otherwise the org would report the change twice

@@ -58,9 +58,7 @@ function copyPagesAndResources() {
   }
 }
 
-/**
- * Modules written as plain scripts are served as they are. Their classes wait for the activator, so they can load in any order.
- */
+/** Modules written as plain scripts are served as they are. Their classes wait for the activator, so any order will do. */
 function copyPlainModules() {
   const isPlain = (/** @type {string} */ id) =>
     existsSync(join(WEB, "modules", id, "src")) && !existsSync(join(WEB, "modules", id, "src/module.ts"));

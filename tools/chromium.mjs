@@ -15,9 +15,7 @@ export function findChromium() {
 /** Chromium without windows. It needs far less of the processor, and is enough for tests and documents. */
 export const WINDOWLESS = "chromium-headless-shell";
 
-/**
- * With these two features, the browser's processes compile each script while it arrives, which costs more time than it saves.
- */
+/** With these features, the browser compiles each script while it arrives, which costs more time than it saves. */
 const HELPERS = ["ScriptStreaming", "BackgroundResourceFetch"];
 /** The features that the browser's driver turns off by default. It stops doing so when others are named. */
 const USUAL = [
@@ -36,15 +34,16 @@ const USUAL = [
 export const QUICK_START = `--disable-features=${[...HELPERS, ...USUAL]}`;
 
 /**
- * The browser for tests: the setting CHROMIUM, otherwise the one without windows, otherwise any. @returns {string | undefined}
+ * The browser for tests: the setting CHROMIUM, otherwise the one without windows, otherwise any.
+ * @returns {string | undefined}
  */
 export function findTestBrowser() {
   return process.env["CHROMIUM"] || findProgram([WINDOWLESS]) || findChromium();
 }
 
 /**
- * A browser with windows, as technicians have it: only such a browser restores pages as they were left. @returns {string |
- * undefined}
+ * A browser with windows, as technicians have it: only such a browser restores pages as they were left.
+ * @returns {string | undefined}
  */
 export function findWholeBrowser() {
   return findProgram(NAMES) || findChromium();

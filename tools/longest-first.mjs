@@ -16,8 +16,7 @@ export class LongestFirst extends BaseSequencer {
     const others = sorted.filter((file) => !long.includes(file));
     const journeys = others.filter(isJourney);
     const alone = others.filter(({ project }) => project.config.isolate);
-    // files that share a process have to be next to each other, since the process only continues if the next file shares it,
-    // too
+    // files that share a process have to follow each other: the process ends unless the next file shares it
     const short = others.filter((file) => !journeys.includes(file) && !alone.includes(file));
     return [
       ...mix(

@@ -5,9 +5,7 @@ import dayjs from "dayjs";
 import { vi } from "vitest";
 
 const FIRST = Symbol.for("what the first test file found");
-/**
- * Milliseconds. A timer with a longer pause may outlast its test file: what runs every minute would run during the next files.
- */
+/** Milliseconds. A timer with a longer pause may outlast its test file, and run during the next ones. */
 const LONG = 10_000;
 /** The test runner keeps its own state there. */
 const RUNNER = /^__vite/;

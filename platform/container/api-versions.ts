@@ -1,8 +1,8 @@
 const VERSION = /(?<=\/services\/(data\/v|Soap\/\w+\/))\d+/;
 
 /**
- * Sends requests to a version of the org's API that it still offers. Each version has an address of its own, and orgs retire old
- * ones: then requests go to the oldest that is left. That may take several attempts, since an org may still list retired ones.
+ * Sends requests to a version of the org's API that it still offers. Each version has an address of its own, and orgs retire
+ * old ones: then requests go to the oldest that is left. That may take several attempts, since orgs may list retired ones too.
  */
 export class ApiVersions {
   #oldest = 0;
@@ -29,10 +29,7 @@ export class ApiVersions {
     return answer;
   }
 
-  /**
-   * Finds the right version with a short request before a file is sent: on a slow line, a file sent in vain costs a lot of
-   * time.
-   */
+  /** Finds the right version with a short request before a file is sent: on a slow line, sending a file in vain takes long. */
   async prepare(address: string): Promise<void> {
     const [start = address] = /^.*\/v[\d.]+\//.exec(address) ?? [];
     this.#trial ??= this.ask(start, this.read).catch(() => {

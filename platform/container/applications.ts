@@ -21,7 +21,7 @@ export class Applications {
     return [EXPLORER_PAGE, "/asterwell-embedded-index.html"].includes(path) ? "Asterwell" : "Ferrodesk";
   }
 
-  /** From now on the page's global function `handler` gets what is sent to its application. */
+  /** Passes messages for the page's application to the page's global function `handler`. */
   listen(application: string, page: Page, handler: string): void {
     this.#starting.delete(application);
     this.#listeners.set(application, { page, handler });

@@ -36,9 +36,7 @@ export interface Options {
   settings?: Record<string, string>;
   /** Opens links and files outside the application. */
   open?: Opener;
-  /**
-   * The kinds of links that open the customer's own programs. Apart from these, only web pages, calls, messages and maps open.
-   */
+  /** The kinds of links that open the customer's own programs. Of all others, only web pages, calls, messages and maps open. */
   programs?: readonly string[];
   /** Called when the technician has closed the application. */
   onExit?: () => void;
@@ -83,7 +81,9 @@ const SETTINGS = {
   EnableUsageTracking: "false",
 };
 
-/** Starts the native container: it serves the application's pages, and keeps their database, files and connection to the org. */
+/**
+ * Starts the native container: it serves the application's pages, and keeps their database, files and connection to the org.
+ */
 export async function startContainer(options: Options): Promise<Container> {
   const dataFolder = resolve(options.dataFolder);
   const unlock = lockFolder(dataFolder);

@@ -6,7 +6,7 @@ import type { Statement } from "#container/page/bridge-types";
 import { type Form, isAboutData, isSelect, PreparedStatements, type Texts } from "#container/prepared-statements";
 
 /**
- * Kilobytes of memory for pages of the file: enough for the whole file, since reading a page again means decrypting it again.
+ * Kilobytes of memory for pages of the file: enough for the whole file, since each page that is read again is decrypted again.
  */
 const PAGE_CACHE = 1_000_000;
 
@@ -148,7 +148,7 @@ export class Database {
   }
 }
 
-/** Whether a database fails because its file is damaged, and not for anything that is asked of it. */
+/** Whether an error means that the database file is damaged, rather than that something wrong was asked of it. */
 export function isDamage(error: unknown): boolean {
   return /^SQLITE_(CORRUPT|NOTADB)/.test((error as { code?: string }).code ?? "");
 }

@@ -31,14 +31,15 @@ export class Gate {
   }
 
   /**
-   * Where the org's login page leads to: an address that the org can know beforehand. Without https, many orgs accept only this
-   * host name.
+   * Where the org's login page leads to: an address that the org knows beforehand. Without https, many accept only "localhost".
    */
   get callback(): string {
     return `http://localhost:${this.#port}/signed-in`;
   }
 
-  /** The cookie outlives the browser, as the secret in the page does, so that the address in the browser's history works later, too. */
+  /**
+   * The cookie outlives the browser, as the secret in the page does, so that an address from the browser's history works later.
+   */
   get cookie(): string {
     return `pass=${this.#pass}; Path=/; HttpOnly; SameSite=Lax; Max-Age=${YEAR}`;
   }
@@ -67,7 +68,7 @@ export class Gate {
 function isOwnDoing(headers: IncomingHttpHeaders, origin: string): boolean {
   if (headers.origin !== undefined) return headers.origin === origin;
   const site = headers["sec-fetch-site"];
-  // the login page of the org leads back here; what it may reach that way only shows the application
+  // requests from other sites are refused, but the org's login page may lead back here; that only shows the application
   return site === "same-origin" || site === "none" || headers["sec-fetch-mode"] === "navigate";
 }
 

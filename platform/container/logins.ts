@@ -88,7 +88,7 @@ export function posted(url: string, form: Record<string, string>) {
   return { url, method: "POST", headers, body: `${new URLSearchParams(form)}` };
 }
 
-/** Reads an answer without which there is no sign-in. */
+/** Reads an answer during the sign-in. If the org refuses, throws its reason. */
 export function readAnswer<T>({ status, text }: Exchanged): T {
   const answer = parse<T & { error_description?: string }>(text);
   if (status === 200 && answer) return answer;

@@ -45,8 +45,7 @@ function inHeader(name: string): string {
 }
 
 /**
- * Splits a header's text into encoded words of at most 75 characters, and an empty text into none: otherwise mail programs show
- * the code itself.
+ * Splits a header's text into encoded words of at most 75 characters. Longer or empty ones would be shown as they are encoded.
  */
 function encodedWords(text: string): string {
   const pieces = text.match(/.{1,11}/gsu) ?? [];

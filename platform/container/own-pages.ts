@@ -1,6 +1,6 @@
 // The few pages that the container itself shows: during the sign-in, and when something keeps the technician out.
 
-/** For the start page, which is a file and can't load the server's style sheet. Its button appears if nothing happens for 2 seconds. */
+/** For the start page, a file that can't load the server's style sheet. Its button appears if nothing happens for 2 seconds. */
 const LOOK_OF_FILE = `<style>
       body { background: #e7ebf0 }
       button { animation: appear 0s 2s backwards }

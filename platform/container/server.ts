@@ -21,10 +21,7 @@ const LONGEST_MESSAGE = 512 * 1024 * 1024;
 
 const ENTRIES = ["external.js", "native-bridge.js"] as const;
 
-/**
- * A page that is made for another kind of device would get no answers, so it goes to the start page, unless it is inside
- * another page.
- */
+/** A page for another kind of device would get no answers, so it goes to the start page, unless it is inside another page. */
 const orToStartPage = (script: string) => `if (parent === window) location.replace("/"); else {${script}\n}`;
 
 /** One form of the container, for laptops or for phones, as the server sees it. */
@@ -44,7 +41,7 @@ export interface Host {
   signOut?(): Promise<void>;
   /** The files that pages load from below "/files/<application>". */
   filesOf(application: string): Files | undefined;
-  /** Where the page with this path keeps its work. */
+  /** The workspace of the page with this path. */
   workspaceAt(path: string): Workspace;
   /** What the pages of the present technician keep in their local storage. */
   preferences(): Preferences;
@@ -140,7 +137,7 @@ function guard(
   });
 }
 
-/** Remembers where the window was going: application and explorer may be signed out together, and each comes back to its own page. */
+/** Remembers where the window was going: if application and explorer were both signed out, each returns to its own page. */
 async function leadToLogin(
   host: Host,
   reply: FastifyReply,
@@ -196,10 +193,7 @@ function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving
   server.get("/favicon.ico", (_, reply) => reply.code(204).send()); // browsers ask for an icon, even if the page names none
 }
 
-/**
- * Allows the application's page to run the map service's scripts beside its own, but nobody else's. The map's workers start
- * from blobs.
- */
+/** Lets the application's page run the map service's scripts, but nobody else's. The map's workers start from blobs. */
 function serveStartPage(server: FastifyInstance, { startPage }: Host, { webFolder, mapScript }: Serving): void {
   if (!mapScript) return;
   const { origin } = new URL(mapScript.address);

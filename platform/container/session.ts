@@ -37,7 +37,9 @@ export class Session {
     return this.#logins.begin(callback);
   }
 
-  /** Begins a session with what the login page hands over. If two login pages were open, the first one decides who works here. */
+  /**
+   * Begins a session with what the login page hands over. If two login pages were open, the first one decides who works here.
+   */
   async begin(answer: URLSearchParams): Promise<void> {
     const tokens = await this.#logins.finish(answer);
     const technician = readAnswer<Technician>(await this.#askIdentity(tokens, "GET"));
@@ -47,8 +49,7 @@ export class Session {
 
   /**
    * After a refused request, finds out whether its token was to blame, and gets another one. Requests that are refused at the
-   * same time share one renewal. If the org has moved, the token is still good, but the new address comes only with another
-   * token.
+   * same time share one renewal. If the org has moved, the token is still good, but only another one brings the new address.
    */
   renew(refusedToken: string, hasMoved = false): Promise<"renewed" | "revoked" | "unknown"> {
     if (this.#current && this.#current.access_token !== refusedToken) return Promise.resolve("renewed");
@@ -82,8 +83,7 @@ export class Session {
   }
 
   /**
-   * A login server may redirect this request to the org. The token is lost on the way to another host, so the org is then asked
-   * directly.
+   * A login server may redirect this request to the org. The token is lost on the way there, so then the org is asked directly.
    */
   async #askIdentity(tokens: Tokens, method: "GET" | "POST") {
     const ask = (url: string) => exchange(this.network, { url, method, headers: authorization(tokens) });

@@ -29,9 +29,7 @@ export class Workspace {
     return this.#database;
   }
 
-  /**
-   * Whether the database has turned out to be damaged. Also closes it, so that another attempt can read what is still readable.
-   */
+  /** Whether the database has turned out to be damaged. Also closes it, so that another attempt can read what is left. */
   takeDamage(): boolean {
     try {
       if (!this.database.isDamaged) return false;

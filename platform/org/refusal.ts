@@ -1,7 +1,7 @@
 import type { FastifyInstance } from "fastify";
 
 /**
- * Thrown to refuse a request. People read its text. Clients only show a refusal with the usual code; to other codes they react.
+ * Thrown to refuse a request. People read its text. Clients just show a refusal with the usual code, but react to other codes.
  */
 export class Refusal extends Error {
   constructor(

@@ -50,10 +50,7 @@ export class CommandRunner {
     return whole ?? page;
   }
 
-  /**
-   * Writes down lines of the page's own log, and ignores receipts for replies. Neither gets a reply, which would bring another
-   * receipt.
-   */
+  /** Logs lines of the page's own log, and ignores receipts for replies. A reply to either would only bring another receipt. */
   #note({ MethodName, ParameterString }: CommandPage): void {
     if (MethodName === "TRACE") this.context.log.write(text(JSON.parse(ParameterString).Message));
   }

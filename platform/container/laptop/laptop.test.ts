@@ -196,7 +196,7 @@ describe("the session", () => {
     const windows = [stage.page, explorer];
     for (const window of windows) await window.getByText("Sign in").waitFor();
 
-    stage.org.answers.clear(); // the technician signs in
+    stage.org.answers.clear(); // so that the technician can sign in again
     for (const window of windows) await window.reload();
     expect(windows.map((window) => new URL(window.url()).pathname)).toEqual([
       "/offline-index.html",
@@ -319,7 +319,7 @@ describe("the device", () => {
 
   it("keeps the latest usage reports, however long nobody takes them", async () => {
     for (let count = 1; count <= 52; count++) {
-      await new Promise((pass) => setTimeout(pass, 2)); // two reports never come in the same moment
+      await new Promise((pass) => setTimeout(pass, 2)); // reports are never written in the same millisecond
       await stage.execute("FILEIO", "QUEUEUSAGEDATA", { WriteContent: `report ${count}`, FilePath: "" });
     }
     const { Result } = await stage.execute("FILEIO", "LISTFILES", { FilePath: "{QueueDirectory}" });

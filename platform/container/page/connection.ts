@@ -72,10 +72,7 @@ function untilSeen(): Promise<void> {
   });
 }
 
-/**
- * Any page that the container answers with is useful to the technician, such as the login page. It answers 503 only while it
- * stops.
- */
+/** Any page that the container answers with is useful, such as the login page. It answers 503 only while it stops. */
 function isContainerThere(): Promise<boolean> {
   return fetch(location.pathname, { method: "HEAD", redirect: "manual" }).then(
     ({ status }) => status < 500,

@@ -55,8 +55,7 @@ export async function showNotice(text: string, button?: { label: string; onclick
     dialog.append(menu);
   }
   dialog.addEventListener("close", () => dialog.showModal()); // the escape key can close any dialog
-  // the page below doesn't know that it has ended, and may still open dialogs over the notice: then the notice moves to the top
-  // again
+  // the page below doesn't know that it has ended, and may open dialogs over the notice: then the notice moves to the top again
   const isCovered = ({ target }: MutationRecord) => target !== dialog && (target as HTMLDialogElement).open;
   new MutationObserver((changes) => {
     if (changes.some(isCovered)) dialog.close();

@@ -1,7 +1,7 @@
 import type { FromPage } from "#container/page/wire";
 
 declare global {
-  /** What the technician's pages had in their local storage last time. The container sets it before any script of the page runs. */
+  /** What the technician's pages last had in their local storage. The container sets it before any script of the page runs. */
   var keptPreferences: { technician: string; items: Record<string, string> };
 }
 

@@ -1,6 +1,6 @@
 /**
- * Loads the page once more if one of its scripts is lost, since it would stay blank. This happens when a laptop changes networks:
- * browsers then drop whatever they are loading, even from the laptop itself.
+ * Loads the page once more if one of its scripts is lost, since it would stay blank. This happens when a laptop changes
+ * networks: browsers then drop whatever they are loading, even from the laptop itself.
  */
 export function reloadOnLostScript(): void {
   const [navigation] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];

@@ -9,10 +9,7 @@ export type FromContainer =
    * `exchange`, the text that a server has answered].
    */
   | ({ kind: "reply"; jsCallback: string; names?: string[]; exchange?: object } & Record<string, unknown>)
-  /**
-   * The outcome of a bridge call [the answer or failure as JSON; for a statement the records, as above; for a request the
-   * server's text].
-   */
+  /** The outcome of a bridge call [the answer or failure as JSON; a statement's records, as above; or a server's text]. */
   | {
       kind: "answer";
       id: number;
@@ -69,7 +66,7 @@ export interface Position {
   accuracy: number;
 }
 
-/** A message: its header as a line of JSON, then the text as it is, so that a long result isn't written into JSON a second time. */
+/** A message: its header as a line of JSON, then the text as it is, so that a long result isn't encoded a second time. */
 export function frame(header: FromContainer | FromPage, text = ""): string {
   return `${JSON.stringify(header)}\n${text}`;
 }

@@ -98,7 +98,8 @@ export class Phone implements Host {
       signIn: this.#signIn,
       exit: () => this.shared.exit(page),
     });
-    // a laptop in the same folder has a database of its own: if the org took both for one device, each would overwrite the other's changes
+    // a laptop in the same folder has a database of its own: if the org took both for one device, each would overwrite the
+    // other's changes
     const uuid = `${this.shared.deviceId}-mobile`;
     const device: Device = { platform: "Android", uuid, model: "Container", version: process.versions.node };
     page.send({ kind: "ready", device, connection: this.shared.network.connection() });

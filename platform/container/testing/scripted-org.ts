@@ -12,7 +12,7 @@ export interface SeenRequest {
 
 type Answer = (response: ServerResponse, request: SeenRequest) => void;
 
-/** An org that does what a test says, faults included. Unless told otherwise, it signs one technician in and echoes requests. */
+/** An org that does what a test says, faults included. By default it signs one technician in and echoes requests. */
 export class ScriptedOrg {
   readonly seen: SeenRequest[] = [];
   /** Tokens that the org accepts. */

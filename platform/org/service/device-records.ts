@@ -74,8 +74,7 @@ export function recordsByCriteria(object: string, { crm }: Asking): CrmRecord[] 
 
 /**
  * What has changed, together with the records that it refers to: a new appointment brings its old work order. So does an
- * appointment that was planned long ago, when its day comes near. A technician who gets another van gets all records of what is
- * in it.
+ * appointment that was planned long ago, when its day comes near. A technician who gets another van gets everything in it.
  */
 export function changedSince(
   since: Moment | undefined,

@@ -10,9 +10,7 @@ import { getKlorVersion } from "#org/service/methods/get-klor-version";
 import { getLookupData } from "#org/service/methods/get-lookup-data";
 import { getUserInfo } from "#org/service/methods/get-user-info";
 
-/**
- * The methods of the product's service apart from the sync, by the name in their address. A new one is a file and a line here.
- */
+/** The methods of the product's service apart from the sync, by the name in their address. A new one is a file and a line. */
 export const methods: Record<string, Method> = {
   getKLORVersion: getKlorVersion,
   getUserInfo,

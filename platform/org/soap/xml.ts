@@ -4,10 +4,7 @@ export function textsOf(xml: string, name: string): string[] {
   return Array.from(xml.matchAll(elements), ([, text = ""]) => unescaped(text));
 }
 
-/**
- * Writes the members as elements, in order. A list repeats its element. There are no blanks in between, since they would change
- * the meaning.
- */
+/** Writes the members as elements, in order. A list repeats its element. Blanks in between would change the meaning. */
 export function toXml(members: object): string {
   return Object.entries(members)
     .flatMap(([name, value]) => [value].flat().map((each): [string, unknown] => [name, each]))

@@ -18,8 +18,7 @@ interface Item {
 }
 
 /**
- * The configuration, section by section. Each page tells where the next one starts, so that an interrupted download can
- * continue.
+ * The configuration, section by section. Each page tells where the next one starts, so an interrupted download can continue.
  */
 export const dpxMetadata: SyncEvent = (call) => {
   const { request, state } = call;

@@ -3,9 +3,7 @@ import { entryOf } from "#org/service/envelope";
 import { isGone } from "#org/service/events/submit-document";
 import type { SyncEvent } from "#org/service/sync-event";
 
-/**
- * Prints documents, and names those that devices can delete. If printing fails, the document stays, and the device asks again.
- */
+/** Prints documents, and names those that devices can delete. If one can't be printed, it stays, and the device asks again. */
 export const generatePdf: SyncEvent = async ({ request, crm, state }) => {
   const documents = entryOf(request.valueMap, "HTMLID")?.values ?? [];
   const signatures = entryOf(request.valueMap, "SIGNATURE")?.values ?? [];

@@ -40,7 +40,7 @@ export const priceData: SyncEvent = (call) => {
   };
 };
 
-/** Warranties, and the entitlements of the technician's work orders and of the products on their lines. */
+/** The technician's work orders with their entitlements, and the warranties that cover them or the products on their lines. */
 function entitlements(call: Call): CrmRecord[] {
   const { crm } = call;
   const [history, line, order] = ["Entitlement_History", "Service_Order_Line", "Service_Order"].map(

@@ -26,10 +26,7 @@ interface Binding {
 
 /** The base of every event bus. Handlers are called synchronously, in the order of binding. */
 export class EventDispatcher extends BaseObject {
-  /**
-   * Keyed by event type. A list is replaced, never changed, so that a dispatch in progress continues with the list that it
-   * started with.
-   */
+  /** Keyed by event type. A list is replaced, never changed, so that a dispatch in progress can finish with the old one. */
   protected eventHandlers = new Map<string, readonly Binding[]>();
 
   bind<E extends Event, Context = undefined>(type: string, handler: EventHandler<E, Context>, context?: Context): void {

@@ -21,8 +21,7 @@ export function getBlockableScreen(): BlockableScreen | undefined {
 }
 
 /**
- * Errors that have been reported. The same error may arrive twice: from the code that settles the work, and from the code that
- * awaits it.
+ * Errors that have been reported. One may arrive twice: from the code that settles the work, and from the code that awaits it.
  */
 const known = new WeakSet<object>();
 

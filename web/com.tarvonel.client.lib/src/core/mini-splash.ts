@@ -53,8 +53,7 @@ export class MiniSplash extends BaseObject {
   handleFinish(): void {
     this.#text.textContent = "Loading done";
     this.monitor.unbindContext(this);
-    // otherwise the animation would continue off the page, and the browser would draw frame after frame as long as the page is
-    // open
+    // otherwise the animation would continue off the page, and the browser would go on drawing frame after frame
     for (const turning of this.#spinner?.getAnimations({ subtree: true }) ?? []) turning.cancel();
     this.#spinner?.remove();
     this.#bar.style.opacity = "0";

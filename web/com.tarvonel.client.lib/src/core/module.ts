@@ -81,10 +81,7 @@ export class Module extends BaseObject {
     for (const declaration of this.declarations) client.registerDeclaration(declaration);
   }
 
-  /**
-   * Registers the definitions that the module adds to other modules' interfaces. Stops and returns false at the first one that
-   * is refused.
-   */
+  /** Registers what the module adds to other modules' interfaces. Stops and returns false if one of them is refused. */
   resolveDefinitions(): boolean {
     return this.definitions.every((definition) => this.client.registerDefinition(definition));
   }

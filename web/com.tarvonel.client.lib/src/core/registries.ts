@@ -3,8 +3,7 @@ import type { Module } from "#lib/core/module";
 import { KLOR } from "#lib/utils";
 
 /**
- * The type of a definition's `config`, by the id of the declaration. A module that reads the definitions of a declaration adds
- * the type here.
+ * The type of a definition's `config`, by the id of its declaration. The module that reads the definitions adds the type here.
  */
 export interface Definitions {
   "com.tarvonel.client.extension": {

@@ -12,8 +12,7 @@ export function readDisplayedTime(text: string, formats: string[], locale: strin
 }
 
 /**
- * Reads a time that somebody has typed in about the displayed format: years may have two or four digits, and any characters may
- * separate the numbers.
+ * Reads a time that somebody has typed in about the displayed format: with two or four digits for the year, and any separators.
  */
 export function readTypedTime(text: string, formats: string[], locale: string, knownYear?: number): number {
   const either = formats.flatMap((format) => [format, withYears(format, "YYYY"), withYears(format, "YY")]);

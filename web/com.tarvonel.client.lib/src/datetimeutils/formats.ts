@@ -58,10 +58,7 @@ const DEVICE_PATTERN: Record<string, string> = {
   kk: "HH",
 };
 
-/**
- * Invisible marks of the reading direction. Arabic dates contain them, but they would break up a date among words of another
- * language.
- */
+/** Invisible marks of the reading direction. Arabic dates contain them, but they would break up a date among other words. */
 export const READING_MARKS = /[\u200e\u200f\u061c]/g;
 
 /**

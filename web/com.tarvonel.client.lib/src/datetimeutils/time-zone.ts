@@ -45,8 +45,7 @@ export class NamedZone implements TimeZone {
 
 /**
  * Returns the moment in UTC at which the user's clock shows this time. When the clocks go back, one hour comes twice: then it
- * is the one with the same offset as `known`, or the first one. An hour that the clocks skip is read with the offset from
- * before.
+ * is the one with the same offset as `known`, or the first one. In an hour that the clocks skip, the old offset still counts.
  */
 export function fromClock(clock: number, zone: TimeZone, known?: number): number {
   const kept = known === undefined ? undefined : zone.offsetAt(known);

@@ -23,8 +23,7 @@ export function localeOfWebView(language: string) {
   const format = (options: Options) => partsOf(MONTHS[0]!, options).map(tokenOf).join("").replace(READING_MARKS, "");
 
   /**
-   * Many languages have another form of a month's name after a day. If the short names are only numbers, the long names are
-   * used.
+   * Many languages write a month's name differently after a day. If the short names are only numbers, the long ones are used.
    */
   const months = (style: Style): ReturnType<typeof monthNames> => {
     const alone = names(MONTHS, "month", { month: style });

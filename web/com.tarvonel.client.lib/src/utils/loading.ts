@@ -58,8 +58,7 @@ function scriptsOf(references: ScriptReference[], options: LoadingOptions): Scri
 }
 
 /**
- * Runs plain scripts before it returns. Native modules can't be run like that: from the first one on, all scripts load
- * asynchronously.
+ * Runs plain scripts before it returns. Native modules can't do that: from the first one on, all scripts load asynchronously.
  */
 function loadScriptsNow(scripts: Script[]): PromiseLike<unknown> {
   for (const [index, script] of scripts.entries()) {

@@ -11,8 +11,7 @@ declare module "#lib/utils/klor" {
 const pending = new Map<string, ReturnType<typeof setTimeout>>();
 
 /**
- * Jobs with names that run once. A new job replaces a waiting one of the same name, so that a burst of calls leads to only one
- * run.
+ * Jobs with names that run once. A new job replaces a waiting one of the same name, so that a burst of calls runs only once.
  */
 const timer = { job, cancelJob, hasJob: (name: string) => pending.has(name), doLater };
 
