@@ -17,7 +17,8 @@ const FEW = RECORDS / 5;
 const AT_ONCE = 500;
 
 /**
- * Runs a first sync in a real page, compared with a page that only sends the requests and a database that only takes the data.
+ * Compares a first sync in a real page with the bare minimum: a page that only sends the requests, and a database that only
+ * stores the data.
  */
 export async function measureInitialSync(): Promise<Measurement[]> {
   const org = fork(resolve("dist/platform/machine-org.js"));

@@ -80,7 +80,7 @@ it("fills the explorer's own database, and goes on when the network is back", as
   );
   expect(places).toContain("Plant 1");
 
-  // data that a colleague has left is replaced first, but if that fails, it must not start again and again by itself
+  // a colleague's data is replaced first, but if that download fails, it must not start again and again by itself
   await page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), COLLEAGUE);
   org.switches.mishaps = [{ kind: "cut", on: "Product2" }];
   await page.reload();

@@ -27,7 +27,7 @@ function field(name: string): Locator {
 
 const button = (name: string) => explorer.getByRole("button", { name, exact: true }).filter({ visible: true });
 
-/** Waits for a moment, since nobody pulls the plug faster than that. */
+/** Waits a moment first: nobody pulls the plug that quickly. */
 async function pullPlug(): Promise<void> {
   await filled.device.page.waitForTimeout(100);
   await filled.device.stop();

@@ -5,7 +5,7 @@ import { signIn } from "#org/testing/visitor";
 import { openBrowser } from "./browser.ts";
 import { Device } from "./device.ts";
 
-/** Milliseconds. If a thumb taps the same corner again before that, it is a double tap. */
+/** Milliseconds between two taps of a thumb in the same corner. Any sooner, they would be a double tap. */
 const THUMB = 300;
 
 let browser: Browser;

@@ -14,7 +14,7 @@ const SEED = Number(process.env["TAPS_SEED"] ?? 1);
 const STEPS = Number(process.env["TAPS_STEPS"] ?? 30);
 /** Buttons that would end the day's work. */
 const AWAY = "Sign Out|Reset.*|Process Now|Purge Data.*|Sync Config.*";
-/** Buttons that rightly change a record at once. */
+/** Buttons that save, delete or confirm, that lead to screens which save by themselves, or that lead to the org's own pages. */
 const CHANGING =
   "Open tree view|Save|Quick Save|Submit|Edit line|Check entitlement|Send to billing|Customer page|Order in the CRM|Checklists|Delete|Apply|OK|Open record";
 

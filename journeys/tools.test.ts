@@ -73,7 +73,7 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await page.getByText("Sync Conflicts (0)").waitFor();
   await button("Tools").first().tap();
 
-  // the check for a newer configuration fails, without which a purge might delete the wrong records
+  // a purge first checks for a newer configuration, or it might delete the wrong records; here that check fails
   org.switches.mishaps.push({ kind: "broken", on: "SYNC_CONFIG_LMD" });
   await button("Purge Data Now").tap();
   await button("Retry").waitFor();

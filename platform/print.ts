@@ -92,7 +92,7 @@ async function findPicture(
   return answer.ok && !isPage ? Buffer.from(await answer.arrayBuffer()) : undefined;
 }
 
-/** How wide a document is at least: because of a wide table, or of places to sign beside each other. */
+/** The least width that a document needs, for example for a wide table, or for places to sign side by side. */
 async function leastWidthOf(page: Page): Promise<number> {
   await page.setViewportSize({ width: NARROW, height: NARROW });
   const tools = await page.context().newCDPSession(page); // the page itself runs no scripts

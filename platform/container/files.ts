@@ -192,7 +192,7 @@ export async function writeChunks(path: string, chunks: AsyncIterable<Uint8Array
   }
 }
 
-/** Thrown when a place names a folder instead of a file. */
+/** Thrown when a path leads to a folder instead of a file. */
 class NoFileName extends Error {
   readonly code = "EISDIR";
 

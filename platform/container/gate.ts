@@ -58,7 +58,7 @@ export class Gate {
     return `http://${host}${url.split("?")[0]}` === this.callback;
   }
 
-  /** Whether the web view of this run sends the request, and no page of another site has a hand in it. */
+  /** Whether the request comes from this run's web view, and no page of another site has caused it. */
   isFromOurPage(headers: IncomingHttpHeaders): boolean {
     if (!this.isForUs(headers) || !isOwnDoing(headers, this.origin)) return false;
     return (headers.cookie ?? "").split("; ").some((cookie) => isSame(cookie, `pass=${this.#pass}`));

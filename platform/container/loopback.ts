@@ -2,8 +2,8 @@ import { type AddressInfo, createServer } from "node:net";
 import type { FastifyInstance } from "fastify";
 
 /**
- * Has a server listen at both loopback addresses, 127.0.0.1 and ::1. If one were free, another user of the machine could take
- * it and receive requests that are meant for the server. Returns the port; 0 takes a free one.
+ * Makes a server listen on both loopback addresses, 127.0.0.1 and ::1. If one of them were free, another user of the machine
+ * could take it and receive requests that are meant for the server. Returns the port; 0 takes a free one.
  */
 export async function listenOnLoopback(server: FastifyInstance, wanted: number): Promise<number> {
   const second = createServer((socket) => server.server.emit("connection", socket));

@@ -7,7 +7,6 @@ import type { Preferences } from "#container/workspace";
 
 interface Surroundings {
   gate: Gate;
-  /** All pages that are open. */
   pages: Set<Page>;
   log: Log;
 }

@@ -26,7 +26,7 @@ export function expressionConditionRows(): Rows<"SFExpressionComponent"> {
   );
 }
 
-/** "Priority__c eq Critical" as a row. A last word "constant" or "field" says that the value names a day or a field. */
+/** Turns "Priority__c eq Critical" into a row. A last word "constant" or "field" says that the value names a day or a field. */
 export function conditionRow(id: string, object: string, words: string, at: number) {
   const [, name = "", operator = "", value = "", kind] = /^(\S+) (\S+) ?(.*?)(?: (constant|field))?$/.exec(words)!;
   return {

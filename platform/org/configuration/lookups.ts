@@ -17,14 +17,14 @@ interface Filter {
   always?: boolean;
   name?: string;
   condition: string;
-  /** With these, a record is found if a record of the object `among` meets the condition and refers to it in the field `by`. */
+  /** With these, the condition is for records of the object `among`, and the search finds what they name in the field `by`. */
   among?: string;
   by?: string;
 }
 
 const searches = Object.entries(readData<Record<string, Search>>("configuration/lookups"));
 
-/** The search for an object when a field names none itself. */
+/** The object's search for fields that name none themselves. */
 export function searchFor(object: string): string | undefined {
   return searches.find(([, search]) => search.object === object && search.default)?.[0];
 }

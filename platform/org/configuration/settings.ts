@@ -2,7 +2,7 @@ import type { Rows } from "#org/configuration/row";
 import { readData } from "#org/data-files";
 import type { Switches } from "#org/switches/switches";
 
-/** Each setting has one value, or a second one that counts while the switch `secondSettings` is on. */
+/** Each setting has one value or two. The second counts while the switch `secondSettings` is on. */
 const settings = readData<Record<string, string | [string, string]>>("configuration/settings");
 /** Texts by language, dictionary and tag. */
 const texts = readData<Record<string, Record<string, Record<string, string>>>>("configuration/tags");

@@ -15,7 +15,7 @@ interface Step {
   only?: string;
   opens?: string;
   checklists?: true;
-  /** A step that leaves the client has an id of its own, and passes these values on. */
+  /** Only for steps with `url` or `calls`: the step's id, and the values that it passes on. */
   id?: string;
   with?: Record<string, string>;
   url?: string;

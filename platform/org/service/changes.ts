@@ -31,7 +31,7 @@ export function changedInCalendar(call: Call): RecordSet {
   return changedSince(lastSyncOf(call.request), calendarRecords(call), call);
 }
 
-/** Changes to all other records on the device. */
+/** The changed records on the device, without those of `changedInCalendar`. */
 export function otherChanges(call: Call): CrmRecord[] {
   const since = lastSyncOf(call.request);
   const known = changedInCalendar(call);
@@ -45,8 +45,8 @@ export function hasChanged({ LastModifiedDate }: CrmRecord, { request }: Call): 
 }
 
 /**
- * Records that belong to those on the device by this field, such as files: those that have changed, and all whose owner has
- * changed or is new on the device.
+ * Records that name one on the device in this field, as files name their owner: those that have changed, and all whose owner
+ * has changed or is new on the device.
  */
 export function changedBelongings(object: string, field: string, call: Call): CrmRecord[] {
   const held = heldRecords(call);

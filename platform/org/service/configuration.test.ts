@@ -19,7 +19,7 @@ async function download(from: Org, username?: string): Promise<Lists> {
   return Object.assign({}, ...(await Promise.all(sections.map((section) => device.configuration(section)))));
 }
 
-/** All filled values of a column; inside JSON columns those under a name. */
+/** All values of a column that aren't empty. With `name`, the column holds JSON, and its members of that name are returned. */
 function valuesOf(table: string, column: string, name?: string): unknown[] {
   const values = all[table]!.map((row) => row[column]).filter((value) => value !== "");
   if (!name) return values;

@@ -110,7 +110,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     event.preventDefault();
     if (event.key === "ArrowLeft") this.previous();
     else this.next();
-    this.view.innerElement.focus({ preventScroll: true }); // the focused element goes out of sight
+    this.view.innerElement.focus({ preventScroll: true }); // the focused element is about to move out of sight
   }
 
   #createView(currentDate: Date): CalendarGridView {

@@ -237,7 +237,6 @@ export class CalendarGridView extends Container<GridViewOptions> {
     this.fire("selectionmade", this, date, old);
   }
 
-  /** Marks a cell as the selected one. */
   selectCell(cell: HTMLElement): void {
     const selected = this.getSelectedItemCls();
     for (const other of this.element.querySelectorAll(`[data-cell].${selected}`)) other.classList.remove(selected);

@@ -94,7 +94,7 @@ export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends
     return isHeld;
   }
 
-  /** Whether the card is the one on the screen. Removing it would leave the technician with an empty screen. */
+  /** Whether another card must take its place first: it is on the screen, and there are others. */
   #isNeeded(item: Component): boolean {
     return item === this.getActiveItem() && !this.#isEnding && this.getInnerItems().length > 1;
   }

@@ -77,7 +77,6 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     if (this.isReady && isEmpty && first && this.getAutoSelect()) this.setValue(first);
   }
 
-  /** The chosen record. */
   getRecord(): Model | null {
     return this.findRecord(this.getValue()) ?? null;
   }

@@ -58,7 +58,7 @@ const REFUSED = [
   "SYSTEM_UTILITY",
 ];
 
-/** Commands that get no answer. With "LOG" the application confirms each answer, so answering it would never end. */
+/** Commands that a phone ignores. The application logs every answer, so answering "LOG" would go on for ever. */
 const SILENT = ["LOG", "GENERATEREPORT"];
 
 const unfinished = new Map<string, string>();

@@ -4,7 +4,7 @@ import type { Entry } from "#org/service/envelope";
 /** How many characters of an id identify the record's object. */
 const OBJECT = 3;
 
-/** Collects the refused records of an upload by the reason. Records of different objects are never in the same list. */
+/** Groups the refused records of an upload by reason. Records of different objects are never in the same list. */
 export class Outcome {
   readonly #refused = new Map<string, Map<string, string[]>>();
 

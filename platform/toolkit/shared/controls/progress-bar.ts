@@ -41,7 +41,7 @@ export class Progressbar extends Component<ProgressbarOptions> {
     this.element.classList.toggle("klor-progress-busy", isBusy);
   }
 
-  /** Takes percent; more than 100 count as 100. */
+  /** In percent. Anything above 100 counts as 100. */
   updateProgress(percentage: number): void {
     const share = Math.min(percentage, 100);
     this.#bar.style.width = `${share}%`;

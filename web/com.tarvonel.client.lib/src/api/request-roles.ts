@@ -7,7 +7,7 @@ export interface Responds<Answer = unknown> {
   fault(data: unknown): void;
 }
 
-/** Decides what a request of a screen needs. */
+/** Decides which operations a screen's request needs. */
 export class AbstractCommand extends BaseObject {
   executeAsync(_request: unknown, _responder?: unknown): void {}
 }

@@ -33,15 +33,13 @@ export interface AjaxOptions {
   success?: Callback;
   /** Called like `fail`. */
   error?: Reaction;
-  /** Called after all of these, with the request and its status. */
+  /** Called after all other callbacks, with the request and its status. */
   complete?: (request: XMLHttpRequest, status: string) => void;
   /** The value of `this` in all callbacks. */
   context?: unknown;
 }
 
-/**
- * The request itself, with which a synchronous caller can read the answer directly: `ajax({ url, async: false }).responseText`.
- */
+/** A synchronous caller can read the answer directly: `ajax({ url, async: false }).responseText`. */
 export type AjaxRequest<T> = Outcome<T> & Pick<XMLHttpRequest, "responseText" | "status">;
 
 /** What a class has to offer to replace the web view's XMLHttpRequest. */

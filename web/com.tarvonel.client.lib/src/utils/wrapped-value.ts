@@ -19,7 +19,7 @@ export function unwrap(value: unknown): unknown {
   return typeof wrapped?.fieldvalue === "object" ? wrapped.fieldvalue?.value : value;
 }
 
-/** The same, but for a referenced record always its name, even if the page shows another field of it. */
+/** Like `unwrap`, but always returns the name of a referenced record, even if the page shows another of its fields. */
 export function unwrapByName(value: unknown): unknown {
   return (value as Partial<WrappedValue> | null | undefined)?.fieldvalue?.ownName ?? unwrap(value);
 }

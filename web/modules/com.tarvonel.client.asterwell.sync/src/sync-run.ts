@@ -122,8 +122,8 @@ export class SyncRun {
   }
 
   /**
-   * Like `askService`, but returns the org's reason if it refuses the data or breaks off, and so has stored nothing. Less
-   * lasting failures are thrown if `throws` says so.
+   * Like `askService`, but returns the org's reason if it refuses the data or stops halfway; nothing is stored then. If
+   * `throws` names a temporary failure, such failures are thrown instead of being retried.
    */
   async offer<Answer>(
     name: string,

@@ -51,7 +51,7 @@ export class OnlineRequests extends ModuleActivator {
     });
   }
 
-  /** Whether the org has carried out the request. The screen shows the org's message. */
+  /** Returns whether the org has carried out the request, and has the screen show the org's message. */
   checkResponseStatus(operationName: string, data?: Status, hideQuickMessage = false, owner?: Owner): boolean {
     if (!owner) log().warn("checkResponseStatus was invoked without operationObj!");
     const failed = [data?.response, data].find((status) => String(status?.success) === "false");

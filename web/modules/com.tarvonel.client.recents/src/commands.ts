@@ -1,4 +1,3 @@
-/** The commands for the requests about recent items. Each only passes its request on to its operation. */
 import { KLOR } from "#lib/utils";
 import { relay } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {} from "#modules/com.tarvonel.client.offline.sal.model/src/recentsoperations";

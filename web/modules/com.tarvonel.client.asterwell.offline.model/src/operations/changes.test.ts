@@ -245,7 +245,7 @@ it("shows a customer's machines also to a technician who may not see any place",
   // with a table, no sync would know that it has to fetch all places once the technician may see them
   expect(device.read(`SELECT name FROM sqlite_master WHERE name = '${PLACE}'`)).toEqual([]);
 
-  // a machine put into another one, or into a sub-location, gets the location of that, even if the tree doesn't know it
+  // a machine that is put into another machine or a sub-location gets its location, even if the device has no locations
   const siteOf = ({ Id }: { Id: string }) =>
     device.read(`SELECT ${name("Site")} AS site FROM ${MACHINE} WHERE Id = '${Id}'`);
   const [part] = await ask(CreateRecords, {

@@ -9,7 +9,7 @@ import { placesAround } from "../org/places-around.ts";
 import type { Values } from "../requests.ts";
 import { explorerSync } from "../sync-service.ts";
 
-/** The places of the work orders, and all places around them. Undefined if it can't be found out whether there are any. */
+/** The places of the work orders, and all places around them. Undefined if they can't be determined. */
 export class GetFDTopLevelIBs extends Operation<"ASTERWELL.GET_FD_TOP_LEVEL_IBS"> {
   protected override async perform(): Promise<string[]> {
     const places = await valuesOfWorkOrders("Site__c");

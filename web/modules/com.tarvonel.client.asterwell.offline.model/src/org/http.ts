@@ -169,7 +169,7 @@ export class Http extends BaseObject {
     return found;
   }
 
-  /** Undefined if the org refuses to tell. */
+  /** Returns undefined if the org refuses the query. */
   async findIfAllowed<Row>(query: string, options?: Parameters<Http["query"]>[1]): Promise<Row[] | undefined> {
     try {
       return await this.findAll<Row>(query, { ...options, throws: "refused" });

@@ -26,8 +26,8 @@ export interface FormulasRequest extends RulesRequest {
   /** Whether a field keeps its value, whatever its formula gives. */
   isKept?: (record: TransactionRecord, field: string) => boolean;
   /**
-   * Whether the formulas have already filled these records. Then formulas that would give a different result without any change
-   * don't run again, since they read the clock, or continue from their own result like a counter.
+   * Whether the formulas have already filled these records. Then a formula that reads the clock, or that counts on from its own
+   * result, doesn't change its field again.
    */
   isRepeated?: boolean;
 }

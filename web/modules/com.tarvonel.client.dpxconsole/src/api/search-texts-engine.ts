@@ -2,7 +2,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { FeatureEngine } from "./feature-engine.ts";
 
-/** An engine that takes its texts from the searches, including those for "AM" and "PM". */
+/** An engine that uses the search's dictionary, also for "AM" and "PM". */
 export abstract class SearchTextsEngine extends FeatureEngine {
   constructor() {
     super();

@@ -72,7 +72,7 @@ export abstract class ShellApplication extends Application {
   #show(state: NavigationState): void {
     if (state.viewInstanceId === undefined) this.#latest = { state, target: targetOf(state), time: Date.now() };
     const app = this.#appOf(state);
-    // a sync had closed the app, and the start app has opened instead
+    // if a sync has closed the app, looking for it may have opened the start app instead
     if (this.#states.getState() !== state) return;
     if (!app) return void this.#leave(state);
     state.consoleInstanceId = app.getId();

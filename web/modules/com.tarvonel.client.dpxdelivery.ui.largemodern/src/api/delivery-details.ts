@@ -102,7 +102,7 @@ export class DeliveryDetails extends KLORNavContainer implements EditorHost {
     });
   }
 
-  /** Replaces the clock in each section for one. */
+  /** Puts a new clock into each section that is meant for one. */
   addSLAClocks(builder: { createSLAClockView(): Component | undefined }): void {
     const sections = this.getModel()?.getHeaderMetaModel()?.getChildNode("sections") as DPXPageSection[] | undefined;
     for (const [index, section] of sections?.entries() ?? []) {

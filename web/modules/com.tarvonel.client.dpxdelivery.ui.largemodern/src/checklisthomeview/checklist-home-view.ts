@@ -14,7 +14,7 @@ import {
   readChecklists,
 } from "./listed-checklists.ts";
 
-/** Lets the sync show its own notice first. */
+/** Milliseconds until "Refreshing View" appears, so that the sync's own notice comes first. */
 const NOTICE_DELAY = 2000;
 
 /** The open and completed checklists of a record, with a row for each kind. */

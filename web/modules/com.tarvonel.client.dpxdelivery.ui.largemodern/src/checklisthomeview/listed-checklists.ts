@@ -11,11 +11,11 @@ export interface ListedChecklist extends ShownChecklist {
   targetId?: string;
 }
 
-/** A row for one kind of checklist. If several of a kind are open, each has its own. */
+/** A row for one kind of checklist. If several of a kind are open, each has a row of its own. */
 export interface ChecklistKind {
   /** The checklist to continue or start, or otherwise the one completed last. */
   latest: ListedChecklist;
-  /** The last one first. */
+  /** The latest first. */
   completed: ListedChecklist[];
 }
 

@@ -167,7 +167,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
     }
   }
 
-  /** Searches for the new line, since the list may be sorted. */
+  /** Goes to the new line, wherever sorting has put it. */
   onAddRecordsComplete(count: number, records: { sobjectinfo: unknown }[]): void {
     if (count === 0) tellNotAdded();
     if (count !== 1 || this.isDestroyed) return;

@@ -23,8 +23,8 @@ export interface SearchBarOptions extends BoxPanelOptions {
 }
 
 /**
- * The keyword and the settings of a search. Fires "search" (bar, whether by a key) when the technician starts one, "reset"
- * after everything was reset, and "leave" when the focus should move to the rows.
+ * The keyword and the settings of a search. Fires "search" (bar, whether a key started it) when the technician starts one,
+ * "reset" after everything was reset, and "leave" when the focus should move to the rows.
  */
 export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
   /** The key pressed in the keyword field. One that is only released there may have opened the dialog, and does nothing. */

@@ -80,7 +80,7 @@ export class SlaClock extends BaseObject {
     return time ? DatetimeUtil.parseGMTDate(time) : undefined;
   }
 
-  /** Returns the same time as it is stored. */
+  /** Like `getSLAFieldValue`, but returns the stored text. */
   getSLAClockPausedValue(fieldName: string): string | undefined {
     return this.#valueOf(fieldName.replace(/^__/, "")) || undefined;
   }

@@ -121,7 +121,7 @@ function readableFields(record: Members, descriptions: FieldDescriptions | Field
   );
 }
 
-/** Numbers and booleans are stored as text: adding to "" would join texts, and "false" would count as true. */
+/** Turns stored text into numbers and booleans. Otherwise "1" + 1 would be "11", and "false" would be true. */
 function calculable(value: unknown, { dataType, type = dataType }: FieldDescription): unknown {
   if (NUMBERS.includes(String(type))) return isAbsent(value) || value === "" ? null : Number(value);
   return type === "boolean" && value === "false" ? false : value;

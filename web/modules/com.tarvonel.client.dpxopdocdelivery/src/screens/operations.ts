@@ -37,7 +37,8 @@ abstract class CaptureHtmlSignature extends Operation<Capture> {
    */
   protected override async perform(request: Ask<Capture>): Promise<Answer<Capture>> {
     const isForDocument = request.callback !== undefined;
-    const hasLeft = isForDocument && !document.getElementById(request.uniqueName); // with the back key
+    // the document may have been closed with the back key meanwhile
+    const hasLeft = isForDocument && !document.getElementById(request.uniqueName);
     if (hasLeft || (open && !open.isDestroyed)) return { ...request, success: false };
     open = this.createDialog(request.watermark);
     try {

@@ -35,7 +35,7 @@ export class DeliveryEngineImpl extends SearchTextsEngine {
   defaultResultsMaxCount = 25;
   #searches?: DPXSearchMetaModel;
 
-  /** Reads the searches again. If that fails, the technician is told, and there are none. */
+  /** Reads the searches again. If that fails, the technician is told, and the list stays empty. */
   override async run(options: EngineOptions = {}): Promise<void> {
     this.options = options;
     const [searches, user, limits] = await Promise.all([

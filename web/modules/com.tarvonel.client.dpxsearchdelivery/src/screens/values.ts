@@ -4,7 +4,7 @@ import { translateSearch, translateSearchWords } from "#toolkit/core/texts";
 import { numberFormat } from "#toolkit/fields/number-format";
 import type { DPXSearchDetailFieldMetaModel } from "../engine.ts";
 
-/** A date without a time, as whole-day appointments have it. */
+/** An example of a date without a time. Only its length is used. */
 const DAY = "2026-06-16";
 
 /**

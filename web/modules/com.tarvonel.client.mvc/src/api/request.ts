@@ -11,7 +11,7 @@ import { answerOf, type Waiting } from "./responder.ts";
  *       }
  *     }
  */
-// biome-ignore lint/suspicious/noEmptyInterface: its members come from every module
+// biome-ignore lint/suspicious/noEmptyInterface: other modules add its members
 export interface Requests {}
 
 export type RequestName = keyof Requests & string;
@@ -29,7 +29,7 @@ export interface RequestData<Name extends RequestName = RequestName> {
   responder?: Waiting<Answer<Name>>;
 }
 
-/** An object with an event bus on which a controller listens. */
+/** An event bus, or an object that has one. */
 export type Engine = EventDispatcher | { getEventBus(): EventDispatcher };
 
 /**

@@ -93,7 +93,7 @@ export function readRows<Row extends object>(query: Query<Row>): PromiseLike<Row
   });
 }
 
-/** Reads those of the columns that the org's object has. */
+/** Reads the given columns, except for those that the org's object lacks. */
 async function readColumns(objectName: string, columns: Columns, ids: readonly string[]): Promise<RelatedRecord[]> {
   if (!getIdForTable(objectName)) {
     logger().warning(`Unable to get ObjectDescribe of ${objectName.replace(/^.+?__(.+)__c$/, "$1")}`);

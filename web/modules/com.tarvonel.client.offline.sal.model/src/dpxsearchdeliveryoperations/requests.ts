@@ -66,7 +66,7 @@ export interface SearchLimits {
 /** A record to download. */
 export interface RecordDownload {
   data: { recordId: string; objectName: string };
-  /** Rejecting it cancels the download, even later on. A caller that cancels gets no more answers. */
+  /** Reject it at any time to cancel the download. No answer follows. */
   dodDefer?: Outcome;
 }
 

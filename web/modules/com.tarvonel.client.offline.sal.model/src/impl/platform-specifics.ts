@@ -43,7 +43,7 @@ const page = globalThis as {
   klor_dpx_delivery_attachments_enabled?: boolean;
 };
 
-/** What transactions do differently on a device, where they work with the local data. */
+/** What transaction pages need from the device: the connection, names of references, whether a process may open. */
 export class PlatformSpecifics extends RecordOpener {
   protected override readonly source = "DPXDelivery : PlatformSpecifics";
   readonly #clientType = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase();

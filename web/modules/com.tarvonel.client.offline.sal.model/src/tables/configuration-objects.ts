@@ -59,7 +59,7 @@ export const configurationObjects = {
     { life },
   ),
 
-  /** The fields and criteria of searches, and the conditions of prices one by one. */
+  /** A row for each field and criterion of a search, and for each condition of a price. */
   ZAVAZ__Tarvonel_Config_Data__c: object(
     {
       /** The searched object or the condition that the row belongs to. */

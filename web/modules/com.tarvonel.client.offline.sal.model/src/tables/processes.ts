@@ -139,7 +139,7 @@ export const processTables = {
   }),
 
   CustomActionParams: table("config", {
-    /** `process_id` of the step. */
+    /** The step's `process_id`. */
     DispatchProcessId: text,
     ParameterName: text,
     ParameterType: oneOf("Field Name", "Value"),

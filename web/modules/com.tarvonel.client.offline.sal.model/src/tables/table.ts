@@ -68,7 +68,7 @@ export function oneOf<Value extends string>(...words: Value[]): Column<Value> {
   return { type: "VARCHAR", words };
 }
 
-/** Any text; the application itself knows the given ones. */
+/** Any text. The application looks for the given ones. */
 export function textWith(...words: string[]): Column<string> {
   return { type: "VARCHAR", words };
 }

@@ -101,7 +101,7 @@ it.each(CUTS)(
     line.cut = { after, isAnswerLost };
     await sync();
     expect(line.cut).toBeUndefined();
-    await sync(); // what was given up goes with the next one
+    await sync(); // photos that the first sync has given up go with this one
     expect((await onServer(name)).toSorted()).toEqual(contents.toSorted());
     const rows = device.read<{ Id: string; file_path: string }>(`SELECT * FROM SFAttachments WHERE name = '${name}'`);
     expect(rows.map(({ file_path }) => device.files.get(file_path)).toSorted()).toEqual(contents.toSorted());
@@ -203,7 +203,7 @@ async function listed(name: string): Promise<() => Promise<void>> {
   };
 }
 
-/** Syncs records only: if there are no files to transfer, there are no events about files. */
+/** For syncs without files, which fire no events about files. */
 async function syncRecords(type: SyncType = "ONECALLSYNC"): Promise<void> {
   const stopped = heard("SYNC_STOPPED");
   device.manager.startSync({ type });

@@ -48,7 +48,7 @@ function readOwnKinds(objectName: string): Promise<LineKind[]> {
   return askDevice<LineKind[]>({ query });
 }
 
-/** The objects whose records are of no use without all of their lines, and whose lines are of no use without them. */
+/** Objects whose records and lines are useful only together. */
 export function wholeOwners(): string[] {
   return [KLOR.getCustomObjectName("Service_Order"), "Case"];
 }

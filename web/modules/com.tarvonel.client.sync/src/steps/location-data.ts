@@ -19,7 +19,7 @@ type Report = Omit<Row<"UserGPSLog">, "local_id">;
 interface Place {
   lat: string;
   lng: string;
-  /** Whether the server has stored the place as the technician's home, or doesn't want it. */
+  /** True if the server has stored the place as the technician's home, or doesn't need it. */
   wasTechHomeUpdateSuccess?: boolean;
 }
 

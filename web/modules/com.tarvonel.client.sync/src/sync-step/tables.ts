@@ -159,9 +159,8 @@ export class StepTables extends StepChangeLog {
   }
 
   /**
-   * Brings a table into its current form at the end of the run. The rows of the live table are copied only then, so that no
-   * edit gets lost. New columns keep the values of the copy, and so do outdated ones, except in records that the technician has
-   * edited there.
+   * Prepares the statements that copy the live rows at the end of the run, so that no edit gets lost. New and outdated columns
+   * take their values from the run's copy, except for outdated fields that the technician has edited.
    */
   async _upgradeSchemaTable(name: string, outdated: readonly string[] = []): Promise<void> {
     const copy = this._getTempTableName(name);

@@ -1,6 +1,6 @@
 /**
- * The office may lock an order once it is completed, and then refuse its lines. So the lines go first, even if they have to
- * wait for others.
+ * The office may lock an order once it is completed, and then refuse its lines. So an order waits until its lines have gone,
+ * except for lines that are stuck, such as refused ones.
  */
 import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";

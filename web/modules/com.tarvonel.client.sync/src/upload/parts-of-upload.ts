@@ -28,7 +28,7 @@ export function withOnly(request: UploadBody, uploads: readonly Upload[]): Uploa
   return { ...request, valueMap };
 }
 
-/** Keeps only some records of an object. Their old values follow them, in the same order. */
+/** Keeps only these records of an object, and their entries in the `BEFORE_SAVE` list. */
 function objectWithOnly(object: UploadEntry, ids: ReadonlySet<string>): UploadEntry[] {
   const [fields] = object.valueMap as [ValueMapEntry];
   const records = recordsIn(fields);

@@ -4,7 +4,7 @@ import { mayGo, type Turns } from "./turns.ts";
 
 export type Reason =
   | "decision" // the technician decides, or the server has objected in this run
-  | "value" // the explorer has stored it, or a record that it refers to, without a value that the office asks for
+  | "value" // it is a new record that can't go yet, for example without a required value, or belongs to one
   | "id" // it refers to a new record that the server has yet to give an id
   | "request" // the explorer has asked for a few new records, and it isn't one of them
   | "files" // the office takes no more files once it has this change

@@ -183,7 +183,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     );
   }
 
-  /** Finds the whole records that the server may accept the next time, since they have been merged with its own. */
+  /** For devices that send whole records: finds those worth sending again, since they now contain the server's changes. */
   async #joinedAmong(ids: readonly string[]): Promise<string[]> {
     const computed = (await readComputedFields()).map(({ recordId }) => recordId);
     const joined = new Set([...computed, ...(await readShared(this)), ...(await this.#changedByUser(ids))]);

@@ -75,7 +75,7 @@ async function read<Found extends object>(query: string): Promise<Found[] | null
   try {
     return await execQuery<Found>({ query });
   } catch (reason) {
-    // before the first sync there are no tables, and nobody has to hear about that
+    // before the first sync there are no tables, which isn't worth logging
     if (MetaData.isTableInDatabase("ClientSyncConflict")) {
       KLOR.getLoggingService()
         .getLogger("SYNC-API")

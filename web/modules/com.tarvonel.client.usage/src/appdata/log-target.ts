@@ -8,7 +8,7 @@ import { failureRecords } from "./failure-records.ts";
 /** Receives the reports of a sync if the org's server gives no other address. */
 const DEFAULT_SERVER = "https://tools.tarvonel.example";
 
-/** Characters. The beginning of a line matters, but the end of a log, since that is where a sync fails. */
+/** In characters. A longer line loses its end, but a longer log loses its beginning, since a sync fails at the end. */
 const LONGEST_LINE = 4000;
 const LONGEST_LOG = 500_000;
 

@@ -15,7 +15,7 @@ export interface Question extends TransactionField {
   picklistValues: { label: string; value: string }[];
 }
 
-/** The question as the layout holds it. Numbers may be texts. */
+/** The question as the layout holds it. Numbers may arrive as text. */
 interface QuestionInfo {
   question: {
     questionID: string;

@@ -180,7 +180,7 @@ class RecordTypeBinding extends DPXPageModelPicklistBinding {
   }
 }
 
-/** One more than the rank of the field that this one depends on. */
+/** The field's level in a chain of dependent picklists. Lower ranks are filled first. */
 function rankOf(field: TransactionField | undefined, owner: FieldOwner): number {
   if (!field?.dependentPicklist || !field.controllerName) return 1;
   return 1 + rankOf(owner.root.getFieldInfoFromName(owner.objectName, field.controllerName), owner);

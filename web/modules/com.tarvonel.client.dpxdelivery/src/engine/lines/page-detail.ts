@@ -178,7 +178,6 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return addLines(this, grid);
   }
 
-  /** Adds a line for each record that was chosen. */
   addMultipleNew(grid: LineGrid, selection: Pair[], chosen: ChosenRecord[]): Promise<void> {
     this.#note("multiAdd");
     return addLines(this, grid, selection, chosen);

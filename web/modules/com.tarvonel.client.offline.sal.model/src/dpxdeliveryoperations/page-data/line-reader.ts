@@ -17,7 +17,7 @@ interface LinesWanted {
   sorting?: readonly SortEntry[];
   /** The expression that the lines have to meet. */
   expressionId?: string | null;
-  /** The ids of lines that are read even if they don't meet it. */
+  /** The ids of lines that are read even if they don't meet the expression. */
   edited?: readonly string[];
   displayFields?: DisplayFields;
 }

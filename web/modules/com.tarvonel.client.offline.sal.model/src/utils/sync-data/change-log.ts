@@ -159,8 +159,8 @@ function callsOfUnsent(deletes: readonly Change[]): Sql[] {
 }
 
 /**
- * If somebody else has changed the record, too, the technician still has to decide about that. The deletion settles a
- * refusal.
+ * Conflicts of deleted records. If somebody else has changed the record, the question stays, but is about the deletion. If
+ * the server has refused an earlier change, that doesn't matter any more.
  */
 function conflictsOfDeleted(Id: string[]): Sql[] {
   const disputed = { Id, error_type: "conflict" } as const;
