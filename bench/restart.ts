@@ -30,7 +30,7 @@ export async function measureRestart(): Promise<Measurement[]> {
       await alone.goto(`${web.address}index.html`);
       return timeOfFirstScreen(alone);
     };
-    // in turn, since a busy machine slows both
+    // in turn, so that a busy machine slows both alike
     const ratio = await median(15, async () => (await restart()) / (await draw()));
     return [{ name: "restart without a connection against a page with only its first screen", ratio, goal: 2 }];
   } finally {

@@ -99,7 +99,7 @@ async function leastWidthOf(page: Page): Promise<number> {
   return (await tools.send("Page.getLayoutMetrics")).cssContentSize.width;
 }
 
-/** What lies beyond the paper's edge would be missing. Only the page being printed knows the paper: the template may choose it. */
+/** Shrinks a page that is too wide for the paper. CSS has to do it, since the template may choose the paper. */
 function shrinkToPaper(width: number): string {
   const shrunk = width * 1.05; // lines and small letters don't shrink as much as the rest
   return `body { zoom: min(1, tan(atan2(100vw, ${shrunk}px))); }`; // CSS has no other way to divide lengths

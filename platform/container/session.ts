@@ -48,8 +48,9 @@ export class Session {
   }
 
   /**
-   * After a refused request, finds out whether its token was to blame, and gets another one. Requests that are refused at the
-   * same time share one renewal. If the org has moved, the token is still good, but only another one brings the new address.
+   * After a refused request, finds out whether its token was to blame, and gets a new one. Requests that are refused at the
+   * same time share one renewal. If the org has moved, the token is still good, but the new address comes only with a new
+   * token.
    */
   renew(refusedToken: string, hasMoved = false): Promise<"renewed" | "revoked" | "unknown"> {
     if (this.#current && this.#current.access_token !== refusedToken) return Promise.resolve("renewed");

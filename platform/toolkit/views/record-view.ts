@@ -377,8 +377,8 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   }
 
   /**
-   * Whether a touch ends on the record on which it began. New records may come under a finger before it is lifted, and nobody
-   * has chosen those.
+   * Whether a touch ends on the record on which it began. If new records arrive meanwhile, another one may be under the finger,
+   * which nobody has chosen.
    */
   #isMeant(touched?: Model): boolean {
     const [pressed, other] = [this.#pressed?.identity, touched?.identity];

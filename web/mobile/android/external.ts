@@ -58,7 +58,7 @@ const REFUSED = [
   "SYSTEM_UTILITY",
 ];
 
-/** Commands that a phone ignores. The application logs every answer, so answering "LOG" would go on for ever. */
+/** Commands that a phone ignores. The application confirms every answer with a "LOG", so answering that would never end. */
 const SILENT = ["LOG", "GENERATEREPORT"];
 
 const unfinished = new Map<string, string>();

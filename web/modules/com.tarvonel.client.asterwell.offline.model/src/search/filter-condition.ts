@@ -46,7 +46,7 @@ function comparison({ field = "", condition, value }: FilterExpression, fields: 
 
 /**
  * The name of a referenced record. If the device doesn't have the record, it often still knows the name; otherwise the id is
- * used. The columns are renamed so that `reference` can't mean one of theirs instead of the outer record's.
+ * used. The inner columns are renamed, so that `reference` always means a column of the outer record.
  */
 function nameBehind(reference: string, object: string): Sql {
   const names = [object, "SFRecordName"].map((table) => {

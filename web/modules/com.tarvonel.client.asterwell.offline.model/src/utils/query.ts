@@ -28,7 +28,7 @@ type Row = Readonly<Record<string, SqlValue>>;
 export class Query extends BaseObject {
   /** Whether a statement has failed, which also leaves the result empty. */
   failed = false;
-  /** A list of statements after ids were split into batches. */
+  /** A list of statements if the ids had to be split into batches. */
   #text: string | string[];
   #hasCondition = false;
   #columns: readonly QueryColumn[] = [];

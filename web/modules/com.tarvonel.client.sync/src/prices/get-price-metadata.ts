@@ -3,7 +3,7 @@ import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { ConfigurationDownload } from "../configuration/download-configuration.ts";
 import { BEGINNING } from "../sync-step/sync-times.ts";
 
-/** Downloads how prices are worked out, and which price lists there are. */
+/** Downloads the rules for working out prices, and the list of price books. */
 export class SyncGetPriceMetadata extends ConfigurationDownload {
   protected override readonly section = "PRICE_METADATA";
 

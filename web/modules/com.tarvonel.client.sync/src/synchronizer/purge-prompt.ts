@@ -24,7 +24,7 @@ export async function tellOfRunningSync(): Promise<void> {
   });
 }
 
-/** Asks whether the configuration may be updated first. A purge that follows an old one could delete the wrong records. */
+/** Asks whether the configuration may be updated first. With an old one, a purge could delete the wrong records. */
 export async function mayUpdateConfiguration(): Promise<boolean> {
   const answer = await KLOR.Msg.alert({
     text: translateWords("Configuration must be updated before you can purge data"),

@@ -117,7 +117,7 @@ export class OneCallSync extends UploadStep {
     });
   }
 
-  /** Returns the org's reason if its own code has failed over the upload, in which case it has taken nothing. */
+  /** If the org's own code has failed on the upload, returns the reason. The org has then taken nothing. */
   async #fetchPages(given: UploadBody, isBroken: boolean): Promise<string | undefined> {
     const all = uploadsIn(given);
     let request = given;

@@ -22,8 +22,8 @@ const FORGET_DELETED_FILES = `DELETE FROM ClientSyncLog
 export class SuccessiveUpdates extends UploadStep {
   protected override async perform(): Promise<void> {
     await SyncData.logInterruptedWrites();
-    // for all records: if the sync ended during a save, the change is in the log already, but its calls are marked as later
-    // ones
+    // for all records: if the last sync ended during a save, the change is already in the log, but its web service calls are
+    // still marked as "successive"
     await this._initSQLServiceRequest({
       query: update("DpxWebServiceActionsLog", { sync_type: "" }, { sync_type: "successive" }),
     });

@@ -88,7 +88,7 @@ export class ShownField {
     return this.required && !this.widget.getDisabled() && this.#value === "";
   }
 
-  /** Returns the technician's edit, with the values that depend on it, and takes it as the given value from here on. */
+  /** Returns the technician's edit, with the values that depend on it. From then on, the field counts as unedited. */
   takeEdit(): Values {
     this.#know();
     return { ...this.widget.getCompanions?.(), ...this.typed };
