@@ -1,7 +1,7 @@
 import { withoutRoundingErrors } from "#lib/utils";
 import type { Accessors } from "../core/configurable.ts";
 import type { Field } from "./field.ts";
-import { formatNumber, inOwnSigns, isNumeric, readNumber } from "./number-format.ts";
+import { formatNumber, inLatinDigits, inOwnSigns, isNumeric, readNumber } from "./number-format.ts";
 import { TextField, type TextFieldOptions } from "./text-field.ts";
 
 export interface NumberFieldOptions extends TextFieldOptions {
@@ -77,8 +77,10 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     this.#refused = "";
     if (!event.data || !event.cancelable) return; // something is deleted, or still being spoken
 
+    const [left, right] = [value.slice(0, start!), value.slice(end!)];
+    if (right && this.#garbles(left, event.data, right)) return event.preventDefault();
     const written = this.#fitting(event.data);
-    const fits = (piece: string) => this.#hasRoom(this.#read(value.slice(0, start!) + piece + value.slice(end!)));
+    const fits = (piece: string) => this.#hasRoom(this.#read(left + piece + right));
     const isAnother = isFirst && isAtEnd && !fits(written); // a 4 typed behind 1.00 means 4 pieces
     const taken = isAnother ? written : ([refused + written, written].find(fits) ?? "");
     if (taken === event.data && !isAnother) return;
@@ -86,6 +88,17 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     if (isAnother) this.input.select();
     if (taken) document.execCommand("insertText", false, taken);
     else if (isAtEnd) this.#refused = refused + written;
+  }
+
+  /**
+   * Whether something typed in the middle of a number would leave no number, or move its decimal point: with a second point,
+   * 1234.56 would become 123456. At the end, a second point is fine, since the first one may group thousands.
+   */
+  #garbles(left: string, typed: string, right: string): boolean {
+    const [before, after] = [left + right, left + typed + right].map((text) => this.#read(text)) as [string, string];
+    if (Number.isNaN(Number(before))) return false; // it is being corrected
+    const hasSecondPoint = before.includes(".") && /[.,]/.test(inLatinDigits(typed));
+    return Number.isNaN(Number(after)) || (hasSecondPoint && Number(after) !== Number(before));
   }
 
   /** Dictated text appears bit by bit, and can be limited only once it is complete. */

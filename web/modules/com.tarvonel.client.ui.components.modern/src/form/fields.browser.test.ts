@@ -155,6 +155,20 @@ describe("numbers", () => {
     expect(field.getValue()).toBe(2007.5);
   });
 
+  it.each([
+    [1234.56, "{ArrowRight}.", 1234.56],
+    [1234.56, "{ArrowRight},", 1234.56],
+    [12.5, "{ArrowRight}.", 12.5],
+    [-3.25, "1", -3.25],
+    [3.25, "-1", -13.25],
+    [12.5, "{Delete}{Delete}{Delete}.", 0.5],
+  ])("such as %d keep their decimal point when %s is typed before it", async (value, typed, expected) => {
+    const field = show("klor.field.double", { value });
+    await userEvent.click(field.input);
+    await userEvent.keyboard(`{Home}${typed}`);
+    expect(field.getValue()).toBe(expected);
+  });
+
   it("give way to one that is typed behind their decimals", async () => {
     const field = show("klor.field.currency", { value: 1 });
     await userEvent.click(field.input);
