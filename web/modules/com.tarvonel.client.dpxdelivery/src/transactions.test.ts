@@ -510,7 +510,7 @@ it("gives back what was typed into fields that formulas only round when the powe
   setFormula(`$ADD($D.WO_PARTS.${price},0)`, "FU_LINE");
   setFormula(`$ADD($D.WO.${sum},1)`);
   const { page, values } = await open();
-  const [counted] = values();
+  const [counted, before] = values();
   page.grid("Parts").edit(0, { [price]: 77, ZAVAZ__Actual_Quantity2__c: 1000 });
   const stopped = page.hears("DPXDELIVERY.ADV_VALIDATION_ERROR");
   void page.save();
@@ -519,8 +519,20 @@ it("gives back what was typed into fields that formulas only round when the powe
   await technician.restart();
   const again = await open();
   expect(again.values()).toEqual([counted, 77]);
-  again.page.engine.draft.forget();
-  again.page.cancel();
+  writeDraft(again.page); // and the power goes a second time
+  await technician.restart();
+  const third = await open();
+  expect(third.values()).toEqual([counted, 77]);
+
+  third.page.grid("Parts").edit(0, { ZAVAZ__Actual_Quantity2__c: 1 });
+  expect(await third.page.save(CONFIRMED)).not.toHaveProperty("stoppedBy");
+  third.page.grid("Parts").edit(0, { [price]: before });
+  writeDraft(third.page);
+  await technician.restart();
+  const last = await open();
+  expect(last.values()[1]).toBe(before);
+  last.page.engine.draft.forget();
+  last.page.cancel();
   setFormula('$SUMOF($D.WO_PARTS,"ZAVAZ__Estimated_Line_Total__c")');
   setFormula("$MULTIPLY($D.WO_PARTS.ZAVAZ__Actual_Quantity2__c,$D.WO_PARTS.ZAVAZ__Actual_Price2__c)", "FU_LINE");
 });

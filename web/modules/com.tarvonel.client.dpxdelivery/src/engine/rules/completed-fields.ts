@@ -1,4 +1,6 @@
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import type { RecordData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
+import { knownRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/records/row-as-read";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { isSameValue, storedValue } from "../values.ts";
 
@@ -11,7 +13,7 @@ interface Place {
 
 /** The fields of an open page whose formulas only round or complete them, so that their values may have been typed. */
 export class CompletedFields {
-  /** The values after the formulas ran, when the page was last loaded or saved. */
+  /** The values that nobody has typed since the last save: the stored ones, or what the formulas have made of them. */
   readonly #left = new Map<string, unknown>();
   /** The values that a later run has replaced, and their replacements. */
   readonly #replaced = new Map<string, { before: unknown; found: unknown }>();
@@ -29,18 +31,22 @@ export class CompletedFields {
     return places.map(({ key }) => key);
   }
 
-  /**
-   * Notes the values after a run on load or before a save. Fields in `typed` are left out: the save may be refused, and their
-   * input would still be unsaved.
-   */
-  noteRun(header: TransactionRecord, typed: string[]): void {
-    const places = this.#placesIn(header).filter(({ key }) => !typed.includes(key));
-    for (const { key, record, field } of places) this.#left.set(key, storedValue(record[field]));
+  /** For records that were just loaded. Input from before a power cut differs from the stored values. */
+  start(header: TransactionRecord): void {
+    this.#left.clear();
+    for (const { key, record, field } of this.#placesIn(header)) {
+      const stored = knownRow(record as RecordData);
+      if (stored) this.#left.set(key, stored[field]);
+    }
   }
 
-  /** For records that are being reloaded. */
-  forget(): void {
-    this.#left.clear();
+  /**
+   * Notes the values after a run on load or before a save, or with nothing `typed` after a save. Fields in `typed` are left out:
+   * the save may be refused, and their input would still be unsaved.
+   */
+  noteRun(header: TransactionRecord, typed: string[] = []): void {
+    const places = this.#placesIn(header).filter(({ key }) => !typed.includes(key));
+    for (const { key, record, field } of places) this.#left.set(key, storedValue(record[field]));
   }
 
   /**

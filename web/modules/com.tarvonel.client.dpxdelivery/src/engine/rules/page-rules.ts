@@ -44,7 +44,7 @@ export class PageRules {
   compute(reason: "load" | "save" | "confirmed save"): Verdicts {
     const { page } = this.page.getRawPageMetaData();
     const data = this.page.getDataModel().getData()!;
-    if (reason === "load") this.#completed.forget();
+    if (reason === "load") this.#completed.start(data.getRawValues());
     const typed = this.#completed.typedIn(data.getRawValues());
     const { errors, warnings, computed } = computeFields(page, this.page.objMetadataMap, data, reason);
     if (computed) {
@@ -52,6 +52,11 @@ export class PageRules {
       this.#completed.noteRun(data.getRawValues(), typed);
     }
     return { errors, warnings };
+  }
+
+  /** For a page that was just saved: what was typed until now is no longer unsaved. */
+  noteSaved(): void {
+    this.#completed.noteRun(this.page.getDataModel().getData()!.getRawValues());
   }
 
   /** Whether something was typed, after the formulas ran, into a field whose formula only rounds or completes it. */
