@@ -81,7 +81,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     if (!state.error || state.syncInsertRecords.length > 0) deliveryEngine.noteStored();
     if (!state.error) {
       draft.forget(); // before anything else: what is saved must not come back as unsaved input
-      page.rules.noteSaved();
+      page.rules.noteSaved(data);
       deliveryEngine.tellOfLostTexts(lost);
       // only this page knows which lines were copied, so a sync couldn't run the formulas again later
       const isCopying = save.metadata.response.dpxProcessType.startsWith("SOURCE TO TARGET");

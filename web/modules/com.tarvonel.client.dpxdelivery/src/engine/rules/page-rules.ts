@@ -55,8 +55,8 @@ export class PageRules {
   }
 
   /** For a page that was just saved: what was typed until now is no longer unsaved. */
-  noteSaved(): void {
-    this.#completed.noteRun(this.page.getDataModel().getData()!.getRawValues());
+  noteSaved(data: DPXDeliveryData): void {
+    this.#completed.noteRun(data.getRawValues());
   }
 
   /** Whether something was typed, after the formulas ran, into a field whose formula only rounds or completes it. */
