@@ -78,7 +78,10 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     if (!event.data || !event.cancelable) return; // something is deleted, or still being spoken
 
     const [left, right] = [value.slice(0, start!), value.slice(end!)];
-    if (right && this.#garbles(left, event.data, right)) return event.preventDefault();
+    if (right && this.#garbles(left, event.data, right)) {
+      event.preventDefault();
+      return;
+    }
     const written = this.#fitting(event.data);
     const fits = (piece: string) => this.#hasRoom(this.#read(left + piece + right));
     const isAnother = isFirst && isAtEnd && !fits(written); // a 4 typed behind 1.00 means 4 pieces
