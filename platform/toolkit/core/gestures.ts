@@ -34,18 +34,20 @@ export function listenToGestures(element: HTMLElement, gestures: Gestures, signa
     isHeld = true;
     gestures.longpress?.(start);
   };
+  const keepFromScrolling = (move: TouchEvent) => isHeld && move.preventDefault();
+  const followMoves = (target: HTMLElement) =>
+    target.addEventListener("touchmove", keepFromScrolling, { signal, passive: false });
   const begin = (start: PointerEvent) => {
     isHeld = false;
     if (start.isPrimary && start.button === 0) follow(element, gestures, start, hold, signal);
+    // the touched element gets the moves even if it has been removed since, and then this element doesn't hear of them
+    if (gestures.longpress && gestures.drag) followMoves(start.target as HTMLElement);
   };
   element.addEventListener("pointerdown", begin, { signal });
   // browsers would drag selected text instead, and report no more moves of the mouse
   if (gestures.drag) element.addEventListener("dragstart", (event) => event.preventDefault(), { signal });
   if (gestures.longpress) preventMenu(element, signal);
-  if (gestures.longpress && gestures.drag) {
-    const keepFromScrolling = (move: TouchEvent) => isHeld && move.preventDefault();
-    element.addEventListener("touchmove", keepFromScrolling, { signal, passive: false });
-  }
+  if (gestures.longpress && gestures.drag) followMoves(element);
 }
 
 /** Whether the latest touch was on an element that listens to long presses. */

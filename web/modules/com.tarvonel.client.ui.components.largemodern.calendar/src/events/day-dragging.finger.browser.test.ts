@@ -77,10 +77,10 @@ it("scrolls at the edge, as far as the day goes", async () => {
   expect([heard, calendar.view.getScrollable()!.getPosition().y]).toEqual([[-540], 0]);
 });
 
-/** Does what a sync does: the visit gets the server's id, and the office has moved it half an hour earlier. */
+/** Does what a sync does: the visit gets the server's id and other words, and the office has moved it half an hour earlier. */
 function bringAnew(): void {
   addOpenRecordRemoteId("made here", "a");
-  const changed = { event_id: "a", title: "Visit", start: "2026-06-16 08:30:00", end: "2026-06-16 09:30:00" };
+  const changed = { event_id: "a", subject: "Leak", start: "2026-06-16 08:30:00", end: "2026-06-16 09:30:00" };
   calendar.view.eventStore!.loadData([changed]);
   calendar.refreshEvents();
 }
@@ -94,6 +94,18 @@ it("goes on with an event that a sync has brought anew and moved", async () => {
   await drag(start + 1100, [at[0], at[1] + 50], [0, 50]);
   await touch("touchEnd", Date.now());
   await vi.waitFor(() => expect([heard, bar().style.top]).toEqual([[90], "1000px"]));
+});
+
+it("forgets an event that a sync deletes while it is being dragged", async () => {
+  const [at, start] = [middle(), Date.now()];
+  await touch("touchStart", start, ...at);
+  await pause(900);
+  await drag(start + 900, at, [0, 50]);
+  calendar.view.eventStore!.loadData([]);
+  calendar.refreshEvents();
+  await touch("touchEnd", Date.now());
+  await vi.waitFor(() => expect(calendar.eventDragEnabled).toBe(false));
+  expect(heard).toEqual([]);
 });
 
 it("shows an event that is held, but not moved, where a sync has put it", async () => {

@@ -157,6 +157,7 @@ export class DayDragging {
     if (!taken) return;
     logger().debug("Event dragged, disable dragging!");
     this.#letGo();
+    if (!this.#recordOf(taken.getElement())) return; // the event has been deleted, and the day is empty
     this.#dropped = taken;
     const minutes = Math.trunc(((taken.top - taken.oldTop) / this.view.slotHeight) * SLOT_MINUTES);
     if (isInterrupted) taken.undoMove();
