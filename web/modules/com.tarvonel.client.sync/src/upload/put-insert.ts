@@ -58,8 +58,9 @@ export class SyncPutInsert extends UploadStep implements Responder {
     const found = await this._getSyncRecords("insert");
     const logged = Object.values(found.syncLogRecords);
     this.#sentBefore = new Set(logged.filter(({ sent }) => sent === "true").map(({ Id }) => Id));
-    // a record that was deleted during a sync is still in the log, but has no values to send
-    const empty = found.ids.filter((id) => !found.records[id]!["Id"]);
+    // a record that was deleted during a sync is still in the log, but has no values to send. If it was sent before, it stays
+    // there: the server may have it, and the next sync has to delete it there
+    const empty = found.ids.filter((id) => !found.records[id]!["Id"] && !this.#sentBefore.has(id));
     await settle(this, await goneHere(this, empty));
     await leaveOutUnseenOwners(this, found);
     await this.#leaveOutCounts(found);

@@ -1541,6 +1541,27 @@ describe("a new record", () => {
     expect([...ordersHere("ZAVAZ__City__c = 'Hamar'"), ...conflicts(), ...unsent()]).toEqual([]);
   });
 
+  it("goes at the server, too, if it is deleted when the next sync is about to send it again", async () => {
+    const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar" });
+    org.switches.mishaps.push({ kind: "answer lost", on: "PUT_INSERT", times: 100 });
+    void device.sync();
+    await vi.waitUntil(async () => (await ordersAtOrg("ZAVAZ__City__c = 'Hamar'")).length > 0);
+    await device.restart();
+    await device.takeUp();
+    org.switches.mishaps.length = 0;
+    const { _getSyncRecords: read } = SyncPutInsert.prototype;
+    vi.spyOn(SyncPutInsert.prototype, "_getSyncRecords").mockImplementationOnce(async function (
+      this: SyncPutInsert,
+      ...asked
+    ) {
+      await device.delete(order);
+      return read.apply(this, asked);
+    });
+    await device.sync();
+    await device.sync();
+    expect([...(await ordersAtOrg("ZAVAZ__City__c = 'Hamar'")), ...unsent()]).toEqual([]);
+  });
+
   it("that another application wants to have on the server goes with those that it refers to", async () => {
     const newOrder = (city: string) => device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: city });
     const newLine = () => device.save(LINE, { ZAVAZ__Service_Order__c: order, ZAVAZ__Line_Type__c: "Parts" }, order);
