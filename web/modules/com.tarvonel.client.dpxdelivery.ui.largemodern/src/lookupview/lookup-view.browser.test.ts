@@ -146,6 +146,7 @@ it("keeps the rows when a search fails or is given up, whatever comes of it late
   await tap("Search");
   await tap("Cancel Search");
   await expect.element(page.getByPlaceholder("Search")).toBeVisible();
+  await expect.poll(rows).toEqual(["Anna"]);
   answer(answerWith([BEN]));
   await new Promise((done) => setTimeout(done, 50));
   expect(rows()).toEqual(["Anna"]);
