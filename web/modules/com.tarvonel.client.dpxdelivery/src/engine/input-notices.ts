@@ -32,7 +32,7 @@ function noticeOfAge(writtenAt?: string): MessageOptions[] {
 function noticeOfLostLines(page: DPXPageMetaModel, incomplete: string[]): MessageOptions[] {
   if (incomplete.length === 0) return [];
   const shortened = page.lineSections.filter(({ layoutId }) => incomplete.includes(layoutId));
-  const sections = shortened.map(({ title }) => `"${escapeMarkup(title)}"`).join(", ");
+  const sections = quoted(shortened.map(({ title }) => title));
   const text = translatePageWords(
     "You changed a line in {{sections}} and never saved it. The line has been deleted since, and your change with it.",
   );
@@ -64,6 +64,7 @@ function notice(type: MessageOptions["type"], text: string): MessageOptions[] {
   return [{ type, text, buttons: ["OK"] }];
 }
 
-function quoted(texts: string[]): string {
+/** The texts as markup, each in quotation marks. */
+export function quoted(texts: string[]): string {
   return texts.map((each) => `"${escapeMarkup(each)}"`).join(", ");
 }

@@ -1,5 +1,5 @@
 import type { Event as BusEvent } from "#lib/api";
-import { escapeMarkup, KLOR } from "#lib/utils";
+import { KLOR } from "#lib/utils";
 import { deleteFilesOfLostPages } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/delete-attachments";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import {
@@ -11,6 +11,7 @@ import { isTableInDatabase } from "#modules/com.tarvonel.client.offline.sal.mode
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { PAGE_INPUT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/page-input";
 import { translatePageWords } from "#toolkit/core/texts";
+import { quoted } from "../../engine/input-notices.ts";
 import { textsIn } from "../../engine.ts";
 
 const KEY = "UNSAVED_WORK";
@@ -97,9 +98,8 @@ async function tellOfLostPages(drafts: StoredDraft[]): Promise<void> {
     return isChecklist(key) ? lostAnswers(input, []) : textsIn(input);
   });
   const text = translatePageWords("The office has taken away the page on which you had typed this: {{texts}}");
-  const quoted = texts.map((each) => `"${escapeMarkup(each)}"`).join(", ");
   const title = translatePageWords("Changes Not Saved");
-  if (texts.length > 0) await KLOR.Msg.alert({ title, text: KLOR.string.substitute(text, { texts: quoted }) });
+  if (texts.length > 0) await KLOR.Msg.alert({ title, text: KLOR.string.substitute(text, { texts: quoted(texts) }) });
   for (const { key } of lost) {
     await Cache.deleteFromDBCache(key);
     beingTold.delete(key);
@@ -126,7 +126,7 @@ export function tellOfClosed(pages: string[]): void {
   );
   void KLOR.Msg.alert({
     title: translatePageWords("Changes Not Saved"),
-    text: KLOR.string.substitute(text, { pages: pages.map((title) => `"${escapeMarkup(title)}"`).join(", ") }),
+    text: KLOR.string.substitute(text, { pages: quoted(pages) }),
   });
 }
 
