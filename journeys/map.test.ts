@@ -62,8 +62,7 @@ it("lets the map service work in the background, and runs no script of anybody e
 });
 
 it("says that there is no signal, goes on to other days, and draws the day when the signal comes", async () => {
-  filled.device.container.switches.noNetwork = true;
-  await page.waitForFunction(() => nativeBridge.connection === "none");
+  await filled.device.setNetwork(false);
   const title = page.locator(".dpxevent-nav-title").filter({ visible: true });
   const today = await title.innerText();
   await page.locator(".dpxevent-nav-next").filter({ visible: true }).tap();

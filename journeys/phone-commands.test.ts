@@ -228,8 +228,7 @@ it("reads from a file the text that was written into it", async () => {
 });
 
 it("tells whether there is a connection, and why there is no position", async () => {
-  phone.container.switches.noNetwork = true;
-  await phone.page.waitForFunction(() => nativeBridge.connection === "none");
+  await phone.setNetwork(false);
   expect(await send(["CHECKCONNECTIVITY", "default", { delay: 1 }])).toEqual([{ Status: true, Result: "false" }]);
   phone.container.switches.noNetwork = false;
 

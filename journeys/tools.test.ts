@@ -260,11 +260,7 @@ it("cleans up when it is due, and leaves the application free when that can't be
     const isOver = page.getByText(/^(Data sync completed successfully|Refreshing view)$/);
     await isOver.first().waitFor({ state: "attached" });
     await device.waitUntilSynced();
-    container.switches.noNetwork = outcome === "No Connectivity";
-    await page.waitForFunction(
-      (isLost) => (nativeBridge.connection === "none") === isLost,
-      container.switches.noNetwork,
-    );
+    await device.setNetwork(outcome !== "No Connectivity");
     await button("Clean Up Now").tap();
     await goToTools();
     await page.locator("#purgeSyncStatus", { hasText: outcome }).waitFor();

@@ -61,8 +61,7 @@ function read(device: Device, query: string): Promise<Record<string, string>[]> 
 it("brings the work of two technicians together, also after a day without a connection", {
   timeout: 60_000,
 }, async () => {
-  jonas.container.switches.noNetwork = true;
-  await jonas.page.waitForFunction(() => nativeBridge.connection === "none");
+  await jonas.setNetwork(false);
   await save(jonas, ORDER, { Id: SHARED, ZAVAZ__City__c: "Bergen", ZAVAZ__Visit_Note__c: "Belt is worn" });
   const order = await save(jonas, ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Voss" });
   for (const type of ["Parts", "Travel"]) {
@@ -78,8 +77,7 @@ it("brings the work of two technicians together, also after a day without a conn
   org.switches.delay = 0;
   await erik.sync();
 
-  jonas.container.switches.noNetwork = false;
-  await jonas.page.waitForFunction(() => nativeBridge.connection !== "none");
+  await jonas.setNetwork(true);
   await jonas.sync();
   expect(await read(jonas, "SELECT Id, error_type FROM ClientSyncConflict")).toEqual([
     { Id: SHARED, error_type: "conflict" },
