@@ -62,11 +62,3 @@ export function posted(uri: string, form: Record<string, string>): HttpRequest {
   const headers = [{ Header: "Content-Type", Value: "application/x-www-form-urlencoded" }];
   return { uri, type: "POST", headers, data: `${new URLSearchParams(form)}` };
 }
-
-export function parse<T>(text: string): T | undefined {
-  try {
-    return JSON.parse(text) as T;
-  } catch {
-    return undefined;
-  }
-}

@@ -3,7 +3,7 @@ import { ask } from "./bridge.ts";
 import { type Credentials, credentials, setCredentials } from "./credentials.ts";
 import { KLORPlugin } from "./general-plugin.ts";
 import { askIdentity, HTTP, type HttpAnswer, refusesToken } from "./http.ts";
-import { type Grant, getSessionIdFromRefreshToken, PATIENCE, parse, posted } from "./refresh-token.ts";
+import { type Grant, getSessionIdFromRefreshToken, PATIENCE, posted } from "./refresh-token.ts";
 import {
   type Connection,
   createTables,
@@ -244,6 +244,14 @@ function read<T>({ body }: HttpAnswer): T {
   const value = parse<T>(body);
   if (value) return value;
   throw new SignInFailure("The server's answer is not readable. Please check the connection and sign in again.");
+}
+
+function parse<T>(text: string): T | undefined {
+  try {
+    return JSON.parse(text) as T;
+  } catch {
+    return undefined;
+  }
 }
 
 async function readConfiguration(): Promise<Record<string, string | undefined>> {
