@@ -106,7 +106,7 @@ export class HomeView extends View {
     const { org_tag = "", org_type = "" } = information;
     const all = { ...information, environment: org_tag && translate(org_tag, org_type) };
     const escaped = Object.fromEntries(Object.entries(all).map(([name, text]) => [name, escapeMarkup(text ?? "")]));
-    this.down("#tools-version-label")!.setHtml(KLOR.string.substitute(translateWords(VERSIONS), escaped));
+    this.down("#tools-version-label")!.setHtml(translateWords(VERSIONS, escaped));
     this.down("#tools-user-label")!.setHtml(KLOR.string.substitute(translate("IPAD006_TAG195", USER), escaped));
   }
 

@@ -1,6 +1,5 @@
 /** The text on an appointment, in days, weeks and months. */
 import { html, nothing, type TemplateResult } from "lit-html";
-import { KLOR } from "#lib/utils";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import { translate, translateWords } from "#toolkit/core/texts";
 import type { Row } from "#toolkit/toolkit";
@@ -40,7 +39,7 @@ export function monthLine(data: Row): TemplateResult {
 
 function monthText(event: Partial<CalendarEvent>): string {
   const { moreCount } = event;
-  if (moreCount) return KLOR.string.substitute(translateWords("{{moreCount}} More..."), { moreCount });
+  if (moreCount) return translateWords("{{moreCount}} More...", { moreCount });
   return shortName(event);
 }
 

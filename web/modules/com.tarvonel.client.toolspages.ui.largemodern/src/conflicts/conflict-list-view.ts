@@ -1,5 +1,4 @@
 import { html, type TemplateResult } from "lit-html";
-import { KLOR } from "#lib/utils";
 import {
   type DetailedConflict,
   SyncConflictView as SharedSyncConflictView,
@@ -32,7 +31,7 @@ export class SyncConflictView extends SharedSyncConflictView {
 }
 
 export function conflictsTitle(conflictCount: number): string {
-  return KLOR.string.substitute(translateWords("Sync Conflicts ({{conflictCount}})"), { conflictCount });
+  return translateWords("Sync Conflicts ({{conflictCount}})", { conflictCount });
 }
 
 function drawConflict({ label, displayValue, override_flag }: Row): TemplateResult {

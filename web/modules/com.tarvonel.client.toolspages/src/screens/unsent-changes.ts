@@ -1,5 +1,4 @@
 import type { EventDispatcher } from "#lib/api";
-import { KLOR } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { translateWords } from "#toolkit/core/texts";
 
@@ -11,7 +10,7 @@ export async function warnOfUnsentChanges(bus: EventDispatcher): Promise<string>
     unsent === null
       ? "Changes that were never sent to the server will be lost."
       : `{{unsent}} record${unsent === 1 ? " has" : "s have"} changes that were never sent to the server. They will be lost.`;
-  return `<b>${KLOR.string.substitute(translateWords(warning), { unsent })}</b>`;
+  return `<b>${translateWords(warning, { unsent })}</b>`;
 }
 
 /** Says, as markup, that unsent changes stay on this device after a sign-out. Empty if the server has all of them. */
