@@ -66,7 +66,8 @@ export function inForce(table: TableName, queryFor: (isInForce: string) => strin
  */
 export async function read<Row extends object>(queries: string | string[], values: Values): Promise<Row[]> {
   let missing: unknown;
-  for (const query of [queries].flat()) {
+  // for tables whose rows are all in force, the last two queries are the same
+  for (const query of new Set([queries].flat())) {
     try {
       return await ask<Row>(query, values);
     } catch (reason) {
