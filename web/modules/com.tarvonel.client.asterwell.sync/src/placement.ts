@@ -12,7 +12,11 @@ import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { orUpdateInPlace, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import {
+  orUpdateInPlace,
+  sqlName,
+  withoutPoint,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isHidden, readStoredDescribe } from "./describes.ts";
 import { UNSENT_IDS_OF_EXPLORER } from "./own-tables.ts";
 import { copyOf, dataObjects, type SyncRun } from "./sync-run.ts";
@@ -64,7 +68,9 @@ async function renewing(sync: SyncRun, objectName: string): Promise<Sql[]> {
     ...columns.filter(isNews).map((name) => {
       const changed = `SELECT ClientSyncLog.Id FROM ClientSyncLog, json_each(nullif(Fields, '')) AS edit WHERE edit.key = ${sqlLiteral(name)}`;
       const isTyped = `(${sqlName(name)} <> '' OR Id IN (${changed}))`;
-      return copying(objectName, copy, ["Id", name], `${isUnsent} AND ${isTyped}`, withoutPoint);
+      return copying(objectName, copy, ["Id", name], `${isUnsent} AND ${isTyped}`, (column) =>
+        withoutPoint(sqlName(column)),
+      );
     }),
     ...replacing(objectName),
   ];
@@ -124,11 +130,6 @@ function copying(from: string, to: string, columns: string[], condition: string,
   const [names, values] = [columns.map(sqlName), columns.map(taking)];
   const insert = `INSERT INTO ${sqlName(to)} (${names}) SELECT ${values} FROM ${sqlName(from)} WHERE ${condition}`;
   return insert + orUpdateInPlace(columns);
-}
-
-/** If the field has become a text field, its column would store the number 12 as "12.0". */
-function withoutPoint(column: string): Sql {
-  return `iif(typeof(${sqlName(column)}) = 'real', format('%.15g', ${sqlName(column)}), ${sqlName(column)})`;
 }
 
 /** The table may be older than the schema, and lack some of its columns. */

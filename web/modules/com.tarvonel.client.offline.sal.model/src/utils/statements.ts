@@ -64,6 +64,11 @@ function matching(conditions: object): Sql {
     .join(" AND ");
 }
 
+/** A value for a column that may hold texts, where the number 12 would otherwise become "12.0". */
+export function withoutPoint(value: Sql): Sql {
+  return `iif(typeof(${value}) = 'real', format('%.15g', ${value}), ${value})`;
+}
+
 /** A name in back quotes. In other quotes, the database would take a missing column for a text. */
 export function sqlName(name: string): string {
   return `\`${name.replaceAll("`", "``")}\``;

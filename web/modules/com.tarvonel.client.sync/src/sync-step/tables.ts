@@ -5,7 +5,7 @@ import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { forgetConfiguration } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/memory-cache";
 import { FORGET_CONFIGURATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sqlName, withoutPoint } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { SQLSchema, type TableSchema, type Values } from "../sqlschema.ts";
 import { StepChangeLog } from "./change-log.ts";
@@ -257,8 +257,7 @@ function statementsKeepingRows(
   const currentValue = (column: string) => {
     const [stored, current] = [live, fresh].map((name) => `${name}.${sqlName(column)}`);
     if (!present.includes(column)) return `IFNULL(${current}, '')`;
-    // as a text, 12 must not become "12.0"
-    const old = `iif(typeof(${stored}) = 'real', format('%.15g', ${stored}), ${stored})`;
+    const old = withoutPoint(stored!);
     return `iif(${live}.Id IN (${editedIn(column)}), ${old}, IFNULL(${current}, ${old}))`;
   };
   const values = [...kept.map((column) => `${live}.${column}`), ...renewed.map(currentValue)];
