@@ -238,7 +238,7 @@ export class HomeView extends CalendarView {
   __onSyncCompleted({ data }: BusEvent<{ syncType?: string }>): void {
     if (data?.syncType !== "DATA") return; // so every data sync is called once it is over
     setTimeout(() => {
-      const isShown = !this.isDestroyed && this.isCurrent;
+      const isShown = !this.isDestroyed && this.application.getCurrentView() === this;
       if (isShown) KLOR.Msg.toast({ text: translateWords("Refreshing view") });
     }, NOTICE_DELAY);
   }

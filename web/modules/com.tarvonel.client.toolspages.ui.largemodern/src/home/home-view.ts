@@ -157,6 +157,14 @@ export class HomeView extends View implements ToolActions {
     for (const id of ACTIONS) this.down(`#${id}`)?.enable();
   }
 
+  /**
+   * Whether the technician is still on this screen. On another one they may be typing, so nothing may start that would close
+   * it.
+   */
+  get #isInView(): boolean {
+    return this.isCurrent;
+  }
+
   #refreshSoon(): void {
     setTimeout(() => this.isDestroyed || this.onShow(), SETTLED);
   }
@@ -216,7 +224,7 @@ export class HomeView extends View implements ToolActions {
     const isOld = await this.#waitForServer(async () =>
       (await isConnected()) ? isConfigurationOld(syncManager()) : undefined,
     );
-    if (!this.isCurrent) return false; // on another screen they may be typing, and a purge would close it
+    if (!this.#isInView) return false;
     if (isOld === undefined) {
       this.#storeStatus("PURGE", "No Connectivity");
       this.#refreshSoon();
@@ -256,7 +264,7 @@ export class HomeView extends View implements ToolActions {
   async #startReset(): Promise<boolean> {
     if (!(await confirmReset(this.application))) return false;
     if (!(await this.#waitForServer(async () => (await isConnected()) || undefined))) return false;
-    if (!this.isCurrent) return false;
+    if (!this.#isInView) return false;
     await this.#perform("INITIAL"); // a sync that ends before doesn't concern the screen of the reset
     this.goToResetSyncPage();
     return true;
@@ -276,7 +284,7 @@ export class HomeView extends View implements ToolActions {
   async #waitForServer<Answer>(ask: () => Promise<Answer | undefined>): Promise<Answer | undefined> {
     for (;;) {
       const answer = await this.#wait(ask);
-      if (answer !== undefined || !this.isCurrent) return answer;
+      if (answer !== undefined || !this.#isInView) return answer;
       if (await confirmRetry()) continue;
       this.application.getSyncImpl()?.connectionErrorCancel();
       return undefined;
@@ -292,7 +300,7 @@ export class HomeView extends View implements ToolActions {
     if (!manager.getIsRunning() || manager.getSyncType() === type) return this.#progress?.showProgress({});
     this.#closeProgress();
     await syncEnds();
-    if (this.isCurrent) await this.#performBoxed(type);
+    if (this.#isInView) await this.#performBoxed(type);
   }
 
   #closeProgress(): void {
