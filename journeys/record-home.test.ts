@@ -104,6 +104,25 @@ it("shows what a technician needs at the door, and leads on to the line, the con
   await expectRecord("Work Order", "WO-00001");
 });
 
+it("shows an order's sections where they stay", async () => {
+  await openOrder("WO-00004");
+  const places = page.evaluate(async () => {
+    const places = new Set<number>();
+    const isOld = new Set(document.querySelectorAll(".dpx-summary + *"));
+    for (let hasVisit = false; !hasVisit; ) {
+      await new Promise(requestAnimationFrame);
+      const sections = [...document.querySelectorAll(".dpx-summary + *")].filter((section) => !isOld.has(section));
+      for (const section of sections) {
+        if (section.checkVisibility({ visibilityProperty: true })) places.add(section.getBoundingClientRect().top);
+        hasVisit = Boolean(section.previousElementSibling!.querySelector(".dpx-summary-day")!.textContent);
+      }
+    }
+    return [...places];
+  });
+  await openOrder("WO-00001");
+  expect(await places).toHaveLength(1);
+});
+
 it("has earlier orders at hand, and fetches those that only the office has", async () => {
   await openOrder("WO-00001");
   await tap("Product History (1)");
