@@ -82,3 +82,11 @@ it("asks nobody about a query that the org may refuse", async () => {
   expect(await new Http().findAllowed("SELECT Unknown FROM Account")).toEqual([]);
   expect(device.questions).toEqual([]);
 });
+
+it("asks the technician, in the org's words, when the org's own code fails, whatever the status", async () => {
+  const asking = vi.spyOn(explorer(), "showRequestErrorDialog");
+  const method = "/services/apexrest/ZAVAZ/klor/rest/GearlensServiceIntf/renamed/9.0/";
+  await expect(new Http().post(method, {}, { throws: "refused" })).rejects.toThrow(RequestCanceled);
+  const errorMessage = "APEX_ERROR: The service has no method renamed";
+  expect(asking).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ errorMessage }));
+});

@@ -281,9 +281,10 @@ function failureOf(error: unknown): RequestFailed {
   const { StatusCode, ResponseBody } = readObject(answer);
   const [reason] = [KLOR.toObject<{ errorCode?: string; message?: string }>(ResponseBody ?? answer)].flat();
   const { errorCode = "", message } = reason ?? {};
+  // the org's own code has failed, whatever the status: the same request may succeed later
+  if (errorCode === "APEX_ERROR") return new RequestFailed("broken off", `APEX_ERROR: ${message}`, answer);
   if (REFUSALS.includes(Number(StatusCode)) && !ANSWERS_NOTHING.test(errorCode))
     return new RequestFailed("refused", message || UNDONE, answer);
-  if (errorCode === "APEX_ERROR") return new RequestFailed("broken off", `APEX_ERROR: ${message}`, answer);
   const hasAnswered = /^[45]/.test(String(StatusCode)) && errorCode !== "UNKNOWN_EXCEPTION";
   return hasAnswered
     ? new RequestFailed("busy", message || UNDONE, answer)
