@@ -90,3 +90,17 @@ it("asks the technician, in the org's words, when the org's own code fails, what
   const errorMessage = "APEX_ERROR: The service has no method renamed";
   expect(asking).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ errorMessage }));
 });
+
+it("accepts an answer with a date that nobody can read", async () => {
+  const { createHTTPRequest } = Facade;
+  const sending = vi.spyOn(Facade, "createHTTPRequest").mockImplementation(() => {
+    const request = createHTTPRequest();
+    const execute = request.execute.bind(request);
+    request.execute = ((call: never) =>
+      execute(call).then((reply: object) => ({ ...reply, headers: { Date: "today" } }))) as never;
+    return request;
+  });
+  onTestFinished(() => sending.mockRestore());
+  const http = new Http();
+  expect([(await http.query(QUERY)).records.length, http.firstSentAt]).toEqual([1, undefined]);
+});

@@ -244,10 +244,11 @@ function addressOf(query: string, resource = "query"): string {
   return `${dataApi()}/${resource}?q=${encodeURIComponent(query)}`;
 }
 
-/** Calculates the time from the answer's date header. */
+/** Calculates the time from the answer's date header. Undefined if it can't be read. */
 function timeBefore(headers: Record<string, string> = {}, milliseconds: number): string | undefined {
-  const time = Object.entries(headers).find(([name]) => name.toLowerCase() === "date")?.[1];
-  return time && new Date(Date.parse(time) - milliseconds).toISOString();
+  const date = Object.entries(headers).find(([name]) => name.toLowerCase() === "date")?.[1] ?? "";
+  const time = Date.parse(date) - milliseconds;
+  return Number.isNaN(time) ? undefined : new Date(time).toISOString();
 }
 
 async function attempt<Body>(call: Call): Promise<HttpReply<Body> | RequestFailed> {
