@@ -155,6 +155,11 @@ it("gives a customer their first location, whether or not they have a machine, a
   await tree.getByText("No records found").waitFor();
   await take("Add New Location");
   await row("New Location").waitFor();
+  await take("Delete"); // leaves the tree empty
+  await tree.getByRole("button", { name: "Yes" }).click();
+  await tree.getByText("No records found").waitFor();
+  await take("Add New Location");
+  await row("New Location").waitFor();
   const places = await run("SELECT ZAVAZ__Account__c AS customer FROM ZAVAZ__Site__c WHERE Name = 'New Location'");
   expect(places).toEqual([{ customer: brewery }]);
 

@@ -73,7 +73,7 @@ export class TreeChanges {
       if (node) installedBase.remove(node);
       const next = this.#find(node?.parentId) ?? installedBase.top[0];
       if (next) await this.tree.selectTreeNode(next.id);
-      else this.tree.fire("reset");
+      else this.tree.choice.forget();
     });
   }
 

@@ -47,7 +47,7 @@ export class IBTree extends TreeMembers {
     isOpen: (node) => this.view.isExpanded(node),
     filters: () => this.filters.expressions,
   });
-  readonly #choice = new TreeChoice(this, this.view, this.#reader);
+  readonly choice = new TreeChoice(this, this.view, this.#reader);
   /** Only the tree that was requested last is shown. */
   #latestLoad = 0;
   #latestMessage?: LaunchMessage;
@@ -68,7 +68,7 @@ export class IBTree extends TreeMembers {
       this.view.expandNode(target);
     });
     this.head.on("account", () => void this.#load("first place"));
-    this.head.on("customer", () => this.#choice.chooseCustomer());
+    this.head.on("customer", () => this.choice.chooseCustomer());
     this.head.on("options", () => this.toggleOptions());
     this.filters.on("change", () => this.#followFilters());
     this.meta.bind("MODEL.UPDATE", () => this.filters.offer(this.meta.filters, this.meta.state.filters));
@@ -99,12 +99,12 @@ export class IBTree extends TreeMembers {
   }
 
   getSelectedNode(): IBNode | undefined {
-    return this.installedBase.find(this.#choice.node?.id);
+    return this.installedBase.find(this.choice.node?.id);
   }
 
   /** The target of actions: the chosen node, or the customer if none is chosen. */
   getTarget(): IBNode | undefined {
-    return this.#choice.node ? this.getSelectedNode() : this.#customer;
+    return this.choice.node ? this.getSelectedNode() : this.#customer;
   }
 
   /** A node and everything above it, up to the customer. */
@@ -222,7 +222,7 @@ export class IBTree extends TreeMembers {
 
   /** Reads another tree while the technician waits. Without a wish, the choice stays. */
   async #load(wish?: Wish): Promise<void> {
-    if (wish) this.#choice.wishFor(wish);
+    if (wish) this.choice.wishFor(wish);
     application().blockUI();
     try {
       await this.#read(false);
@@ -233,7 +233,7 @@ export class IBTree extends TreeMembers {
 
   /** Reads the tree again after records have changed. The technician can go on working meanwhile. */
   async readAnew(): Promise<void> {
-    this.#choice.followSync();
+    this.choice.followSync();
     await this.#read(true);
   }
 
@@ -263,7 +263,7 @@ export class IBTree extends TreeMembers {
       this.lockAccount();
       for (const id of shownAlone ?? []) await this.#reader.find(id);
       await this.#reader.findIncomplete();
-      if (isLatest()) await this.#choice.settle(isLatest, { wasOpen, isAfterSync });
+      if (isLatest()) await this.choice.settle(isLatest, { wasOpen, isAfterSync });
     } catch (reason) {
       // records that can't be read aren't gone, so the tree stays as it is
       KLOR.getLoggingService().getLogger("IBTREE").error(reason);

@@ -47,11 +47,12 @@ export class TreeChoice {
 
   /** Makes the customer the target of actions. With a location chosen, a new location would be put into that one. */
   chooseCustomer(): void {
-    this.#forget();
+    this.forget();
     this.#chosen = "customer";
   }
 
-  #forget(): void {
+  /** Called when the chosen node is gone. Actions then apply to the customer. */
+  forget(): void {
     this.#chosen = undefined;
     this.view.deselectAll(true);
     this.tree.fire("reset");
@@ -78,7 +79,7 @@ export class TreeChoice {
     this.#wish = undefined;
     const node = wanted ? found[0] : this.tree.installedBase.top[0];
     if (node) this.#show(node);
-    else this.#forget();
+    else this.forget();
     if (found[0]) {
       this.view.expandNode(found[0]); // shows where the record is, and what is in it
       this.view.centerChoice();
@@ -123,7 +124,7 @@ export class TreeChoice {
     // the record may be hidden by a filter, or belong to another customer: a sync must not close a page that the technician may
     // be typing on
     if (isAfterSync && (await isOnDevice(chosen))) this.tree.fire("node_selected", chosen);
-    else this.#forget();
+    else this.forget();
   }
 }
 
