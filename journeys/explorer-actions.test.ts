@@ -171,4 +171,12 @@ it("gives a customer their first location, whether or not they have a machine, a
   await take("Add New Location"); // next to the first one
   const levels = () => row("New Location").evaluateAll((all) => all.map((each) => each.ariaLevel));
   await vi.waitFor(async () => expect(await levels()).toEqual(["1", "1"]), 5000);
+
+  await openFrom(2); // which hides both
+  await row("FM-20 No. 1002").waitFor();
+  await take("Add New Location");
+  await row("New Location").waitFor();
+  await take("Delete");
+  await tree.getByRole("button", { name: "Yes" }).click();
+  await tree.getByRole("treeitem", { name: "FM-20 No. 1002", selected: true }).waitFor();
 });

@@ -71,9 +71,10 @@ export class TreeChanges {
       const node = this.#find(id);
       this.tree.fire("node_deleted", id);
       if (node) installedBase.remove(node);
-      const next = this.#find(node?.parentId) ?? installedBase.top[0];
-      if (next) await this.tree.selectTreeNode(next.id);
-      else this.tree.choice.forget();
+      const parent = this.#find(node?.parentId);
+      // a filter may hide any of them
+      for (const next of [parent ?? [], installedBase.top].flat()) if (await this.tree.selectTreeNode(next.id)) return;
+      this.tree.choice.forget();
     });
   }
 

@@ -217,6 +217,7 @@ export class IBTree extends TreeMembers {
     if (!mayShowRemoved && (type !== "complete" || !CHANGING.includes(syncType))) return;
     if (syncType === "initial") this.head.accountId = undefined;
     if (syncType === "purge" || syncType === "reset") this.filters.removeOrders();
+    this.choice.followSync();
     void this.readAnew();
   }
 
@@ -232,9 +233,8 @@ export class IBTree extends TreeMembers {
   }
 
   /** Reads the tree again after records have changed. The technician can go on working meanwhile. */
-  async readAnew(): Promise<void> {
-    this.choice.followSync();
-    await this.#read(true);
+  readAnew(): Promise<void> {
+    return this.#read(true);
   }
 
   async #read(isAfterSync: boolean): Promise<void> {
