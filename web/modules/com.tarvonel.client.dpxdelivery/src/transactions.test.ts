@@ -574,30 +574,36 @@ it("gives back what was changed when the power goes, in an order and in one that
   expect(await technician.askOrg(`SELECT Id FROM ${ORDER} WHERE ZAVAZ__City__c = 'Eutin'`)).toHaveLength(2);
 });
 
-it("gives back a line that was being added when the power went as far as somebody had begun to fill it in", async () => {
-  const order = "a0W000000000012EAA";
-  const quantity = "ZAVAZ__Actual_Quantity2__c";
-  const addLine = async (page: OpenPage) => {
-    const { section } = page.grid("Parts");
-    await new Promise<unknown>((onAddRecordsComplete) => void section.addNew({ onAddRecordsComplete }));
-    page.grid("Parts").openLine(page.grid("Parts").lines.length - 1);
-  };
-  const resume = async (page: OpenPage) => {
-    writeDraft(page);
-    await technician.restart();
-    return technician.open("WO_EDIT", order);
-  };
-  const page = await technician.open("WO_EDIT", order);
-  const { length: count } = page.grid("Parts").lines;
-  await addLine(page);
-  page.grid("Parts").editors.get(quantity)!.change(37);
-  const begun = await resume(page);
-  await addLine(begun);
-  const again = await resume(begun); // the restored line is still there
-  expect(again.grid("Parts").lines.slice(count)).toMatchObject([{ [quantity]: 37 }]);
-  again.engine.draft.forget();
-  again.cancel();
-});
+// drafts of earlier versions mark such a line by `true`
+it.each(['"begun"', "true"])(
+  "gives back a line that was being added when the power went as far as somebody had begun to fill it in: %s",
+  async (mark) => {
+    const order = "a0W000000000012EAA";
+    const quantity = "ZAVAZ__Actual_Quantity2__c";
+    const addLine = async (page: OpenPage) => {
+      const { section } = page.grid("Parts");
+      await new Promise<unknown>((onAddRecordsComplete) => void section.addNew({ onAddRecordsComplete }));
+      page.grid("Parts").openLine(page.grid("Parts").lines.length - 1);
+    };
+    const resume = async (page: OpenPage) => {
+      writeDraft(page);
+      const marked = `replace(value, '"__new":"begun"', '"__new":${mark}')`;
+      technician.device.run(`UPDATE ClientCache SET value = ${marked} WHERE key LIKE 'DRAFT.PAGE_INPUT.%'`);
+      await technician.restart();
+      return technician.open("WO_EDIT", order);
+    };
+    const page = await technician.open("WO_EDIT", order);
+    const { length: count } = page.grid("Parts").lines;
+    await addLine(page);
+    page.grid("Parts").editors.get(quantity)!.change(37);
+    const begun = await resume(page);
+    await addLine(begun);
+    const again = await resume(begun); // the restored line is still there
+    expect(again.grid("Parts").lines.slice(count)).toMatchObject([{ [quantity]: 37 }]);
+    again.engine.draft.forget();
+    again.cancel();
+  },
+);
 
 it("takes a copied line out of a page that was saved since", async () => {
   const page = await technician.open("WO_REORDER", "a0W000000000012EAA");

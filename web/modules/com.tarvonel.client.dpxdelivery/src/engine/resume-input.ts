@@ -103,7 +103,7 @@ export function resumeInput(
     for (const line of changed ?? []) {
       if (lineIn(section.lines, line.values.Id)) continue;
       if (line.before) incomplete.add(alias);
-      else section.lines.push(line.values);
+      else section.lines.push(asBegun(line.values));
     }
   }
   for (const { alias, id } of deleted) {
@@ -167,6 +167,14 @@ function keepUnseen(data: DPXDeliveryData, alias: string, changed: ChangedRecord
   }
   record.details = { ...record.details, [alias]: { lines: unseen } };
   data.getDeletedRecords().push(...removed.filter(({ id }) => getTableForId(id)));
+}
+
+/**
+ * Drafts of earlier versions mark a half filled line like one that was just added. The next draft would leave it out, with
+ * everything that was typed into it.
+ */
+function asBegun(line: TransactionRecord): TransactionRecord {
+  return line.__new ? { ...line, __new: "begun" } : line;
 }
 
 function linesOf({ details = {} }: TransactionRecord): TransactionRecord[] {
