@@ -1,11 +1,11 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import { vi } from "vitest";
+import { adjustClock } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/own-clock";
 
 /** Globals that the application puts on its page. */
 const GLOBALS = ["KLOR", "com", "$EXPR", "parent"] as const;
 
 const current = new AsyncLocalStorage<OwnPage>();
-const OrdinaryDate = Date;
 
 /** Gives each of several devices, which work at the same time in one process, a page with its own code, globals and clock. */
 export class OwnPage {
@@ -37,12 +37,4 @@ for (const name of GLOBALS) {
   });
 }
 
-globalThis.Date = class extends OrdinaryDate {
-  constructor(...given: unknown[]) {
-    super(...((given.length > 0 ? given : [Date.now()]) as [number]));
-  }
-
-  static override now(): number {
-    return OrdinaryDate.now() + (current.getStore()?.ahead ?? 0);
-  }
-} as DateConstructor;
+adjustClock(() => current.getStore()?.ahead ?? 0);

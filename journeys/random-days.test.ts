@@ -1,5 +1,6 @@
 import { expect, it, onTestFailed, onTestFinished, vi } from "vitest";
 import type { Person, Surroundings } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/random-work";
+import { WRONG_CLOCKS } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/own-clock";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-book";
 import type { Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";
@@ -38,8 +39,6 @@ const ZONES = [
   { TimeZone: "Asia/Kolkata", TimeZoneOffSet: "+05:30" },
   { TimeZone: "America/Los_Angeles", TimeZoneOffSet: "-08:00" },
 ];
-const MINUTE = 60_000;
-const WRONG_CLOCKS = [0, 10 * MINUTE, -25 * MINUTE, 180 * MINUTE, -1500 * MINUTE];
 
 /**
  * How often all devices sync in the evening. Changes may be refused, or conflict with other people's changes: then people

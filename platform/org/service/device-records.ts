@@ -3,7 +3,7 @@ import { settingOf } from "#org/configuration/settings";
 import type { Crm } from "#org/crm/crm";
 import { objectOf } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
-import { type Moment, momentAt } from "#org/crm/times";
+import { clock, type Moment, momentAt } from "#org/crm/times";
 import { readData } from "#org/data-files";
 import { runQuery } from "#org/query/query";
 import { RecordSet } from "#org/service/record-set";
@@ -42,8 +42,8 @@ export function* remainingEvents(asking: Asking): Iterable<[object: string, ids:
 }
 
 function eventsOf(object: keyof typeof EVENTS, { crm, state }: Asking): CrmRecord[] {
-  const earliest = momentAt(Date.now() - daysOf("Synchronization To Remove Events", state));
-  const latest = latestStart(Date.now(), state);
+  const earliest = momentAt(clock() - daysOf("Synchronization To Remove Events", state));
+  const latest = latestStart(clock(), state);
   const { of, start, end } = EVENTS[object];
   const person = object === "Event" ? crm.user : technicianOf(crm);
   return crm

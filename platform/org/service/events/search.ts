@@ -1,6 +1,6 @@
 import { type Field, findObject } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
-import { syncTime } from "#org/crm/times";
+import { clock, syncTime } from "#org/crm/times";
 import { runQuery } from "#org/query/query";
 import { type Entry, textOf } from "#org/service/envelope";
 import { criterion, joined, lookFor, type Place } from "#org/service/query-text";
@@ -105,6 +105,6 @@ function criterionOf(field: CrmRecord, { crm }: Call): string {
 /** Turns a configured value into the query language, which also has words for days. */
 function wordOf(operand: string): string {
   const word = operand.replace(/^klor\./i, "").toUpperCase();
-  if (word === "NOW") return new Date().toISOString();
+  if (word === "NOW") return new Date(clock()).toISOString();
   return ["YESTERDAY", "TODAY", "TOMORROW"].includes(word) ? word : operand;
 }

@@ -1,7 +1,7 @@
 import type { Crm } from "#org/crm/crm";
 import { objectOf } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
-import { type Moment, readMoment } from "#org/crm/times";
+import { clock, type Moment, readMoment } from "#org/crm/times";
 import { readValue, type Value } from "#org/crm/values";
 import { localTime } from "#org/crm/zones";
 import { type Entry, entryOf, type Reply, type SyncRequest, textOf } from "#org/service/envelope";
@@ -92,7 +92,7 @@ function conflictText({ LastModifiedDate }: CrmRecord, lastSync: Moment, { zone 
   const shown = (milliseconds: number) => localTime(zone, milliseconds).replace("T", " ");
   return [
     `Conflict in updating – Last modified date in Online:${shown(Date.parse(String(LastModifiedDate)))}`,
-    `Last modified date in mobile device:${shown(Date.now())}`,
+    `Last modified date in mobile device:${shown(clock())}`,
     `Last Data Sync Time:${shown(Date.parse(lastSync))}`,
   ].join("; ");
 }

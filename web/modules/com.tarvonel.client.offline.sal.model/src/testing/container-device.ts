@@ -8,6 +8,7 @@ import type { Visitor } from "#org/testing/visitor";
 import { AbstractClient, type Command, type Statement } from "../nativeservice.ts";
 import { resetAllJSCaches } from "../utils/cache/memory-cache.ts";
 import { DeviceFiles, type FileCommand } from "./device-files.ts";
+import { setDeviceClock } from "./own-clock.ts";
 
 export const USERNAME = "tech@demo.example";
 
@@ -43,6 +44,8 @@ export class ContainerDevice {
   #database = this.#openDatabase();
   #requests = 0;
   #underWay = 0;
+  /** How many milliseconds the clock is fast. */
+  #ahead = 0;
 
   constructor(
     readonly technician: Visitor,
@@ -55,10 +58,17 @@ export class ContainerDevice {
   /** Makes the page send its requests here from now on. */
   connect(): void {
     ContainerDevice.#current = this;
+    setDeviceClock(this.#ahead);
     const client = class extends AbstractClient {
       static override execute = (command: Command) => void ContainerDevice.#current.#execute(command);
     };
     KLOR.Package("com.tarvonel.client.nativeservice").Class("Client", client);
+  }
+
+  /** Somebody sets the clock wrong, or right again. */
+  setClock(ahead: number): void {
+    this.#ahead = ahead;
+    setDeviceClock(ahead);
   }
 
   /** Changes the database as somebody else would, so the page's caches are cleared. */
@@ -95,6 +105,7 @@ export class ContainerDevice {
   }
 
   stop(): void {
+    setDeviceClock(0);
     this.endPage();
     this.#database.close();
     rmSync(this.#folder, { recursive: true });
@@ -118,6 +129,12 @@ export class ContainerDevice {
       seen = this.#requests;
       await new Promise((pass) => setTimeout(pass, 20));
     }
+  }
+
+  /** Waits until the page has sent that many more requests, or until `isOver`. */
+  async letPass(requests: number, isOver: () => boolean): Promise<void> {
+    const end = this.#requests + requests;
+    while (this.#requests < end && !isOver()) await new Promise((pass) => setTimeout(pass, 1));
   }
 
   /** Counts work as under way until it is done. */

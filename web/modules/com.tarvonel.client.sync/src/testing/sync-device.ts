@@ -1,4 +1,5 @@
 import "#lib/framework";
+import { vi } from "vitest";
 import { AbstractApplication } from "#lib/api";
 import { Service } from "#lib/core";
 import { KLOR } from "#lib/utils";
@@ -26,6 +27,8 @@ export { USERNAME };
 /** A device without a web view, on which the application syncs. */
 export class SyncDevice extends ContainerDevice {
   static #current: SyncDevice;
+  /** The timers that watch the connection for the page at work. */
+  static #watches: NodeJS.Timeout[] = [];
 
   application!: AbstractApplication & { getUserInfo(): UserInfo; getSyncImpl(): SyncImpl };
   manager!: SyncService;
@@ -52,7 +55,12 @@ export class SyncDevice extends ContainerDevice {
     if (!KLOR.getClient().getService("com.tarvonel.client.syncmanager")) {
       KLOR.getClient().registerService(new CurrentManager(undefined as never, "com.tarvonel.client.syncmanager", ""));
     }
+    // earlier pages are gone, and would ask this device about its connection for ever
+    for (const watch of SyncDevice.#watches) clearInterval(watch);
+    const begun = vi.spyOn(globalThis, "setInterval");
     this.manager = KLOR.create<SyncService>("com.tarvonel.client.sync.impl.SyncService");
+    SyncDevice.#watches = begun.mock.results.map(({ value }) => value);
+    begun.mockRestore();
     let user: UserInfo = {};
     this.application = Object.assign(new AbstractApplication(), {
       getUserInfo: () => user,

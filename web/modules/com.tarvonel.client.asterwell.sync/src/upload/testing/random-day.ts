@@ -1,7 +1,7 @@
-import { setTimeout as wait } from "node:timers/promises";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { DeleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
+import { WRONG_CLOCKS } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/own-clock";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import { LastTyped, type Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
@@ -90,7 +90,9 @@ export class RandomDay {
   }
 
   async step(): Promise<void> {
-    if (this.#chance.happens(0.6)) return this.#work();
+    if (this.#chance.happens(0.1)) this.#setClock();
+    if (this.#chance.happens(0.15)) return this.#breakOff();
+    if (this.#chance.happens(0.5)) return this.#work();
     if (this.#chance.happens(0.3)) await this.#workAtOffice();
     await this.decide();
     await this.#sync();
@@ -150,9 +152,11 @@ export class RandomDay {
       isOver = true;
       this.diary.push(`sync ${type}`);
     });
-    for (let turn = 0; !isOver && turn < 200 && this.device.requestsLeft > 0; turn++) {
-      await wait(this.#chance.next() * 15);
-      if (isOver || !this.#chance.happens(0.3)) continue;
+    const isIdle = () => isOver || this.device.requestsLeft <= 0;
+    for (let turns = Math.floor(this.#chance.next() * 10); turns > 0; turns--) {
+      await this.device.letPass(this.#chance.next() * 40, isIdle);
+      if (isIdle()) break;
+      if (this.#chance.happens(0.05)) this.#setClock();
       await (this.#chance.happens(0.1) ? this.#workAtOffice() : this.#work());
     }
     if (isKilled) {
@@ -165,6 +169,21 @@ export class RandomDay {
     for (const log of ["ClientSyncLog", "ClientSyncConflict"]) {
       this.diary.push(...this.device.read(`SELECT * FROM ${log}`).map((row) => `  ${log}: ${JSON.stringify(row)}`));
     }
+  }
+
+  #setClock(): void {
+    const ahead = this.#chance.one(WRONG_CLOCKS);
+    this.device.setClock(ahead);
+    this.diary.push(`the clock is fast by ${ahead / 60_000} minutes`);
+  }
+
+  /** The power goes in the middle of a change. */
+  async #breakOff(): Promise<void> {
+    this.device.requestsLeft = Math.floor(this.#chance.next() * 6);
+    await this.#work();
+    await this.device.losePower();
+    this.device.restart();
+    this.diary.push("was without power during a change");
   }
 
   /** Makes one change, which may fail if the power does. */

@@ -1,4 +1,4 @@
-import { setTimeout as wait } from "node:timers/promises";
+import { WRONG_CLOCKS } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/own-clock";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
@@ -116,7 +116,9 @@ export class RandomDay {
   async step(): Promise<void> {
     const device = this.chance.one(this.devices);
     await device.takeUp();
-    if (this.chance.happens(0.5)) return this.#work(device);
+    if (this.chance.happens(0.1)) this.#setClock(device);
+    if (this.chance.happens(0.15)) return this.#breakOff(device);
+    if (this.chance.happens(0.45)) return this.#work(device);
     if (this.chance.happens(0.1)) await this.#workAtOffice();
     await this.decide(device);
     await this.#sync(device);
@@ -172,7 +174,7 @@ export class RandomDay {
     if (this.chance.happens(0.3)) this.org.ownCode.push(whileOthersSave(this.chance));
     if (this.chance.happens(0.3)) this.org.ownCode.push(keepingLines(this.chance));
     if (this.chance.happens(0.2)) switches.objections = 1 + Math.floor(this.chance.next() * 4);
-    switches.delay = this.chance.happens(0.7) ? this.chance.next() * 40 : 0;
+    switches.delay = this.chance.happens(0.7) ? this.chance.next() * 15 : 0;
     const isKilled = this.chance.happens(0.3);
     if (isKilled) device.device.requestsLeft = Math.floor(this.chance.next() * 150);
     const type = this.chance.happens(0.08) ? "PURGE" : this.chance.happens(0.05) ? "CONFIG" : "ONECALLSYNC";
@@ -182,9 +184,11 @@ export class RandomDay {
     const end = device.sync(structuredClone([...steps]), type).then(() => {
       isOver = true;
     });
-    for (let turn = 0; !isOver && turn < 300 && device.device.requestsLeft > 0; turn++) {
-      await wait(this.chance.next() * 25);
-      if (isOver || !this.chance.happens(0.3)) continue;
+    const isIdle = () => isOver || device.device.requestsLeft <= 0;
+    for (let turns = Math.floor(this.chance.next() * 10); turns > 0; turns--) {
+      await device.device.letPass(this.chance.next() * 60, isIdle);
+      if (isIdle()) break;
+      if (this.chance.happens(0.05)) this.#setClock(device);
       await (this.chance.happens(0.1) ? this.#workAtOffice() : this.#work(device));
     }
     if (isKilled) await device.restart();
@@ -196,6 +200,20 @@ export class RandomDay {
     this.diary.push(`${device.name} ${isKilled ? "was without power" : "has finished"}`, ...waitingOn(device));
     const unheard = `Id IN (${WAITING_COUNTS} AND sent = 'true')`;
     for (const { name } of this.#sheetsOn(device, ORDERS, unheard)) this.visits.forget(name);
+  }
+
+  #setClock({ device, name }: WorkingDevice): void {
+    const ahead = this.chance.one(WRONG_CLOCKS);
+    device.setClock(ahead);
+    this.diary.push(`The clock of the ${name} is fast by ${ahead / 60_000} minutes`);
+  }
+
+  /** The power goes in the middle of a change. */
+  async #breakOff(device: WorkingDevice): Promise<void> {
+    device.device.requestsLeft = Math.floor(this.chance.next() * 6);
+    await this.#work(device);
+    await device.restart();
+    this.diary.push(`${device.name} was without power during a change`, ...waitingOn(device));
   }
 
   /** The technician does something, most likely with a new order. It may fail when the power goes. */
