@@ -46,6 +46,8 @@ export class RandomDay {
   readonly diary: string[] = [];
   readonly #chance: Chance;
   #count = 0;
+  /** Where the technician has typed last. */
+  #edited?: { object: string; name: string; field: string };
 
   private constructor(
     private readonly org: Org,
@@ -157,7 +159,7 @@ export class RandomDay {
       await this.device.letPass(this.#chance.next() * 40, isIdle);
       if (isIdle()) break;
       if (this.#chance.happens(0.05)) this.#setClock();
-      await (this.#chance.happens(0.1) ? this.#workAtOffice() : this.#work());
+      await (this.#chance.happens(0.2) ? this.#workAtOffice() : this.#work());
     }
     if (isKilled) {
       await this.device.losePower();
@@ -208,6 +210,7 @@ export class RandomDay {
     this.typed.replace(name, field, texts[field] ?? "", text);
     await SyncData.writeRecords([{ objectName, operation: "update", values: { Id, [field]: text } }]);
     this.typed.note(name, field, text);
+    this.#edited = { object: objectName, name, field };
     this.diary.push(`types "${text}" into ${field} of ${name}`);
   }
 
@@ -237,10 +240,14 @@ export class RandomDay {
     this.diary.push(`${isDeleted ? "deletes" : "may not delete"} ${name}`);
   }
 
+  /** Somebody at the office types, often over what the technician has just typed. */
   async #workAtOffice(): Promise<void> {
-    const object = this.#chance.one([PLACE, MACHINE]);
-    const { Id, name, ...texts } = this.#chance.one((await this.atOrg(object)).slice(-12));
-    const [field, text] = [this.#chance.one(FIELDS[object]!), `office ${++this.#count}`];
+    const same = this.#chance.happens(0.7) ? this.#edited : undefined;
+    const object = same?.object ?? this.#chance.one([PLACE, MACHINE]);
+    const things = await this.atOrg(object);
+    const { Id, name, ...texts } =
+      things.find((thing) => thing.name === same?.name) ?? this.#chance.one(things.slice(-12));
+    const [field, text] = [same?.field ?? this.#chance.one(FIELDS[object]!), `office ${++this.#count}`];
     this.#shared.add(`${Id} ${field}`);
     await this.office.change(object, { Id, [field]: text });
     this.typed.replace(name, field, texts[field] ?? "", text);

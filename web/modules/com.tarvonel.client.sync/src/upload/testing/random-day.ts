@@ -56,6 +56,8 @@ export class RandomDay {
   /** What has happened, for anyone who looks for a fault. */
   readonly diary: string[] = [];
   #count = 0;
+  /** Where a technician has typed last. */
+  #edited?: { form: Form; name: string; field: string };
 
   private constructor(
     private readonly org: Org,
@@ -119,7 +121,7 @@ export class RandomDay {
     if (this.chance.happens(0.1)) this.#setClock(device);
     if (this.chance.happens(0.15)) return this.#breakOff(device);
     if (this.chance.happens(0.45)) return this.#work(device);
-    if (this.chance.happens(0.1)) await this.#workAtOffice();
+    if (this.chance.happens(0.4)) await this.#workAtOffice();
     await this.decide(device);
     await this.#sync(device);
   }
@@ -189,7 +191,7 @@ export class RandomDay {
       await device.device.letPass(this.chance.next() * 60, isIdle);
       if (isIdle()) break;
       if (this.chance.happens(0.05)) this.#setClock(device);
-      await (this.chance.happens(0.1) ? this.#workAtOffice() : this.#work(device));
+      await (this.chance.happens(0.2) ? this.#workAtOffice() : this.#work(device));
     }
     if (isKilled) await device.restart();
     else await end;
@@ -250,6 +252,7 @@ export class RandomDay {
     });
     this.diary.push(`${device.name} types "${text}" over "${before}" into ${field} of ${name}`);
     if (text !== before) this.typed.note(name, field, text);
+    this.#edited = { form, name, field };
     // a formula of the page has filled in the total
     if (total !== undefined) {
       await noteComputedFields({ recordId: Id, processId: "EDIT", values: { [COLUMNS.total]: total } });
@@ -297,17 +300,22 @@ export class RandomDay {
     this.diary.push(`${device.name} deletes ${name}`);
   }
 
-  /** Somebody at the office changes or deletes a record. They are always online, and their changes always replace others. */
+  /**
+   * Somebody at the office changes or deletes a record, often the one on which a technician is working. They are always online,
+   * and their changes always replace others.
+   */
   async #workAtOffice(): Promise<void> {
-    const form = this.chance.happens(0.3) ? this.chance.one(SHARED) : ORDERS;
-    const { Id, name, row, texts } = this.chance.one(await this.#sheetsAtOrg(form));
+    const same = this.chance.happens(0.7) ? this.#edited : undefined;
+    const form = same?.form ?? (this.chance.happens(0.3) ? this.chance.one(SHARED) : ORDERS);
+    const sheets = await this.#sheetsAtOrg(form);
+    const { Id, name, row, texts } = sheets.find((sheet) => sheet.name === same?.name) ?? this.chance.one(sheets);
     if (form === ORDERS && this.chance.happens(0.15)) {
       await this.office.delete(ORDER, Id);
       this.deleted.add(name);
       this.diary.push(`The office deletes ${name}`);
       return;
     }
-    const [field, text] = [this.chance.one(form.fields), `office ${++this.#count}`];
+    const [field, text] = [same?.field ?? this.chance.one(form.fields), `office ${++this.#count}`];
     // the change is made on top of whatever a device has brought there since the record was read
     const goOn: OwnCode = ({ record, before, crm }) => {
       const isTheirs = record.Id === Id && crm.user["Username"] !== USERNAME;
