@@ -230,4 +230,14 @@ describe("a run beside another", () => {
     expect(device.manager.getSyncType()).toBe(expected);
     expect([Boolean(started), events.includes("STOPPED")]).toEqual([expected === second, expected === second]);
   });
+
+  it("prepares an empty device as soon as a data sync has ended", async () => {
+    device.manager.startSync({ type: "ONECALLSYNC", eventConfig: [["Asks"]] });
+    await new Promise<void>((goOn) => device.manager.beforeFirstRun(goOn));
+    expect([done, events.filter((event) => event === "COMPLETED")]).toEqual([
+      ["asked as true", "clean-up"],
+      ["COMPLETED", "COMPLETED"],
+    ]);
+    expect(device.manager.beforeFirstRunCompleted()).toBe(true);
+  });
 });

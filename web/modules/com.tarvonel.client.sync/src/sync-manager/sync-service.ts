@@ -314,17 +314,22 @@ export class SyncService extends EventDispatcher implements SyncManager {
     if (this.#run) this.failedRuns.forgetType(this.#run.type);
   }
 
-  /** Prepares an empty device. Calls back even if that fails: the first sync then tells what is wrong. */
+  /**
+   * Prepares an empty device, after the data sync in progress if there is one. Calls back even if that fails: the first sync
+   * then tells what is wrong.
+   */
   beforeFirstRun(callback: () => void): void {
     const preparation = this.startSync({ type: "PREINITIAL" });
+    const awaited = preparation ?? this.#dispatcher!;
     const goOn = () => {
-      preparation!.unbind("SYNC_STOPPED", goOn);
+      awaited.unbind("SYNC_STOPPED", goOn);
       KLOR.doLater(() => {
+        if (!preparation) return this.beforeFirstRun(callback);
         this.#isPrepared = true;
         callback();
       });
     };
-    preparation?.bind("SYNC_STOPPED", goOn);
+    awaited.bind("SYNC_STOPPED", goOn);
   }
 
   beforeFirstRunCompleted(isCompleted?: boolean): boolean {
