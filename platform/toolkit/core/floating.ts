@@ -15,7 +15,7 @@ export interface FloatingOptions {
 
 /** What the back key closes before it leads to another screen. A console keeps a list, with the newest on top. */
 export interface TransientState {
-  /** The popup itself. */
+  /** The popup itself, or the field whose picker it is. */
   state: Component;
   type: "open" | "close";
   /** Does what the Escape key does. */
@@ -50,6 +50,8 @@ export class Floating {
   #anchor?: Anchor;
   /** The component is hidden when this element leaves the screen. Without one, the parent's element counts. */
   owner?: HTMLElement;
+  /** Tells of the popup in its own name, as a date field does for its picker. */
+  teller?: Component;
   #lifetime?: AbortController;
   #focused?: HTMLElement;
 
@@ -119,8 +121,9 @@ export class Floating {
       this.#tell("open"); // the console has removed the component from its list, but it may ask a question and stay open
       this.#leave("escape");
     };
-    const state = { state: component, type, handler: leave, scope: component };
-    component.fire("transientState", state);
+    const teller = this.teller ?? component;
+    const state = { state: teller, type, handler: leave, scope: teller };
+    teller.fire("transientState", state);
     tellScreen(state);
   }
 

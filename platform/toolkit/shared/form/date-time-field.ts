@@ -1,7 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { inLatinDigits } from "#toolkit/fields/number-format";
-import type { Accessors, Field, TextFieldOptions } from "#toolkit/toolkit";
+import type { Accessors, Component, Field, TextFieldOptions } from "#toolkit/toolkit";
 import { shareWidget } from "../vocabulary.ts";
 import { type MomentPicker, type MomentPickerOptions, PICKER_SETTINGS } from "./moment-picker.ts";
 import { KLORPickerField } from "./small-fields.ts";
@@ -193,6 +193,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
       dateOnly: this.getDateOnly(),
       format: this.getFormat(),
     });
+    picker.floating.teller = this as unknown as Component;
     picker.on("show", () => this.onPickerOpen());
     picker.on("hide", () => this.onPickerClose());
     picker.on("change", (_picker: MomentPicker, date: Date) => this.handlePickerResponse(picker, date));

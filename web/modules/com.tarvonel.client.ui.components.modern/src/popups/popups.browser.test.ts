@@ -247,6 +247,17 @@ describe("the back key", () => {
     },
   );
 
+  it("hears of a date field's picker from the field", () => {
+    const field = show("klor.field.date", {});
+    const heard: TransientState[] = [];
+    field.on("transientState", (state: TransientState) => heard.push(state));
+    field.showPicker();
+    expect(open.map(({ state }) => state === field)).toEqual([true]);
+    pressBack();
+    expect(heard.map(({ state, type }) => [state === field, type]).at(-1)).toEqual([true, "close"]);
+    expect(open).toEqual([]);
+  });
+
   it.each(["klor.field.date", "klor.field.picklist", "klor.field.multipicklist"])(
     "has nothing to close once the page of %s is built anew, also below an open list",
     (xtype) => {
