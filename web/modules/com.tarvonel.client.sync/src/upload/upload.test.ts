@@ -972,6 +972,19 @@ it("sends orders whose record type the office has removed, and leaves the type t
   expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo" }]);
 });
 
+it("takes a time that was typed as 7:45 for the technician's own when the answer got lost", async () => {
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__Access_From__c: "7:45" });
+  org.switches.mishaps.push({ kind: "answer lost", on: "ONE_CALL_SYNC" });
+  void device.sync();
+  const atOrg = () => office.query(`SELECT Id FROM ${ORDER} WHERE Id = '${KNOWN}' AND ZAVAZ__Access_From__c != null`);
+  await expect.poll(atOrg).toHaveLength(1);
+  await device.restart();
+  org.switches.mishaps.length = 0;
+  await device.takeUp();
+  await device.sync();
+  expect([...conflicts(), ...unsent()]).toEqual([]);
+});
+
 it("keeps a 0 that was typed, here and at the server", async () => {
   const zeros = { ZAVAZ__Visit_Note__c: "0", ZAVAZ__Visit_Count__c: 0 };
   await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar", ...zeros });

@@ -1,3 +1,4 @@
+import { toServersTimeOfDay, toTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { NUMBER_TYPES, packageName } from "#lib/utils";
 import type { SqlValue } from "#lib/utils/sql-literal";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
@@ -113,6 +114,8 @@ function columnValue({ name, type, length }: DescribedField, value: unknown, isI
   if (FLAGS.includes(type!)) return isMissing(value) ? null : String(isTicked(value));
   if (DATES.includes(type!)) return isMissing(value) ? null : String(value);
   if (isMissing(value)) return "";
+  // "8:30" would come back from the server as "08:30", and look like somebody else's change
+  if (type === "time") return String(toTimeOfDay(toServersTimeOfDay(value)));
   if (typeof value === "object") return JSON.stringify(value);
   if (typeof value === "string" && TEXTS.includes(type!)) return fitting(value, Number(length));
   return type === "reference" ? currentIdOf(wholeId(String(value))) : (value as SqlValue);
