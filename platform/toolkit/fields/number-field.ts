@@ -159,9 +159,10 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     this.input.dispatchEvent(new Event("input", { bubbles: true })); // as after typing, so that pages store it
   }
 
-  /** Adds a number of steps, within the limits. */
+  /** Adds a number of steps, within the limits. Also brings back a typed number that is out of range. */
   protected count(steps: number): void {
     const sum = Number(this.getValue() ?? 0) + steps * (Number(this.getStepValue()) || 1);
+    if (this.getIsInvalid()) this.input.value = ""; // nobody is correcting it any more
     this.setValue(Math.min(Math.max(sum, this.getMinValue() ?? -Infinity), this.getMaxValue() ?? Infinity));
   }
 

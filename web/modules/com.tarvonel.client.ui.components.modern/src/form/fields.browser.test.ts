@@ -204,6 +204,8 @@ describe("numbers", () => {
     expect([field.input.value, written]).toEqual(["9", [9.5, 10, 9]]);
     await userEvent.keyboard("0");
     expect(field.isValid().isInvalid).toBe(true);
+    await userEvent.keyboard("{ArrowDown}");
+    expect([field.input.value, field.isValid().isInvalid]).toEqual(["10", false]);
   });
 
   it("stay when something else is scanned, and go when a formula finds none", () => {
