@@ -407,3 +407,23 @@ it("asks nobody to stay for the sake of a page that a configuration sync has clo
   const isAsked = () => page.evaluate(() => !dispatchEvent(new Event("beforeunload", { cancelable: true })));
   expect(await isAsked()).toBe(false);
 });
+
+it("keeps what was typed just before Save, even if the tablet goes off before the office's snippet lets the save begin", async () => {
+  await edit(7);
+  await button("Quick Save").waitFor();
+  await page.evaluate(() => {
+    const query = "UPDATE ZAVAZ__Code_Snippet__c SET ZAVAZ__Data__c = 'setTimeout($RETURN, 600000, context);'";
+    return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  });
+  const save = await button("Save").elementHandle();
+  await field("Customer Down").evaluate((box: HTMLElement, save) => {
+    box.click();
+    (save as HTMLElement).click(); // before the typing pauses
+  }, save);
+  await expect.poll(() => device.readDrafts()).toContain("Customer_Down");
+  await device.stop();
+  await device.start();
+  page = device.page;
+  await seen(/^"Edit work order WO-00007" was closed before it was saved/).waitFor();
+  await button("OK").tap();
+});

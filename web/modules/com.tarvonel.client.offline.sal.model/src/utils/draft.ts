@@ -35,6 +35,8 @@ export class Draft<Content extends object> {
   /** The time of the draft that was read last. */
   writtenAt?: string;
   #waiting?: ReturnType<typeof setTimeout>;
+  /** Takes the input that waits for a pause in typing. */
+  #take?: () => Content | undefined;
   /** When the oldest input that isn't stored yet was typed. */
   #since?: number;
 
@@ -60,13 +62,18 @@ export class Draft<Content extends object> {
   /** Stores the content when typing pauses. If `take` returns none, the stored draft stays. */
   write(take: () => Content | undefined): void {
     clearTimeout(this.#waiting);
+    this.#take = take;
     this.#since ??= Date.now();
     const pause = Math.min(PAUSE, this.#since + LONGEST - Date.now());
-    this.#waiting = setTimeout(() => {
-      this.#since = undefined;
-      const content = take();
-      if (content) this.writeAtOnce(content);
-    }, pause);
+    this.#waiting = setTimeout(() => this.writeWaiting(), pause);
+  }
+
+  /** Stores what waits for a pause in typing, if anything does. */
+  writeWaiting(): void {
+    const take = this.#take;
+    this.#stopWaiting();
+    const content = take?.();
+    if (content) this.writeAtOnce(content);
   }
 
   writeAtOnce(content: Content): void {
@@ -90,6 +97,7 @@ export class Draft<Content extends object> {
 
   #stopWaiting(): void {
     clearTimeout(this.#waiting);
+    this.#take = undefined;
     this.#since = undefined;
   }
 }

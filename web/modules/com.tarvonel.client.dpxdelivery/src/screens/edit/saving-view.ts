@@ -166,7 +166,10 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   /** While something triggered by the last input is still running, the save has to wait until that is done. */
   #mustWait(save: () => void): boolean {
     if (!this.isApplicationBlocked()) return false;
-    if (this.#phase === "ready") this.#waitingSave = save;
+    if (this.#phase === "ready") {
+      this.draft.writeWaiting();
+      this.#waitingSave = save;
+    }
     return true;
   }
 
@@ -185,6 +188,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     parameters: SaveParameters = {},
   ): Promise<void> {
     if (this.#phase === "saving" || !this.dataModel) return;
+    this.draft.writeWaiting(); // the device may go off during the save, which stores no drafts
     this.#beginSave();
     try {
       const state = await request(this.deliveryEngine, this._getSaveRecordEventName(), {
