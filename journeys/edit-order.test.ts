@@ -331,6 +331,28 @@ it("opens another process for the copy of a line, and not for the line that it w
   await leave();
 });
 
+it("returns from a linked action that is given up while it is loading", async () => {
+  await edit(7);
+  await page.locator("[role=row]").getByRole("button", { name: "Actions" }).filter({ visible: true }).first().tap();
+  await button("Edit line").tap();
+  const isGivenUp = page.evaluate(async () => {
+    const page = [...document.querySelectorAll(".widget-dpx-delivery-editview-view")].at(-1)!;
+    while (page.querySelector(".dpx-edit-toolbar")) await new Promise(requestAnimationFrame);
+    document.dispatchEvent(new Event("backbutton"));
+    const answer = [...document.querySelectorAll("button")].find(
+      ({ textContent }) => textContent === "Discard Changes",
+    );
+    answer!.click();
+    return !page.querySelector(".dpx-edit-toolbar");
+  });
+  await button("OK").tap();
+  expect(await isGivenUp).toBe(true);
+  await field("City").fill("Plön");
+  await button("Save").tap();
+  await waitForOrder();
+  await seen("Plön").first().waitFor();
+});
+
 it("has room for every button of an office that has many", async () => {
   await reachManyButtons(device);
   await leave();

@@ -174,6 +174,8 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     // if this is a line's process, the page below still needs these options, for example to show its new record after a save
     if (this.deliveryEngine.getNavigationStack().length === 0) this.__additionalInfo = undefined;
     this.unsaved.forget();
+    // a linked page was still loading, and would have uncovered the view
+    if (this.phase === "closed") this.unblockApplication();
     this.leave();
     this.#giveUpFiles(); // don't leave this to `destroy`: the closed page may stay in memory for a long time
     this.deliveryEngine.closeProcess();
