@@ -3,7 +3,7 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
-import { Data, type RecordData, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { Data, execQuery, type RecordData, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { type Org, startOrg } from "#org/org";
 import type { OpenPage } from "../testing/open-page.ts";
 import { Technician } from "../testing/technician.ts";
@@ -125,6 +125,20 @@ it("shows a record with the new names of what it refers to, and its lines as the
   expect(view.valueOf("ZAVAZ__Company__c")).toMatchObject({ value: "Northfield Dairy & Sons" });
   expect(view.grid("Parts").lines[0]).toMatchObject({ [QUANTITY]: 8 });
   view.close();
+});
+
+it("shows what a sync has brought while the page was being built", async () => {
+  const { engine } = await technician.open("WO_VIEW", WORK_ORDER);
+  const shown = new Promise<string>((resolve) => {
+    engine.getEventBus().bind("DATA_LOADED", () => resolve(String(engine.getTargetData()!.getValueFromPath(CITY))));
+  });
+  const handler = async () => {
+    await soon(); // until the record has been read
+    await execQuery({ query: `UPDATE ZAVAZ__Service_Order__c SET ${CITY} = 'Eutin' WHERE Id = '${WORK_ORDER}'` });
+    KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!.dispatchEvent("SYNC_STOPPED", {});
+  };
+  engine.run({ KLOR_processId: "WO_VIEW", KLOR_recordId: WORK_ORDER, onReady: { handler } });
+  expect(await shown).toBe("Eutin");
 });
 
 it("tells whoever has launched it what it shows, and goes on showing it whatever they do with that", async () => {

@@ -189,7 +189,8 @@ export class DeliveryEngineImpl extends TellingEngine {
     signal.throwIfAborted();
     KLOR.getClient().getProgressMonitor().finish();
     this.#enter("open");
-    void this.processPageData(reading);
+    // a sync may have ended since the records were read, and the page was not yet there to hear of it
+    void this.processPageData(this.#reader.isOutdated ? undefined : reading);
   }
 
   /** Chooses the page's draft, and returns what was typed on the page before a power cut. */
