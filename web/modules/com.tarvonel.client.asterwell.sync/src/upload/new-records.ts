@@ -195,8 +195,8 @@ async function send(
   }));
   const throws = canBeRepeated ? "broken off" : "unheard"; // a request that can't be repeated is only sent once
   const { answer, refusal } = await sync.offer<{ recordsStatus?: Status[] }>("insertRecords", { records }, throws);
-  if (!answer) return { refusal };
-  const statuses = new Map(answer.recordsStatus?.map((status, at) => [status.localId ?? sent[at]?.localId, status]));
+  if (refusal !== undefined) return { refusal };
+  const statuses = new Map(answer?.recordsStatus?.map((status, at) => [status.localId ?? sent[at]?.localId, status]));
   const answered = sent.flatMap((record) => {
     const { success, recId, message } = statuses.get(record.localId) ?? { success: true };
     return success && !recId ? [] : { record, serverId: success ? recId : undefined, message };

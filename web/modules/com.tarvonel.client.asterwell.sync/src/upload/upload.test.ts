@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { holdEdit, readHeldEdit } from "#modules/com.tarvonel.client.asterwell/src/ui/record/held-edits";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
@@ -622,6 +622,14 @@ it("says in the org's words why new records have to wait", async () => {
   org.switches.mishaps.push({ kind: "busy", on: "insertRecords" });
   await device.sync({ type: "incremental" });
   expect(device.heard).toContainEqual({ type: "error", msg: "Service temporarily unavailable" });
+});
+
+it("ends, and keeps a new machine, when the org never says anything of it", async () => {
+  await make(MACHINE, "a0I_local_5_1", { Name: "Pump" });
+  const offering = vi.spyOn(SyncRun.prototype, "offer").mockResolvedValue({ answer: null });
+  onTestFinished(() => offering.mockRestore());
+  expect((await device.sync({ type: "incremental" })).type).toBe("canceled");
+  expect(waiting()).toMatchObject([{ Id: "a0I_local_5_1" }]);
 });
 
 it("sends a change again of which the org has said nothing, and keeps what is decided meanwhile", async () => {
