@@ -91,16 +91,27 @@ it("asks the technician, in the org's words, when the org's own code fails, what
   expect(asking).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ errorMessage }));
 });
 
-it("accepts an answer with a date that nobody can read", async () => {
+/** Puts something else into the org's answers. Returns the mock, which counts the requests. */
+function changeAnswers(change: { data?: unknown; headers: Record<string, string> }) {
   const { createHTTPRequest } = Facade;
   const sending = vi.spyOn(Facade, "createHTTPRequest").mockImplementation(() => {
     const request = createHTTPRequest();
     const execute = request.execute.bind(request);
-    request.execute = ((call: never) =>
-      execute(call).then((reply: object) => ({ ...reply, headers: { Date: "today" } }))) as never;
+    request.execute = ((call: never) => execute(call).then((reply: object) => ({ ...reply, ...change }))) as never;
     return request;
   });
   onTestFinished(() => sending.mockRestore());
+  return sending;
+}
+
+it("accepts an answer with a date that nobody can read", async () => {
+  changeAnswers({ headers: { Date: "today" } });
   const http = new Http();
   expect([(await http.query(QUERY)).records.length, http.firstSentAt]).toEqual([1, undefined]);
+});
+
+it("sends a request only once to an office's own service that answers with a text", async () => {
+  const sending = changeAnswers({ data: "Ordered", headers: { "Content-Type": "application/json;charset=UTF-8" } });
+  const { data } = await new Http().doPost({ url: "/services/apexrest/ZAVAZ/klor/MobServiceIntf/getUserInfo" });
+  expect([data, sending.mock.calls.length, device.questions]).toEqual(["Ordered", 1, []]);
 });

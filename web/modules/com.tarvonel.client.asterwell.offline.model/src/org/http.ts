@@ -245,10 +245,13 @@ function addressOf(query: string, resource = "query"): string {
 }
 
 /** Calculates the time from the answer's date header. Undefined if it can't be read. */
-function timeBefore(headers: Record<string, string> = {}, milliseconds: number): string | undefined {
-  const date = Object.entries(headers).find(([name]) => name.toLowerCase() === "date")?.[1] ?? "";
-  const time = Date.parse(date) - milliseconds;
+function timeBefore(headers: HttpReply<unknown>["headers"], milliseconds: number): string | undefined {
+  const time = Date.parse(headerIn(headers, "date")) - milliseconds;
   return Number.isNaN(time) ? undefined : new Date(time).toISOString();
+}
+
+function headerIn(headers: HttpReply<unknown>["headers"] = {}, wanted: string): string {
+  return Object.entries(headers).find(([name]) => name.toLowerCase() === wanted)?.[1] ?? "";
 }
 
 async function attempt<Body>(call: Call): Promise<HttpReply<Body> | RequestFailed> {
@@ -260,19 +263,18 @@ async function attempt<Body>(call: Call): Promise<HttpReply<Body> | RequestFaile
   }
   const refusal = refusalIn(answer.data);
   if (refusal) return new RequestFailed("broken off", refusal);
-  if (isOfOrg(call, answer.data)) return answer;
+  if (isOfOrg(call, answer)) return answer;
   return new RequestFailed("unheard", "The answer is none of the org's: this network may want a log-in first");
 }
 
 /**
  * Whether the answer comes from the org, and not from a network's log-in page. The org answers a query with a list, even if it
- * finds nothing.
+ * finds nothing. An office's own service may answer with a mere text.
  */
-function isOfOrg({ url }: Call, data: unknown): boolean {
+function isOfOrg({ url }: Call, { data, headers }: HttpReply<unknown>): boolean {
   const isQuery = url.startsWith(`${dataApi()}/query`);
-  return (
-    typeof data !== "string" && (!isQuery || Array.isArray((data as Partial<QueryReply<unknown>> | null)?.records))
-  );
+  if (isQuery) return Array.isArray((data as Partial<QueryReply<unknown>> | null)?.records);
+  return typeof data !== "string" || headerIn(headers, "content-type").includes("json");
 }
 
 /** Reads the error's text only: errors from the application's window have classes of their own. */
