@@ -91,6 +91,18 @@ it("stays as the technician has left it when a sync brings changes", async () =>
   // the seal kit was inside the scrapped part
   await expect.poll(tree).toEqual([...left.slice(0, 2), "..FM-20 No. 1099", "..Seal Kit"]);
   await explorer.getByText("Select an item from the tree").waitFor();
+  await page.evaluate(() => {
+    const syncs = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
+    const { contentDocument } = document.querySelector<HTMLIFrameElement>("iframe[name=GearlensWindow]")!;
+    const tapLast = () => {
+      syncs.unbind("SYNC_STOPPED", tapLast);
+      [...contentDocument!.querySelectorAll<HTMLElement>("[role=treeitem]")].at(-1)!.click();
+    };
+    syncs.bind("SYNC_STOPPED", tapLast); // after the tree has begun to read its records again
+  });
+  await filled.device.sync();
+  await page.waitForTimeout(500); // until it has read them
+  expect(await tree()).toContain("..[Seal Kit]");
 });
 
 it("leaves what is being typed alone when a sync ends, though a filter hides the machine by then", async () => {

@@ -24,8 +24,8 @@ interface Wanted {
 export class TreeChoice {
   /** Undefined before the first choice, and after the chosen record is gone. A node is kept as it was last read. */
   #chosen?: IBNode | "customer";
-  /** Kept until a tree has been read completely. */
-  #wish?: Wish;
+  /** Kept until a tree has been read completely. "anything" means the first place, unless something is chosen by then. */
+  #wish?: Wish | "anything";
 
   constructor(
     private readonly tree: IBTree,
@@ -64,7 +64,7 @@ export class TreeChoice {
 
   /** Called before the tree is read after a sync, which must not change the technician's choice. */
   followSync(): void {
-    if (!this.#chosen) this.#wish ??= "first place";
+    this.#wish ??= "anything";
   }
 
   /**
@@ -72,8 +72,9 @@ export class TreeChoice {
    * the choice.
    */
   async settle(isLatest: () => boolean, { wasOpen, isAfterSync }: Record<"wasOpen" | "isAfterSync", boolean>) {
+    if (this.#wish === "anything" && this.#chosen) this.#wish = undefined;
     if (this.#wish === undefined) return this.#keep(wasOpen, isAfterSync);
-    const wanted = this.#wish === "first place" ? undefined : this.#wish;
+    const wanted = typeof this.#wish === "string" ? undefined : this.#wish;
     const { found, missing } = await this.#find(wanted?.recordIds ?? []);
     if (!isLatest()) return;
     this.#wish = undefined;
