@@ -480,6 +480,20 @@ it("leaves the page to whoever types or chooses while the office's new configura
   await expect.element(field("Name")).toHaveValue("Pump by the door");
 });
 
+it("keeps an edit to which the rules object on the page, and in the cache, when the office's new configuration comes", async () => {
+  const alert = page.getByRole("alert");
+  await userEvent.fill(field("Name"), "Bad pump");
+  await userEvent.tab();
+  await expect.element(alert).toBeVisible();
+  (document.activeElement as HTMLElement).blur();
+  const before = field("Name").element();
+  record.meta.triggerEvent(new Event("MODEL.UPDATE", record.meta));
+  await expect.poll(() => before.isConnected).toBe(false);
+  await expect.element(alert).toBeVisible();
+  await expect.element(field("Name")).toHaveValue("Bad pump");
+  expect([page.getByRole("alertdialog").query(), held.size]).toEqual([null, 1]);
+});
+
 it("tells only whoever chooses a record that it has gone, and nobody whose sync has taken it away", async () => {
   const showQuickMessage = vi.fn();
   Object.assign(AbstractApplication.currentApp!, { showQuickMessage });

@@ -177,20 +177,24 @@ export class Record extends Container<RecordOptions> {
     this.#record = undefined;
   }
 
-  /** Takes the last edit, and makes sure that the technician is told if it can't be saved. */
-  #leave(): void {
+  /**
+   * Takes the last edit, and makes sure that the technician is told if it can't be saved. A record that is about to come back to
+   * the page brings the edit along, with the rules' objections to it.
+   */
+  #leave(comesBack = false): void {
     const record = this.#record;
     if (!record) return;
     this.#view!.takeEdits();
     const { unusable } = this.#view!;
     this.#endDispute();
     this.#record = undefined;
-    this.#questions = Promise.all([this.#questions, this.#settleLeft(record, unusable)]);
+    this.#questions = Promise.all([this.#questions, this.#settleLeft(record, unusable, comesBack)]);
   }
 
-  async #settleLeft(record: EditedRecord, unusable: string[]): Promise<void> {
+  async #settleLeft(record: EditedRecord, unusable: string[], comesBack: boolean): Promise<void> {
     if (unusable.length > 0) await tellOfLoss(unusable, record.name);
     await savesEnd(record.id);
+    if (comesBack && !record.isStored) return;
     if (record.findings) await this.#askAbout(record); // the technician had hardly any time to see them on the page
   }
 
@@ -212,8 +216,8 @@ export class Record extends Container<RecordOptions> {
     if (answer === "no") await record.giveUp();
   }
 
-  #reset(): void {
-    this.#leave();
+  #reset(comesBack = false): void {
+    this.#leave(comesBack);
     this.#node = this.#view = undefined;
     for (const view of this.#views.values()) view.destroy();
     this.#views.clear();
@@ -225,7 +229,7 @@ export class Record extends Container<RecordOptions> {
     await this.tree.workEnds(() => this.element.querySelector(":focus:read-write") !== null);
     if (this.isDestroyed) return;
     const node = this.#node;
-    this.#reset();
+    this.#reset(node !== undefined);
     if (node) void this.#show(node); // the sync may also have removed the record, and then the tree clears the page
     await this.#saveHeld();
   }
