@@ -1,3 +1,4 @@
+import { TypingPause } from "#lib/utils/typing-pause";
 import { alert } from "#modules/com.tarvonel.client.asterwell.ui.components/src/questions";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import type { RunningSaves } from "./running-saves.ts";
@@ -17,17 +18,11 @@ export async function saving<Answer>(request: PromiseLike<Answer>, show: (answer
   }
 }
 
-/** Milliseconds without typing after which the text is saved. */
-const PAUSE = 500;
-
 /** Also saves while the cursor is still in the field, since the battery may run out before the technician leaves it. */
 export function saveWhileTyping(element: HTMLElement, save: () => void, signal: AbortSignal): void {
-  let waiting: ReturnType<typeof setTimeout>;
-  const wait = () => {
-    clearTimeout(waiting);
-    waiting = setTimeout(() => signal.aborted || save(), PAUSE);
-  };
-  element.addEventListener("input", wait, { signal });
+  const pause = new TypingPause(500);
+  element.addEventListener("input", () => pause.wait(save), { signal });
+  signal.addEventListener("abort", () => pause.cancel());
 }
 
 /** The message that a record, or some of its fields, could not be saved. */

@@ -1,18 +1,10 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { type Outcome, withFallback } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
+import { TypingPause } from "#lib/utils/typing-pause";
 import { Cache } from "./cache.ts";
 import { logger, readOrRetry } from "./query.ts";
 import { deleteFrom } from "./statements.ts";
-
-/** A draft is stored after a pause in typing of this many milliseconds. */
-const PAUSE = 300;
-
-/**
- * Somebody who dictates or types fast makes no pause, so a draft is stored after this time in any case. Storing it more
- * often would slow down large pages.
- */
-const LONGEST = 3000;
 
 /** The prefix of the keys under which drafts are stored. */
 export const DRAFT = "DRAFT.";
@@ -34,11 +26,7 @@ type Dated<Content> = Content & { writtenAt?: string };
 export class Draft<Content extends object> {
   /** The time of the draft that was read last. */
   writtenAt?: string;
-  #waiting?: ReturnType<typeof setTimeout>;
-  /** Takes the input that waits for a pause in typing. */
-  #take?: () => Content | undefined;
-  /** When the oldest input that isn't stored yet was typed. */
-  #since?: number;
+  readonly #pause = new TypingPause(300);
 
   /**
    * The key may change while somebody types, since new records get their ids from the server. An id must stand between
@@ -61,23 +49,19 @@ export class Draft<Content extends object> {
 
   /** Stores the content when typing pauses. If `take` returns none, the stored draft stays. */
   write(take: () => Content | undefined): void {
-    clearTimeout(this.#waiting);
-    this.#take = take;
-    this.#since ??= Date.now();
-    const pause = Math.min(PAUSE, this.#since + LONGEST - Date.now());
-    this.#waiting = setTimeout(() => this.writeWaiting(), pause);
+    this.#pause.wait(() => {
+      const content = take();
+      if (content) this.writeAtOnce(content);
+    });
   }
 
   /** Stores what waits for a pause in typing, if anything does. */
   writeWaiting(): void {
-    const take = this.#take;
-    this.#stopWaiting();
-    const content = take?.();
-    if (content) this.writeAtOnce(content);
+    this.#pause.end();
   }
 
   writeAtOnce(content: Content): void {
-    this.#stopWaiting();
+    this.#pause.cancel();
     const dated: Dated<Content> = { ...content, writtenAt: DatetimeUtil.getCurrentDatetimeGMT() };
     void Cache.writeObjectToDBCache(this.#key, dated);
   }
@@ -91,13 +75,7 @@ export class Draft<Content extends object> {
   }
 
   forget(): void {
-    this.#stopWaiting();
+    this.#pause.cancel();
     void Cache.deleteFromDBCache(this.#key);
-  }
-
-  #stopWaiting(): void {
-    clearTimeout(this.#waiting);
-    this.#take = undefined;
-    this.#since = undefined;
   }
 }
