@@ -76,6 +76,14 @@ it("asks for no record for ever that the server does not have", async () => {
   expect(requests.filter((name) => name.startsWith("TX_FETCH"))).toHaveLength(1);
 });
 
+it("fails if it can't read an answer, since nobody could sync any more if it waited for ever", async () => {
+  const step = createStep();
+  const unreadable = KLOR.Deferred.of(Promise.resolve({ valueMap: [null] }));
+  vi.spyOn(step, "_initHTTPServiceRequest").mockReturnValue(unreadable as never);
+  const download = step._commonSyncObjectRecords([{ value: PRODUCT, values: ["01t1"] }], "update.incremental");
+  await expect(download).rejects.toThrow(TypeError);
+});
+
 it("leaves a record in its place when it comes again: lines that nobody sorts are listed so", async () => {
   const [first, second] = await productIds();
   const fetch = (ids: string[]) =>

@@ -36,6 +36,7 @@ interface Batch {
 interface Job {
   batch: Batch;
   store(reply: ServiceData): Promise<void>;
+  fail(reason: unknown): void;
 }
 
 declare module "../api.ts" {
@@ -211,7 +212,7 @@ export class StepRecordDownloads extends StepSyncTimes {
     const work = batches.map(
       (batch) =>
         new Promise<void>((resolve, reject) => {
-          this.#waiting.push({ batch, store: (reply) => store(reply, batch).then(resolve, reject) });
+          this.#waiting.push({ batch, store: (reply) => store(reply, batch).then(resolve, reject), fail: reject });
         }),
     );
     while (this.#workers < REQUESTS_AT_ONCE && this.#waiting.length > 0) void this.#workOff();
@@ -225,9 +226,9 @@ export class StepRecordDownloads extends StepSyncTimes {
     this.#workers++;
     let writing: Promise<void> | undefined;
     for (let job = this.#waiting.shift(); job; job = this.#waiting.shift()) {
-      const reply = await this._commonSyncObjectRecordBatch(job.batch.objectName, job.batch.ids);
+      const reply = await this._commonSyncObjectRecordBatch(job.batch.objectName, job.batch.ids).catch(job.fail);
       await writing;
-      writing = job.store(reply);
+      if (reply) writing = job.store(reply);
     }
     this.#workers--;
   }
