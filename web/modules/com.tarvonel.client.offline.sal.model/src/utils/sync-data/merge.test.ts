@@ -82,6 +82,12 @@ it.each<Example>([
     merged: [city("Use the gate", "Use the gate ", true), city("Use the gate ", "Ring")],
   },
   {
+    when: "the server has dropped the blank that was typed over a text, and its answer got lost",
+    edits: [city("Moss", " ", true)],
+    theirs: { city: null },
+    merged: [city("", " ", true)],
+  },
+  {
     when: "the answer got lost, and others have changed a number since",
     edits: [city(1, 15, true)],
     theirs: { city: 1.5 },

@@ -159,9 +159,13 @@ export function isSame(one: unknown, other: unknown): boolean {
   return String(comparable(one)) === String(comparable(other));
 }
 
-/** Whether a value is the one that was sent, in the server's own form, such as without blanks at the end. */
+/**
+ * Whether a value is the one that was sent, in the server's own form, such as without blanks at the end. Of blanks alone,
+ * nothing remains.
+ */
 export function isFormOf(sent: unknown, held: unknown): boolean {
-  return wordsIn(sent) !== "" && wordsIn(sent) === wordsIn(held) && pointsIn(sent) === pointsIn(held);
+  if (wordsIn(sent) === "") return [sent, held].every((value) => String(comparable(value)).trim() === "");
+  return wordsIn(sent) === wordsIn(held) && pointsIn(sent) === pointsIn(held);
 }
 
 /** "Pump 15" isn't "Pump 1.5". */
