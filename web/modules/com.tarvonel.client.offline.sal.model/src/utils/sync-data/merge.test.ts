@@ -88,6 +88,12 @@ it.each<Example>([
     merged: [city("", " ", true)],
   },
   {
+    when: "the server has put the choices that were sent into its own order, and its answer got lost",
+    edits: [city("Moss", "Moss;Ski", true)],
+    theirs: { city: "Ski;Moss" },
+    merged: [city("Ski;Moss", "Moss;Ski", true)],
+  },
+  {
     when: "the answer got lost, and others have changed a number since",
     edits: [city(1, 15, true)],
     theirs: { city: 1.5 },

@@ -165,7 +165,12 @@ export function isSame(one: unknown, other: unknown): boolean {
  */
 export function isFormOf(sent: unknown, held: unknown): boolean {
   if (wordsIn(sent) === "") return [sent, held].every((value) => String(comparable(value)).trim() === "");
-  return wordsIn(sent) === wordsIn(held) && pointsIn(sent) === pointsIn(held);
+  return (wordsIn(sent) === wordsIn(held) && pointsIn(sent) === pointsIn(held)) || choicesIn(sent) === choicesIn(held);
+}
+
+/** The server lists several choices in an order of its own. */
+function choicesIn(value: unknown): string {
+  return String(value).split(";").sort().join(";");
 }
 
 /** "Pump 15" isn't "Pump 1.5". */
