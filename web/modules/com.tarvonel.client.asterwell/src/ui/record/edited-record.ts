@@ -203,8 +203,11 @@ export class EditedRecord {
 
 /** Changes that the last page began to save but had no time for. */
 export function takeFromLastPage(): EditedRecord[] {
-  const left = saves.takeFromLastPage<ConstructorParameters<typeof EditedRecord>>();
-  return left.map((record) => new EditedRecord(...record));
+  type Left = [info: RecordInfo, row: StoredRecord, changes: { edited: Values } | Values];
+  return saves.takeFromLastPage<Left>().map(([info, row, changes]) => {
+    // earlier versions left the edited values alone, with the record's id
+    return new EditedRecord(info, row, "Id" in changes ? { edited: changes } : changes);
+  });
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.record").Class("DataRecord", EditedRecord);

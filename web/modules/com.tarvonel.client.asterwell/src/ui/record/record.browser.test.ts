@@ -240,6 +240,17 @@ it("saves what was being typed when the power went", async () => {
   await expect.poll(() => held.size).toBe(0);
 });
 
+it.each([
+  ["this version", (values: Values) => ({ edited: values })],
+  ["an earlier version", (values: Values) => values],
+])("saves what a page of %s had no time for when it was closed", async (_, leave) => {
+  const info = { objectName: "Installed_Product__c", meta: [], dataValidationRules: [] };
+  const left = [info, PUMP, leave({ ...PUMP, Notes: "Leaks" })];
+  localStorage.setItem("explorer.unfinished-edits", JSON.stringify([left]));
+  await openPage();
+  await expect.poll(() => saved).toEqual([{ Notes: "Leaks" }]);
+});
+
 it("asks about a text that others have replaced while it was typed, also when the power went before the field was left", async () => {
   const asRead: unknown[] = [];
   const whatWasRead = ({ asRead: { Notes, LastModifiedDate } = {} }: SaveQuestion) =>
