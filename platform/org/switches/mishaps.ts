@@ -5,8 +5,8 @@ import type { Switches } from "#org/switches/switches";
 /** Something that goes wrong between a client and the org: `{ kind: "busy", on: "TX_FETCH", times: 3 }`. */
 export interface Mishap {
   kind: keyof typeof kinds;
-  /** Happens only to requests whose address or body contains this text. */
-  on?: string;
+  /** Happens only to requests whose address or body contains this. */
+  on?: string | RegExp;
   /** How often it happens; if missing, until the mishap is removed. */
   times?: number;
 }
@@ -54,7 +54,8 @@ export function letThingsGoWrong(server: FastifyInstance, switches: Switches): v
   server.addHook("preHandler", async (request, reply) => {
     if (!/^\/(services|id|resource)\//.test(request.url)) return;
     if (switches.delay) await wait(switches.delay);
-    const mishap = switches.mishaps.find(({ on = "" }) => textOf(request).includes(on));
+    const text = textOf(request);
+    const mishap = switches.mishaps.find(({ on = "" }) => (on instanceof RegExp ? on.test(text) : text.includes(on)));
     if (!mishap) return;
     if (mishap.times !== undefined && --mishap.times <= 0) switches.mishaps.splice(switches.mishaps.indexOf(mishap), 1);
     const effect: Effect | undefined = kinds[mishap.kind];

@@ -389,7 +389,9 @@ export class RandomWork extends BookedDevice {
     switches.delay = this.chance.next() * 20;
     const kind = this.chance.one(["cut", "answer lost", "busy"] as const);
     const isHindered = this.chance.happens(0.3);
-    if (isHindered) switches.mishaps.push({ kind, on: `clientudid:${this.technician.device.name}`, times: 1 });
+    const own = `clientudid:${this.technician.device.name}`;
+    const on = this.chance.happens(0.5) ? new RegExp(`PUT_.*${own}`) : own; // an upload, or whatever comes first
+    if (isHindered) switches.mishaps.push({ kind, on, times: 1 });
     const type = this.chance.happens(0.5) ? this.chance.one(["CONFIG", "PURGE"] as const) : "ONECALLSYNC";
     this.note(`A sync begins: ${type}${isHindered ? `, ${kind}` : ""}`);
     const sync = this.technician.sync(type).then((isCompleted) => {

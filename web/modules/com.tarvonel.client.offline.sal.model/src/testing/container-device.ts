@@ -33,6 +33,8 @@ export class ContainerDevice {
   isConnected = true;
   /** After this many requests the power fails, and nothing reaches the disk or the server any more. */
   requestsLeft = Number.POSITIVE_INFINITY;
+  /** The power fails while the org is answering a request whose address or body contains this text. */
+  lastWords?: string;
   /** After this many requests, a single one fails. */
   requestsBeforeFailure = Number.POSITIVE_INFINITY;
   /** Commands that contain this text fail. */
@@ -101,6 +103,7 @@ export class ContainerDevice {
     this.#database.close();
     this.#database = this.#openDatabase();
     this.requestsLeft = Number.POSITIVE_INFINITY;
+    this.lastWords = undefined;
     this.openPage();
   }
 
@@ -179,7 +182,10 @@ export class ContainerDevice {
     if (type === "SQL") answer(this.#runSql(parameters as Statement));
     else if (type === "FILE") answer(this.#serveFile(parameters as unknown as FileCommand));
     else if (type === "HTTP") {
-      answer(await this.accompany(this.#askOrg(parameters as unknown as HttpParameters)));
+      const asked = parameters as unknown as HttpParameters;
+      const response = await this.accompany(this.#askOrg(asked));
+      if (this.lastWords && `${asked.url} ${asked.data}`.includes(this.lastWords)) this.requestsLeft = 0;
+      answer(response);
     } else if (type === "CONNECTIVITY") answer({ success: true, data: String(this.isConnected) });
     else answer({ success: true, data: this.answers[type] });
   }

@@ -147,7 +147,8 @@ export class RandomDay {
     switches.delay = this.#chance.happens(0.7) ? this.#chance.next() * 20 : 0;
     this.device.choice = this.#chance.happens(0.5) ? "onRetry" : "onCancel";
     const isKilled = this.#chance.happens(0.3);
-    if (isKilled) this.device.requestsLeft = Math.floor(this.#chance.next() * 120);
+    if (isKilled && this.#chance.happens(0.4)) this.device.lastWords = "insertRecords";
+    else if (isKilled) this.device.requestsLeft = Math.floor(this.#chance.next() * 120);
     this.diary.push(`begins a sync${isKilled ? " without much power" : ""} ${JSON.stringify(switches.mishaps)}`);
     let isOver = false;
     const end = this.device.sync({ type: "incremental" }).then(({ type }) => {
@@ -161,6 +162,7 @@ export class RandomDay {
       if (this.#chance.happens(0.05)) this.#setClock();
       await (this.#chance.happens(0.2) ? this.#workAtOffice() : this.#work());
     }
+    await this.device.letPass(Number.POSITIVE_INFINITY, isIdle);
     if (isKilled) {
       await this.device.losePower();
       this.device.restart();

@@ -165,8 +165,11 @@ export class RandomDay {
   async #sync(device: WorkingDevice): Promise<void> {
     const { switches } = this.org;
     const on = `clientudid:${device.name}`;
-    if (this.chance.happens(0.2)) {
-      switches.mishaps.push({ kind: this.chance.one(["cut", "answer lost", "busy"] as const), on, times: 1 });
+    if (this.chance.happens(0.4)) {
+      const kind = this.chance.one(["cut", "answer lost", "answer lost", "busy"] as const);
+      // the first request of a sync only asks for something
+      const place = this.chance.happens(0.7) ? new RegExp(`PUT_.*${on}`) : on;
+      switches.mishaps.push({ kind, on: place, times: 1 });
     }
     if (this.chance.happens(0.3)) {
       // the org's own code fails over everything that goes up, or over a part of it
@@ -178,7 +181,8 @@ export class RandomDay {
     if (this.chance.happens(0.2)) switches.objections = 1 + Math.floor(this.chance.next() * 4);
     switches.delay = this.chance.happens(0.7) ? this.chance.next() * 15 : 0;
     const isKilled = this.chance.happens(0.3);
-    if (isKilled) device.device.requestsLeft = Math.floor(this.chance.next() * 150);
+    if (isKilled && this.chance.happens(0.4)) device.device.lastWords = "PUT_";
+    else if (isKilled) device.device.requestsLeft = Math.floor(this.chance.next() * 150);
     const type = this.chance.happens(0.08) ? "PURGE" : this.chance.happens(0.05) ? "CONFIG" : "ONECALLSYNC";
     this.diary.push(`${device.name} begins ${type}`);
     const steps = type === "ONECALLSYNC" ? [...UPLOAD, ["SyncFetchUpdatedRecords"]] : SYNCS[type]!;
@@ -193,6 +197,7 @@ export class RandomDay {
       if (this.chance.happens(0.05)) this.#setClock(device);
       await (this.chance.happens(0.2) ? this.#workAtOffice() : this.#work(device));
     }
+    await device.device.letPass(Number.POSITIVE_INFINITY, isIdle);
     if (isKilled) await device.restart();
     else await end;
     switches.mishaps.length = 0;
