@@ -198,7 +198,7 @@ export class RandomDay {
       await (this.chance.happens(0.2) ? this.#workAtOffice() : this.#work(device));
     }
     await device.device.letPass(Number.POSITIVE_INFINITY, isIdle);
-    if (isKilled) await device.restart();
+    if (isKilled) await this.#goOnAfterCut(device);
     else await end;
     switches.mishaps.length = 0;
     switches.objections = 0;
@@ -207,6 +207,14 @@ export class RandomDay {
     this.diary.push(`${device.name} ${isKilled ? "was without power" : "has finished"}`, ...waitingOn(device));
     const unheard = `Id IN (${WAITING_COUNTS} AND sent = 'true')`;
     for (const { name } of this.#sheetsOn(device, ORDERS, unheard)) this.visits.forget(name);
+  }
+
+  /** The device starts again, and often the technician changes a new order that the org may have received already. */
+  async #goOnAfterCut(device: WorkingDevice): Promise<void> {
+    await device.restart();
+    await device.takeUp();
+    const unheard = this.#sheetsOn(device, ORDERS, "Id LIKE '%_local_%'");
+    if (unheard.length > 0 && this.chance.happens(0.7)) await this.#type(device, ORDERS, this.chance.one(unheard));
   }
 
   #setClock({ device, name }: WorkingDevice): void {
