@@ -330,7 +330,10 @@ describe("a record", () => {
     await Data.writeRecord({ data: order, type: ORDER });
     await Data.writeRecord({ data: order, type: ORDER });
     expect(count("SyncDependentLog")).toBe(1);
-    await Data.updateExternalLocalRecords({ insertRecordsMap: { "transient-1": "001000000000002AAA" } });
+    // the other application answers each time it is asked
+    for (let answer = 1; answer <= 2; answer++) {
+      await Data.updateExternalLocalRecords({ insertRecordsMap: { "transient-1": "001000000000002AAA" } });
+    }
     expect(count("SyncDependentLog")).toBe(0);
     expect((await Data.getRecord({ Id: KNOWN_ORDER })).getValue("Company")).toMatchObject({
       fieldvalue: { key: "001000000000002AAA", value: "New customer" },

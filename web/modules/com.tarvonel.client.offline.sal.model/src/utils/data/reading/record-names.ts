@@ -29,15 +29,15 @@ export function insertUpdateRecordIntoNameTable(
       const row = { Id: reference.key || recordId, Name: reference.value ?? "" };
       const query = known
         ? update("SFRecordName", row, { Id: recordId }).replace("UPDATE", "UPDATE OR REPLACE")
-        : nameStatement(row);
+        : nameStatement(row, Boolean(row.Name)); // without a name, a known one must stay
       return execQuery({ query });
     })
     .fail((reason) => logger().error(`The name of ${recordId} was not written: ${reason}`));
 }
 
-/** The statement that stores a name in place of an earlier one. */
-export function nameStatement(row: Row<"SFRecordName">): Sql {
-  return insertInto("SFRecordName", row).replace("INSERT", "INSERT OR REPLACE");
+/** The statement that stores a name, by default in place of an earlier one. */
+export function nameStatement(row: Row<"SFRecordName">, replaces = true): Sql {
+  return insertInto("SFRecordName", row).replace("INSERT", replaces ? "INSERT OR REPLACE" : "INSERT OR IGNORE");
 }
 
 export function getRefDisplayValue(
