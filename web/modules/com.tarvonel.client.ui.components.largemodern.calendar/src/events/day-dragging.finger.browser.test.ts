@@ -130,6 +130,20 @@ it("leaves a dropped event in its place until somebody has said whether it may s
   expect(bar().style.top).toBe("850px");
 });
 
+it("leaves no event above the others once the calendar has read where it was dropped", async () => {
+  const { eventStore } = calendar.view;
+  const later = { event_id: "b", title: "Test run", start: "2026-06-16 11:00:00", end: "2026-06-16 12:00:00" };
+  eventStore!.loadData([...eventStore!.getRange().map(({ raw }) => raw), later]);
+  calendar.refreshEvents();
+  const marked = () => [...calendar.view.element.querySelectorAll<HTMLElement>(".event-bar-moved")];
+  await hold(900, [0, 60]);
+  bar().parentElement!.append(bar()); // so that the next touch takes the other one
+  await hold(900, [0, 60]);
+  expect(marked()).toHaveLength(2);
+  calendar.refreshEvents();
+  expect(marked()).toEqual([]);
+});
+
 it("follows the finger that has taken the event, and no other", async () => {
   const [x, y] = middle();
   const point = (id: number, y: number) => ({ id, x, y });

@@ -22,8 +22,8 @@ const FRAMES_PER_STEP = 8;
  */
 export class DayDragging {
   #taken?: DraggableEvent;
-  /** The event that was moved last. */
-  #dropped?: DraggableEvent;
+  /** The events that were moved since the bars were last drawn, and those that wait for the technician's answer. */
+  readonly #dropped = new Set<DraggableEvent>();
   #carousel?: CalendarCarousel;
   #giveUp?: ReturnType<typeof setTimeout>;
   #frame = 0;
@@ -55,8 +55,11 @@ export class DayDragging {
    * place until its move is saved or refused.
    */
   goOn(): void {
-    const [dropped, taken] = [this.#dropped, this.#taken];
-    if (dropped) this.#renew(dropped, dropped.isWaiting());
+    for (const dropped of this.#dropped) {
+      this.#renew(dropped, dropped.isWaiting());
+      if (!dropped.isWaiting()) this.#dropped.delete(dropped);
+    }
+    const taken = this.#taken;
     if (taken && !this.#renew(taken, true)) this.#letGo(); // the event has been deleted
   }
 
@@ -158,7 +161,7 @@ export class DayDragging {
     logger().debug("Event dragged, disable dragging!");
     this.#letGo();
     if (!this.#recordOf(taken.getElement())) return; // the event has been deleted, and the day is empty
-    this.#dropped = taken;
+    this.#dropped.add(taken);
     const minutes = Math.trunc(((taken.top - taken.oldTop) / this.view.slotHeight) * SLOT_MINUTES);
     if (isInterrupted) taken.undoMove();
     this.view.fire("eventdragend", taken.eventRecord, isInterrupted ? 0 : minutes, taken);
