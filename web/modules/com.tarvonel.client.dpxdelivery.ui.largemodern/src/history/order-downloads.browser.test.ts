@@ -4,7 +4,7 @@ import { KLOR } from "#lib/utils";
 import { type RequestData, responderOf } from "#modules/com.tarvonel.client.mvc/src/api";
 import { prepareWidgets } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import { HistoryModel } from "./earlier-order.ts";
-import { type DownloadStatus, OrderDownloads, STATUS_CHANGED } from "./order-downloads.ts";
+import { type DownloadStatus, type OrderDownloads, STATUS_CHANGED } from "./order-downloads.ts";
 
 type Question = RequestData<"DPXDELIVERY.DOWNLOAD_RECORD_ON_DEMAND">;
 
@@ -12,10 +12,11 @@ const questionOf = ({ data }: Event<Question>) => ({ ...data!.request, answer: r
 /** The requests to the server, in order. */
 const asked: ReturnType<typeof questionOf>[] = [];
 const told: string[] = [];
-const downloads = OrderDownloads.create();
+let downloads: OrderDownloads;
 
 beforeAll(() => {
   prepareWidgets();
+  downloads = KLOR.create("DPXDeliveryDownloadOnDemandHelper"); // by this name, offices' own lists create it
   const application = new (class extends AbstractApplication {})();
   AbstractApplication.currentApp = application;
   application.bind(

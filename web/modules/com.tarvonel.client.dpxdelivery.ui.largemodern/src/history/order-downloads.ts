@@ -77,8 +77,7 @@ export class OrderDownloads extends Configurable {
   }
 }
 
-define(
-  "com.tarvonel.client.dpxdelivery.ui.largemodern.historyview.DPXDeliveryDownloadOnDemandHelper",
-  "dpx.delivery.dodhelper",
-  OrderDownloads,
-);
+const historyview = "com.tarvonel.client.dpxdelivery.ui.largemodern.historyview";
+for (const name of ["DPXDeliveryDownloadOnDemandHelper", "dpx.delivery.dodhelper"]) {
+  define(`${historyview}.DPXDeliveryDownloadOnDemandHelper`, name, OrderDownloads);
+}
