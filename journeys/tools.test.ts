@@ -142,6 +142,15 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
   await Promise.all([scheduled, isUnderWay]);
   await waitForSuccess("configSyncStatus");
 
+  await button("Purge Data Now").tap();
+  await button("Start Purge").waitFor();
+  void device.sync("CONFIG"); // the purge takes its place, and must cover the screen all the same
+  await page.waitForTimeout(300); // a quicker tap would be a double tap
+  const isCovered = page.locator("#purgeCancel:enabled").waitFor();
+  await button("Start Purge").tap();
+  await isCovered;
+  await waitForSuccess("purgeSyncStatus");
+
   await page.locator("#resetAppButton:enabled").tap();
   await button("Yes").tap();
   await page.getByText(/^Step \d+ of \d+/).waitFor();

@@ -293,14 +293,23 @@ export class HomeView extends View implements ToolActions {
 
   /** If another sync has begun before the technician answered, this one starts after it, unless they have left the screen. */
   async #performBoxed(type: "CONFIG" | "PURGE"): Promise<void> {
+    this.#openProgress(type);
+    await this.#perform(type);
+    const running = syncManager().getSyncType();
+    if (running && running !== type) {
+      this.#closeProgress();
+      await syncEnds();
+      if (this.#isInView) await this.#performBoxed(type);
+      return;
+    }
+    if (running) this.#openProgress(type); // another sync has ended just before, and has closed the box
+    this.#progress?.showProgress({});
+  }
+
+  #openProgress(type: "CONFIG" | "PURGE"): void {
+    if (this.msgbox) return;
     this.#progress = new ProgressBox(type, () => this.onCancel());
     this.msgbox = this.#progress.component;
-    await this.#perform(type);
-    const manager = syncManager();
-    if (!manager.getIsRunning() || manager.getSyncType() === type) return this.#progress?.showProgress({});
-    this.#closeProgress();
-    await syncEnds();
-    if (this.#isInView) await this.#performBoxed(type);
   }
 
   #closeProgress(): void {
