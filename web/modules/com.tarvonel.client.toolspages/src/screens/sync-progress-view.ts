@@ -78,6 +78,7 @@ export class SyncProgressView extends RunView {
         { text: translate("IPAD006_TAG166", "No"), itemId: "CANCEL", cls: "x-main-button" },
       ],
     });
-    if (answer === "CONTINUE") syncManager().stopSync();
+    // if the run has ended meanwhile, another one may have begun
+    if (answer === "CONTINUE" && !this.hasEnded) syncManager().stopSync();
   }
 }
