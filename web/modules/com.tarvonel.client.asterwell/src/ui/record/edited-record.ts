@@ -144,12 +144,13 @@ export class EditedRecord {
   }
 
   /**
-   * Takes over other people's changes, except in fields where the technician is typing, since they haven't seen those changes
-   * yet.
+   * Takes over what has changed outside of the page, except in fields that the technician is changing, since they haven't seen
+   * those changes yet.
    */
   renew(row: Readonly<Values>): void {
-    this.#stored = { ...row, ...this.#readWith(Object.keys(this.#typed)) };
-    this.values = { ...this.#stored, Id: String(row["Id"]) };
+    const edits = Object.fromEntries(this.edited.map((name) => [name, this.values[name]]));
+    this.#stored = { ...row, ...this.#readWith(Object.keys({ ...edits, ...this.#typed })) };
+    this.values = { ...this.#stored, ...edits, Id: String(row["Id"]) };
   }
 
   /** Discards all changes that aren't stored, in the cache as well, so that they don't come back with the record. */

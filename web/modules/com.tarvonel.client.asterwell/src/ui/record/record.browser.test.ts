@@ -357,6 +357,21 @@ it("shows what the rules object to, and asks for a word where they only warn", a
   await userEvent.click(page.getByRole("button", { name: "Ok" }));
 });
 
+it("shows what an action or a sync has changed beside an edit to which the rules object, and judges anew", async () => {
+  stored.set("pump", { ...PUMP, Notes: "Bad" });
+  await openPage();
+  await userEvent.fill(field("Name"), "New pump");
+  await userEvent.tab();
+  await expect.element(page.getByRole("alert")).toHaveTextContent("Error(s)");
+  stored.set("pump", { ...PUMP, Notes: "Inspected" });
+  await record.refreshData();
+  await expect.element(field("Notes")).toHaveValue("Inspected");
+  await expect.element(field("Name")).toHaveValue("New pump");
+  await expect.element(page.getByRole("alert")).toHaveTextContent("Warning(s)");
+  await userEvent.click(page.getByRole("button", { name: "Ok" }));
+  await expect.poll(() => saved).toEqual([{ Name: "New pump" }]);
+});
+
 it("doesn't say of an edit that it is lost for what the record lacked before", async () => {
   stored.set("pump", { ...PUMP, Notes: "Bad" });
   await openPage();

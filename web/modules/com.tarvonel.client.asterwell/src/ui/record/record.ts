@@ -62,8 +62,6 @@ export class Record extends Container<RecordOptions> {
     const found = await view.read(node.recordId);
     if (this.#node !== node || view.isDestroyed) return true; // another record has been chosen meanwhile
     const isSame = this.#record !== undefined && currentIdOf(this.#record.id) === found?.id;
-    // the technician still has to correct or confirm something here
-    if (isSame && (this.#isDisputed || !this.#record!.isStored)) return true;
     if (isSame) view.renew(found!.row);
     else this.#leave();
     const record = isSame ? this.#record : found;
@@ -76,7 +74,8 @@ export class Record extends Container<RecordOptions> {
     if (!record) return false;
     view.showRecord(record);
     this.tree.installedBase.rename(record.id, name);
-    if (!record.isStored) await this.#save(record, record.edited); // shows the rules' objections to the restored changes again
+    // the rules judge restored changes again, and a record that has changed since they objected to it
+    if (record.findings || !record.isStored) await this.#save(record, record.edited);
     return true;
   }
 
