@@ -11,9 +11,20 @@ import { explorerSync, type SyncStatus } from "#modules/com.tarvonel.client.aste
 /** Syncs that download the configuration again. */
 const CONFIGURING = ["initial", "reset", "config"];
 
+/** Settings for screens. Other modules extend this class for their own. */
+class AbstractMetamodel extends EventDispatcher {
+  initialize(): unknown {
+    return this.refresh();
+  }
+
+  refresh(): unknown {
+    return undefined;
+  }
+}
+
 /** The office's settings, for all screens. Fires "MODEL.UPDATE" each time they have been read. */
 export interface Root extends ExplorerConfiguration {}
-export class Root extends EventDispatcher {
+export class Root extends AbstractMetamodel {
   state: SavedState = {};
   /** The fields of the machine search, from the last of its definitions. Empty if the office hasn't configured one. */
   advanceSearch: SearchField[] = [];
@@ -27,12 +38,8 @@ export class Root extends EventDispatcher {
     explorerSync().bind<Event<SyncStatus>, Root>("SYNC.STATUS", this.#followSync, this);
   }
 
-  initialize(): Promise<void> {
-    return this.refresh();
-  }
-
   /** Reads the configuration again. If that fails, everything stays as it was. */
-  async refresh(): Promise<void> {
+  override async refresh(): Promise<void> {
     const read = () => ask("ASTERWELL.GET_METADATA");
     // a second try, since settings that are missing here would be missing until the next start
     const configuration = await withFallback(read().then(undefined, read), () => undefined);
@@ -54,4 +61,6 @@ export class Root extends EventDispatcher {
   }
 }
 
-KLOR.Package("com.tarvonel.client.asterwell.metamodel").Class("Root", Root);
+const metamodel = KLOR.Package("com.tarvonel.client.asterwell.metamodel");
+metamodel.Class("AbstractMetamodel", AbstractMetamodel);
+metamodel.Class("Root", Root);
