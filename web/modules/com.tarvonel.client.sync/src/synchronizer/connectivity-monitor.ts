@@ -12,6 +12,8 @@ interface Listener {
 /** Watches the connection during a run. One failed check doesn't count if the next one succeeds. */
 export class ConnectivityMonitor {
   readonly #logger = KLOR.getLoggingService().getLogger("CONSOLE-SYNC-IMPL");
+  /** Whether the run was begun by the schedule or a save, and not by the technician. */
+  isBackground = false;
   #timer?: ReturnType<typeof setInterval>;
   #isDoubtful = false;
 
@@ -19,7 +21,9 @@ export class ConnectivityMonitor {
 
   start(isBackground = false): void {
     this.#isDoubtful = false;
-    this.#timer ??= setInterval(() => void this.#check(isBackground), EVERY);
+    if (this.#timer) return;
+    this.isBackground = isBackground;
+    this.#timer = setInterval(() => void this.#check(), EVERY);
   }
 
   stop(): void {
@@ -32,7 +36,7 @@ export class ConnectivityMonitor {
     this.#isDoubtful = isDoubtful;
   }
 
-  async #check(isBackground: boolean): Promise<void> {
+  async #check(): Promise<void> {
     const timer = this.#timer;
     const isConnected = await this.listener.checkConnectivity();
     if (this.#timer !== timer) return; // stopped meanwhile
@@ -41,7 +45,7 @@ export class ConnectivityMonitor {
     if (!isConnected) this.#logger.info(`Connection status: ${wasDoubtful ? "Still disconnected" : "Disconnected"}`);
     if (!isConnected && wasDoubtful) {
       this.#isDoubtful = false;
-      this.listener.onConnectionLost(isBackground);
+      this.listener.onConnectionLost(this.isBackground);
     } else if (isConnected && wasDoubtful) {
       this.#logger.info("Connection status: Re-connected");
       this.listener.onConnectionFound();

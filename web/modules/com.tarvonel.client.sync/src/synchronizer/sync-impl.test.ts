@@ -308,15 +308,18 @@ it.each<Mishap["kind"] | "out of reach">(["busy", "cut", "out of reach"])(
   },
 );
 
-it("asks nothing when the connection goes during a sync that a save has begun", async () => {
+it.each([
+  ["the connection goes", "ERROR", () => void Object.assign(device, { isConnected: false })],
+  ["requests get lost", "WARNING", () => void org.switches.mishaps.push({ kind: "cut" })],
+])("asks nothing when %s during a sync that a save has begun", async (_, problem, begin) => {
   await open();
   const asked = vi.fn();
-  device.application.bind("SYNC_CONNECTION_ERROR_DIALOG", asked);
+  device.application.bind(`SYNC_CONNECTION_${problem}_DIALOG`, asked);
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const started = device.hears("SYNC_STARTED");
   void device.synchronizer.performSync("AGGRESSIVE");
   await started;
-  device.isConnected = false;
+  begin();
   const isOver = () => {
     vi.advanceTimersToNextTimer();
     return asked.mock.calls.length > 0 || !device.synchronizer.isSyncRunning();

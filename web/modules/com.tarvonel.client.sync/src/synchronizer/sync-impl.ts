@@ -238,14 +238,7 @@ export class SyncImpl extends InformedSync {
   }
 
   onConnectionLost(isBackground: boolean): void {
-    if (isBackground && !this.isDataPurgeRunning()) {
-      this.#abandonRun();
-    } else if (this.#wouldInterrupt()) {
-      this.#abandonQuietly();
-    } else {
-      this.showConnectionError();
-      this.getSyncManager().pauseSync(true);
-    }
+    this.#pauseOrAbandon(isBackground, () => this.showConnectionError());
   }
 
   /** The technician tries again: the run in progress goes on, or the one that could not begin does so now. */
@@ -361,6 +354,18 @@ export class SyncImpl extends InformedSync {
     }
   }
 
+  /** Pauses the run until the technician has answered. Gives it up if they haven't asked for it, or if they are typing. */
+  #pauseOrAbandon(isBackground: boolean, ask: () => void): void {
+    if (isBackground && !this.isDataPurgeRunning()) {
+      this.#abandonRun();
+    } else if (this.#wouldInterrupt()) {
+      this.#abandonQuietly();
+    } else {
+      ask();
+      this.getSyncManager().pauseSync();
+    }
+  }
+
   /** Gives up the run, since there is no connection. */
   #abandonRun(): void {
     this.stopConnectivityMonitor();
@@ -415,12 +420,7 @@ export class SyncImpl extends InformedSync {
         break;
       case "SYNC_EVENT_CONNECTION_WARNING":
         this.#monitor.doubt(false);
-        if (this.#wouldInterrupt()) {
-          this.#abandonQuietly();
-        } else {
-          this.getSyncManager().pauseSync();
-          this.showConnectionWarning();
-        }
+        this.#pauseOrAbandon(this.#monitor.isBackground, () => this.showConnectionWarning());
         break;
       case "SYNC_PROGRESS":
         this.#box?.showProgress(data as object);
