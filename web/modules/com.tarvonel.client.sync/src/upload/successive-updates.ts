@@ -27,7 +27,9 @@ export class SuccessiveUpdates extends UploadStep {
     await this._initSQLServiceRequest({
       query: update("DpxWebServiceActionsLog", { sync_type: "" }, { sync_type: "successive" }),
     });
-    const rows = await this._initSQLServiceRequest<Waiting>({ query: "SELECT * FROM ClientSuccSyncLog" });
+    const insisted = await this.#insistedOn();
+    const saved = await this._initSQLServiceRequest<Waiting>({ query: "SELECT * FROM ClientSuccSyncLog" });
+    const rows = saved.filter(({ Id }) => !insisted.includes(Id));
     if (rows.length > 0) {
       await this.#askForUnheard();
       if (this._getState("FAILED")) return;
@@ -37,6 +39,17 @@ export class SuccessiveUpdates extends UploadStep {
     const references = await this._updateUnsyncableRecords(SyncData.getOpenRecordRemoteIds());
     await this._doSyncConflictDeletes();
     await emptyDeadReferences(this, references);
+  }
+
+  /**
+   * The records that go up once more with the technician's last word. What was typed since has to wait until the server has
+   * taken them: it would replace others' values without a question.
+   */
+  async #insistedOn(): Promise<string[]> {
+    const turns = this._getState("TURNS") ?? {};
+    if (!Object.values(turns).includes("again")) return [];
+    const rows = Object.values(await this._getSyncConflicts("update"));
+    return rows.filter((row) => standingOf(row) === "insisted" && turns[row.Id] === "again").map(({ Id }) => Id);
   }
 
   /**

@@ -1288,6 +1288,33 @@ it.each([true, false])(
   },
 );
 
+it("asks about what is typed into an order while the technician's last word on another field goes up", async () => {
+  device.set("IPAD018_SET016", "true");
+  const colleague = await Office.open(org);
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+  await colleague.change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" });
+  await device.sync();
+  decide("CLIENT_OVERRIDE");
+  org.switches.objections = 1; // so that the order goes up twice
+  const { technician } = device.device;
+  const { post } = technician;
+  const note = "ZAVAZ__Visit_Note__c";
+  const typing = [
+    () => device.save(ORDER, { Id: KNOWN, [note]: "Use the gate" }),
+    () => colleague.change(ORDER, { Id: KNOWN, [note]: "Ring twice" }),
+  ];
+  technician.post = async (path, body, headers) => {
+    if (String(body).includes('"ONE_CALL_SYNC"')) await typing.shift()?.();
+    return post<never>(path, body, headers);
+  };
+  await device.sync();
+  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo", note: "Ring twice" }]);
+  expect([ordersHere(`Id = '${KNOWN}'`), conflicts()]).toMatchObject([
+    [{ note: "Use the gate" }],
+    [{ override_flag: "" }],
+  ]);
+});
+
 it("asks nobody about an order that goes up once more, also where it waits for a line that was saved meanwhile", async () => {
   const service = await Office.open(org, USERNAME);
   const other = "a0W000000000002EAA";
