@@ -25,7 +25,7 @@ export function asReadAgain(value: unknown, type: string | undefined, decimals?:
 }
 
 /** Rounds as the server does. */
-function rounded(value: number, decimals: number): number {
+export function rounded(value: number, decimals: number): number {
   const [digits, exponent = 0] = Math.abs(value).toString().split("e");
   const shifted = Math.round(Number(`${digits}e${Number(exponent) + decimals}`));
   return Math.sign(value) * Number(`${shifted}e${-decimals}`);

@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { KLOR, NUMBER_TYPES } from "#lib/utils";
 import type { UpdatableFields } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-update-rule-validator";
 import type { FieldTypes, RuleEntry, RuleSets } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { type Callback, CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
@@ -174,6 +174,12 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.getFieldInfoFromName(objectName, fieldName)?.dataType;
   }
 
+  /** The number of decimals that the server keeps; nothing if the field doesn't hold a number. */
+  getDecimals(objectName: string, fieldName: string): number | undefined {
+    const field = this.getFieldInfoFromName(objectName, fieldName);
+    return field && NUMBER_TYPES.includes(field.dataType) ? field.scale : undefined;
+  }
+
   getPicklistValuesFromFieldName(objectName: string, fieldName: string): Choice[] {
     return this.getFieldInfoFromName(objectName, fieldName)?.picklistValues ?? [];
   }
@@ -264,6 +270,8 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     const target: MappingTarget = {
       bindings: bindings ?? this.getBindingHash(),
       types: types ?? this.getHeaderMetaModel().getFieldTypes(),
+      // with types of its own, the record isn't the header
+      decimalsOf: (name) => (types ? undefined : this.getDecimals(this.getHeaderMetaModel().objectName, name)),
       store: ({ name, value }) => {
         if (values) values[name] = value;
         else this.__dataModel.setValueToPath(name, value);

@@ -4,12 +4,13 @@ import { AbstractApplication } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import type { PageLayoutDocument } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { DPXFieldMappingModel } from "./field-mapping.ts";
+import { DPXFieldMappingModel, type MappedField } from "./field-mapping.ts";
 
 const ROWS = [
   { Target: "City", Source: "BillingCity", Other: "ShippingCity" },
   { Target: "Kind", Source: "Family" },
   { Target: "Price", Source: "List_Price", Other: "Standard_Price" },
+  { Target: "Cost", Source: "Unit_Cost" },
   { Target: "Contact", Source: "Owner", Other: "Agent" },
   { Target: "Caller", Source: "Hidden", Other: "Agent" },
   { Target: "Product", Source: "Id" },
@@ -82,13 +83,16 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     Family__m: "Pump",
     List_Price: 0,
     Standard_Price: 5,
+    Unit_Cost: 1.005,
     Owner: "",
     Owner__key: { key: "", value: "" },
     Agent: "Bo",
     Agent__key: { key: "003000000000001", value: "Bo" },
   };
   const bindings = { City: binding("City", 2), Contact: binding("Contact", 1) };
-  mappings.fill({ bindings, types, store: ({ name, pair }) => void stored.set(name, pair) }, "M1", chosen);
+  const decimalsOf = (name: string) => (name === "Cost" ? 2 : undefined);
+  const store = ({ name, pair }: MappedField) => void stored.set(name, pair);
+  mappings.fill({ bindings, types, decimalsOf, store }, "M1", chosen);
 
   const day = DatetimeUtil.getCurrentDatetime("YYYY-MM-DD");
   const same = (value: unknown) => ({ key: value, value });
@@ -100,6 +104,7 @@ it("fills fields from a chosen record, as editors and records take them", () => 
   expect(Object.fromEntries(stored)).toEqual({
     Kind: same("Pump"),
     Price: same(0),
+    Cost: same(1.01), // as the server rounds it
     Caller: { key: "003000000000001", value: "Bo" },
     Product: { key: "01t000000000001", value: "Pump P-1" },
     Status: same("Open"),
@@ -120,6 +125,7 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     "Family",
     "List_Price",
     "Standard_Price",
+    "Unit_Cost",
     "Owner",
     "Agent",
     "Hidden",

@@ -1,5 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { isEmpty, KLOR, packageField } from "#lib/utils";
+import { rounded } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-values";
 import type { FieldTypes } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type {
   FieldMapping,
@@ -29,6 +30,8 @@ export interface MappedField {
 export interface MappingTarget {
   bindings: Readonly<Record<string, { readonly rank: number; setValue(value: unknown): void } | undefined>>;
   types: FieldTypes[string];
+  /** The number of decimals that the server keeps; nothing if the field doesn't hold a number. */
+  decimalsOf(name: string): number | undefined;
   /** Called for fields without an editor. */
   store(field: MappedField): void;
 }
@@ -70,13 +73,19 @@ export class DPXFieldMappingModel extends BaseObject {
   }
 
   /** Starts with the fields that others depend on. Until these have their new values, the others would reject theirs. */
-  fill({ bindings, types, store }: MappingTarget, mapId: string | null | undefined, chosen: ChosenRecord): void {
+  fill(
+    { bindings, types, decimalsOf, store }: MappingTarget,
+    mapId: string | null | undefined,
+    chosen: ChosenRecord,
+  ): void {
     const rankOf = (name: string) => bindings[name]?.rank ?? 0;
     const leadersFirst = [...this.#sources(mapId)].sort(([one], [other]) => rankOf(one) - rankOf(other));
     for (const [name, source] of leadersFirst) {
       const type = types[name];
       const isReference = type === "reference";
-      const found = isReference ? referenceFrom(chosen, source) : pairOf(valueFrom(chosen, source, type));
+      const found = isReference
+        ? referenceFrom(chosen, source)
+        : pairOf(withDecimals(valueFrom(chosen, source, type), decimalsOf(name)));
       const pair = isStorable(name, found, type) ? found : pairOf("");
       const value = isReference ? pair : pair.value;
       const binding = bindings[name];
@@ -119,6 +128,15 @@ function valueFrom(chosen: ChosenRecord, { fields, fixed }: Source, type?: strin
   if (fixed) return copiedTo(type, mappedReference(fixed)?.value ?? mappedMoment(fixed, type) ?? fixed);
   const values = fields.map((field) => chosen[`${field}__m`] ?? chosen[field]);
   return copiedTo(type, values.find((value) => !isEmpty(value)) ?? "");
+}
+
+/**
+ * Prices often have more decimals in a price list than in an order. Without this, the customer would be shown a total that
+ * doesn't match the price beside it.
+ */
+function withDecimals(value: unknown, decimals?: number): unknown {
+  const isNumber = decimals !== undefined && !isEmpty(value) && Number.isFinite(Number(value));
+  return isNumber ? rounded(Number(value), decimals) : value;
 }
 
 /**

@@ -226,6 +226,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     const target: MappingTarget = {
       bindings: this.getBindingHash(),
       types: this.getAllFieldTypes(),
+      decimalsOf: (name) => this.root.getDecimals(this.objectName, name),
       store: ({ name, pair }) => this.record.setValueToPath(name, pair),
     };
     this.root.getFieldMappings().fill(target, field.fieldMappingId, chosen);
@@ -242,6 +243,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     const target: MappingTarget = {
       bindings: {},
       types,
+      decimalsOf: (name) => this.root.getDecimals(this.objectName, name),
       store: ({ name, pair }) => {
         // an empty reference in the chosen record doesn't clear the one that the line has
         if (pair.key || types[name] !== "reference") this.fill(row, name, pair);
