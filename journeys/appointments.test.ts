@@ -133,6 +133,25 @@ it("lasts as long as before when it gets another start, until its end is chosen"
   await button("Discard Changes").tap();
 });
 
+it("is entered only once, even if the power goes right after it is stored", async () => {
+  const subject = page.getByRole("textbox", { name: "Subject" });
+  await button("+ New").tap();
+  await subject.fill("Fetch oil");
+  await expect.poll(() => tablet.readDrafts()).toContain("Fetch oil");
+  await page.evaluate(() => {
+    const { Cache } = com.tarvonel.client.offline.sal.model.utils;
+    Object.assign(Cache, { deleteFromDBCache: () => {} }); // nothing is deleted after the power has gone
+  });
+  await button("Save").tap();
+  await see(appointment("Fetch oil"));
+  await page.reload();
+  await tablet.waitUntilReady();
+  await button("+ New").tap();
+  expect(await subject.inputValue()).toBe("");
+  await button("Cancel").tap();
+  await button("Discard Changes").tap();
+});
+
 /** Uses neither finger nor mouse. */
 async function planAndOpen(subject: string): Promise<void> {
   await see(button("+ New"));

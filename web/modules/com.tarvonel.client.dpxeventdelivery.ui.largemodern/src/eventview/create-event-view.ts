@@ -154,6 +154,7 @@ export class CreateEventView extends View {
   /** Goes back to the calendar only once the event is stored, so that nobody has to type it again. */
   async confirmValidationWarning(): Promise<void> {
     this.blockApplication();
+    this.#draft.writeWaiting(); // the device may go off during the save
     const answer = await withFallback(this.#store(), (reason) => ({ error: String(reason), recordId: undefined }));
     this.unblockApplication();
     if (answer.recordId) {
@@ -177,6 +178,7 @@ export class CreateEventView extends View {
       endDateTime,
       ...this.#texts.getTexts(),
       whatId: this.#recordId,
+      draft: this.#draft,
     });
   }
 

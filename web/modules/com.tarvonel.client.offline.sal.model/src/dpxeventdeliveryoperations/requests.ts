@@ -1,4 +1,5 @@
 import type { UserInfo } from "../utils/colleagues.ts";
+import type { Draft } from "../utils/draft.ts";
 
 /**
  * An appointment, either the CRM's or the package's own, with the CRM's field names and with the details of its work
@@ -96,6 +97,8 @@ export interface NewEvent {
   description: string;
   /** The record that the event is for. */
   whatId?: string;
+  /** The stored draft of the input, which the save deletes. */
+  draft?: Pick<Draft<object>, "forgetting">;
 }
 
 /** Says either where the event is stored, or why it isn't. */
