@@ -7,8 +7,8 @@ import { type Browser, type BrowserContext, type BrowserContextOptions, chromium
 import { findChromium } from "../tools/chromium.mjs";
 
 export function openBrowser(): Promise<Browser> {
-  const { CHROMIUM_SWITCH } = process.env;
-  return chromium.launch({ executablePath: findChromium(), args: CHROMIUM_SWITCH ? [CHROMIUM_SWITCH] : [] });
+  const { CHROMIUM_SWITCHES } = process.env;
+  return chromium.launch({ executablePath: findChromium(), args: CHROMIUM_SWITCHES?.split(" ") });
 }
 
 /** A page with some parts of its driver that aren't public. */

@@ -1,6 +1,7 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
 import type { Browser, BrowserContext, FrameLocator, Page } from "playwright-core";
 import { type Container, startContainer } from "#container/container";
 import { json, ScriptedOrg } from "#container/testing/scripted-org";
@@ -75,7 +76,8 @@ export class Device {
     const version = process.env["LOAD_VERSION"];
     if (version) await chooseScripts(this.page, version as LoadVersion);
     await prepare?.(this.page);
-    await this.page.goto(this.container.entrance);
+    // opened as a file, it would get a process of its own, which is gone again at once
+    await this.page.setContent(readFileSync(fileURLToPath(this.container.entrance), "utf8"));
   }
 
   /** Turns the device, or gives it a screen of another size; 0 is the usual screen. */

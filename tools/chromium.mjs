@@ -30,8 +30,11 @@ const USUAL = [
   "ThirdPartyStoragePartitioning",
 ];
 
-/** For tests that load the whole application hundreds of times. */
-export const QUICK_START = `--disable-features=${[...HELPERS, ...USUAL]}`;
+/** Scripts are compiled, and memory is cleared, by the page itself: threads of its own for that use more of the processor. */
+const ONE_THREAD = "--js-flags=--single-threaded";
+
+/** Switches for tests that load the whole application hundreds of times. */
+export const QUICK_START = [`--disable-features=${[...HELPERS, ...USUAL]}`, ONE_THREAD].join(" ");
 
 /**
  * The browser for tests: the setting CHROMIUM, otherwise the one without windows, otherwise any.

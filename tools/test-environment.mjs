@@ -25,6 +25,6 @@ useMemoryAsDisk();
 const browser = findTestBrowser();
 if (browser) process.env["CHROMIUM"] = browser;
 
-process.env["CHROMIUM_SWITCH"] ??= QUICK_START;
+process.env["CHROMIUM_SWITCHES"] ??= QUICK_START;
 // compact scripts start sooner; with "debug" the page tells more about an error
 process.env["LOAD_VERSION"] ??= "micro";
