@@ -154,6 +154,22 @@ it("has what was typed before the battery was empty", async () => {
   await expect.poll(drafts).toEqual([]);
 });
 
+it("is entered only once, even if the power goes right after it is stored", async () => {
+  await button("+ Add").tap();
+  await description().fill("Fetch oil");
+  await expect.poll(drafts).toEqual([{ value: expect.stringContaining("Fetch oil") }]);
+  await page.evaluate(() => {
+    const { Cache } = com.tarvonel.client.offline.sal.model.utils;
+    Object.assign(Cache, { deleteFromDBCache: () => {} }); // nothing is deleted after the power has gone
+  });
+  await button("Save").tap();
+  await task("Fetch oil").waitFor();
+  await page.reload();
+  await filled.device.waitUntilReady();
+  expect(await drafts()).toEqual([]);
+  await button("Tasks").tap();
+});
+
 it("needs no finger", async () => {
   await task("Write travel report").focus();
   await page.keyboard.press("ArrowUp");

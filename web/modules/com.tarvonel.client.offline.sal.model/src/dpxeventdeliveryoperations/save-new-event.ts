@@ -3,7 +3,7 @@ import { type Answer, type Ask, Operation, type Waiting } from "#modules/com.tar
 import { getUserInfo } from "../utils/colleagues.ts";
 import { fieldsOf } from "../utils/data/fields/event-fields.ts";
 import type { RecordData } from "../utils/data/writing/column-values.ts";
-import { writeTogether } from "../utils/data/writing/write-together.ts";
+import { writeTyped } from "../utils/data/writing/write-together.ts";
 import { isPlanningClosed } from "./event-times.ts";
 import { logChange } from "./log-change.ts";
 import { logger } from "./logger.ts";
@@ -22,12 +22,7 @@ export class SaveNewEvent extends Operation<Name> {
     const { objectName } = event;
     if (await isPlanningClosed(objectName)) return { error: "Only the office can plan events." };
     const data = recordOf(event);
-    const request = { data, type: objectName };
-    const { insertRecords, failures } = await writeTogether({
-      requests: [request],
-      also: () => (event.draft ? [event.draft.forgetting] : []),
-    });
-    if (failures.has(request)) throw failures.get(request);
+    const { insertRecords } = await writeTyped({ data, type: objectName }, event.draft);
     await logChange({ insertRecords });
     return { recordId: data.Id!, objectName };
   }

@@ -5,14 +5,14 @@ import { getConsole, getUserInfo } from "../utils/colleagues.ts";
 import type { RecordData } from "../utils/data/writing/column-values.ts";
 import type { StoredRow } from "../utils/data/writing/compare-rows.ts";
 import { deleteRecord } from "../utils/data/writing/delete-record.ts";
-import { writeRecord } from "../utils/data/writing/write-record.ts";
+import { writeTyped } from "../utils/data/writing/write-together.ts";
 import { mayDelete } from "../utils/meta-data/rights.ts";
 import { execQuery } from "../utils/query.ts";
 import { rememberRow } from "../utils/records/row-as-read.ts";
 import { selectFrom } from "../utils/statements.ts";
 import { type Changes, writeSyncRecords } from "../utils/sync-data/change-log.ts";
 import { allIdsOf } from "../utils/sync-data/open-records.ts";
-import type { ListedTask, Task, TaskEdit, TaskInput } from "./requests.ts";
+import type { ListedTask, Task, TaskEdit, TaskInput, TaskSave } from "./requests.ts";
 
 type Name = "TASKS.MANAGE_TASK";
 
@@ -23,7 +23,7 @@ class Refusal extends Error {}
 export class ManageTask extends Operation<Name> {
   protected override async perform(request: Ask<Name>): Promise<Answer<Name>> {
     if (request.type === "delete") return remove(request.recordId);
-    return write(request.type === "edit" ? await edit(request) : fieldsOf(request));
+    return write(request.type === "edit" ? await edit(request) : fieldsOf(request), request.draft);
   }
 
   /** After a failure, the screen stays as it is, with everything that was typed. */
@@ -34,9 +34,8 @@ export class ManageTask extends Operation<Name> {
   }
 }
 
-async function write(task: RecordData): Promise<Answer<Name>> {
-  const { isInsert, change } = await writeRecord({ data: task, type: "Task" });
-  await logChanges(change ? { [isInsert ? "insertRecords" : "updateRecords"]: [change] } : {});
+async function write(task: RecordData, draft: TaskSave["draft"]): Promise<Answer<Name>> {
+  await logChanges(await writeTyped({ data: task, type: "Task" }, draft));
   const { attributes: _, ...stored } = task;
   return stored as Task;
 }

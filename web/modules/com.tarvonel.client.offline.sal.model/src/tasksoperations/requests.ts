@@ -1,3 +1,5 @@
+import type { Draft } from "../utils/draft.ts";
+
 /** A task as the device stores it, with all of its columns. */
 export interface Task {
   Id: string;
@@ -21,14 +23,19 @@ export interface ListedTask {
   getData(): Task;
 }
 
-export interface TaskEdit extends TaskInput {
+export interface TaskSave extends TaskInput {
+  /** The stored draft of the input, which the save deletes. */
+  draft?: Pick<Draft<object>, "forgetting">;
+}
+
+export interface TaskEdit extends TaskSave {
   type: "edit";
   /** The task as it was when the technician opened it, either plain or as a record of a list. */
   record: Task | ListedTask;
 }
 
 export type TaskRequest =
-  { type: "delete"; recordId: string } | TaskEdit | ({ type: "new"; record?: object } & TaskInput);
+  { type: "delete"; recordId: string } | TaskEdit | ({ type: "new"; record?: object } & TaskSave);
 
 declare module "#modules/com.tarvonel.client.mvc/src/api" {
   interface Requests {

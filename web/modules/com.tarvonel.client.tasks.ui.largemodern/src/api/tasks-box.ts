@@ -192,7 +192,13 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     return this.#alone(async () => {
       const input = this.#read();
       if (!input.description.trim()) return tellWithoutDescription();
-      const ask = { type: this.#isNew ? "new" : "edit", record: this.#task, ...input } as TaskRequest;
+      const ask = {
+        type: this.#isNew ? "new" : "edit",
+        record: this.#task,
+        draft: this.#draft,
+        ...input,
+      } as TaskRequest;
+      this.#draft.writeWaiting(); // the device may go off during the save
       await this.#send(ask, (task) => this.settings.saveButtonHandler?.(task));
     });
   }
