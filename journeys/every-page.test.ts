@@ -1,8 +1,11 @@
 // takes a minute or more
-import { it } from "vitest";
+import { it, vi } from "vitest";
 import type { LoadVersion } from "#lib/core";
 import { browser, org } from "./demonstration.ts";
 import { chooseScripts, Device } from "./device.ts";
+
+// a laptop starts nine times in one test: if it hangs, the wait for a single page ends much sooner
+vi.setConfig({ testTimeout: 900_000 });
 
 const MACHINE = "a0I000000000001EAA";
 
