@@ -11,6 +11,12 @@ import { findChromium, findWholeBrowser } from "../tools/chromium.mjs";
 import { browser, org } from "./demonstration.ts";
 import { Device, WEB } from "./device.ts";
 
+/** Makes a page lose patience within seconds, as if nobody had looked at it for a while. */
+function hurry(): void {
+  const wait = setTimeout;
+  globalThis.setTimeout = ((work: () => void, delay = 0) => wait(work, delay / 10)) as typeof setTimeout;
+}
+
 it.each(["tablet", "laptop"] as const)("a second window takes the work of a %s over", async (form) => {
   const device = new Device(browser, form, org.address);
   await device.start();
@@ -43,6 +49,14 @@ it.each(["tablet", "laptop"] as const)("a second window takes the work of a %s o
   await first.waitForFunction("KLOR?.getCurrentApplication()");
   // as if something were being edited
   await first.evaluate(() => addEventListener("interrupt", (event) => event.preventDefault()));
+  const left = await first.context().newPage();
+  await left.addInitScript(hurry);
+  await left.goto(device.container.entrance);
+  const complaint = left.getByText("The application could not start");
+  await complaint.waitFor({ state: "attached" });
+  expect(await left.getByText("You are editing something in another window").isVisible()).toBe(true);
+  expect(await complaint.isVisible()).toBe(false);
+  await left.close();
   await device.page.reload();
   await device.page.getByText("You are editing something in another window").waitFor();
   await first.evaluate(write("Kept"));
