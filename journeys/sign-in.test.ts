@@ -42,9 +42,10 @@ function askOrg(): Promise<number | undefined> {
   }, QUERY);
 }
 
-/** Has the device lose the first requests about its files. If it loses all of them, the clock runs fast. */
-function loseQuestions(page: Page, questions: number): Promise<unknown> {
-  return page.addInitScript((questions) => {
+/** Has the device lose the first requests about something. If it loses all of them, the clock runs fast. */
+function loseQuestions(page: Page, questions: number, about = "FileSystem"): Promise<unknown> {
+  const toLose = { questions, about };
+  return page.addInitScript(({ questions, about }) => {
     const wait = setTimeout;
     const pace = questions === 1 ? 1 : 20;
     globalThis.setTimeout = ((work: () => void, delay = 0) => wait(work, delay / pace)) as typeof setTimeout;
@@ -55,12 +56,13 @@ function loseQuestions(page: Page, questions: number): Promise<unknown> {
       set: (whole: typeof nativeBridge) => {
         const { call } = whole;
         whole.call = (...question) => {
-          if (question[0] !== "FileSystem" || lost++ >= questions) call(...question);
+          if (!JSON.stringify(question).includes(about) || lost++ >= questions) call(...question);
+          else document.documentElement.dataset["lost"] = about;
         };
         bridge = whole;
       },
     });
-  }, questions);
+  }, toLose);
 }
 
 async function signIn(): Promise<void> {
@@ -226,6 +228,25 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       await device.stop();
       await device.start((page) => loseQuestions(page, questions));
       await device.page.getByRole("button", { name: offer }).waitFor();
+    });
+
+    it("the device still knows its technician after another sign-in that was cut off", async () => {
+      await signIn();
+      await device.stop();
+      const tokens = { access_token: "access-1", refresh_token: "refresh-1", instance_url: org.address };
+      org.answers.set("/services/oauth2/token", (response, request) => {
+        const isRenewal = request.body.includes("grant_type=refresh_token");
+        const answer = isRenewal ? json(400, { error: "invalid_grant" }) : json(200, { ...tokens, id: org.identity });
+        answer(response, request);
+      });
+      await device.start((page) => loseQuestions(page, 1, "INTO kloro_User"));
+      await device.tapSignIn();
+      await device.page.locator("[data-lost]").waitFor({ state: "attached" });
+      await device.stop();
+      org.answers.delete("/services/oauth2/token");
+      await device.start();
+      await device.waitUntilRunning();
+      expect(await device.page.evaluate("OAUTH.getUserInfo()")).toHaveProperty("SFUserId");
     });
 
     it("signing out ends every session at the org, also without a word from it", async () => {

@@ -80,12 +80,14 @@ export async function updateConnection(connection: Connection): Promise<void> {
   });
 }
 
-/** Makes this the one signed-in user. */
+/**
+ * Makes this the one signed-in user, in a single statement: if the page ended between two, the device would know nobody, and
+ * would open for nobody until the next sign-in.
+ */
 export async function storeUser({ UserName, TimeZone, Locale, SFUserId }: User): Promise<void> {
-  await DBAL.query({ query: "DELETE FROM kloro_User" });
   await DBAL.query({
-    query: `INSERT INTO kloro_User (User_Name, Language, Is_Sync_On_Login, Timezone, Locale, SFUserId)
-      VALUES (?, 'English', 1, ?, ?, ?)`,
+    query: `INSERT OR REPLACE INTO kloro_User (User_Id, User_Name, Language, Is_Sync_On_Login, Timezone, Locale, SFUserId)
+      VALUES (1, ?, 'English', 1, ?, ?, ?)`,
     queryArgs: [UserName, TimeZone, Locale, SFUserId],
   });
 }
