@@ -34,12 +34,11 @@ beforeAll(async () => {
 afterAll(() => browser.close());
 
 /** Sends a request as the application does, and returns the status. */
-function askOrg(): Promise<number | undefined> {
-  return device.page.evaluate(async (path) => {
+function askOrg(uri = `${QUERY}?q=SELECT+Id+FROM+Account`): Promise<number | undefined> {
+  return device.page.evaluate(async (uri) => {
     const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
-    const request = { uri: `${path}?q=SELECT+Id+FROM+Account`, method: "GET" };
-    return (await Facade.createHTTPRequest().execute(request)).status;
-  }, QUERY);
+    return (await Facade.createHTTPRequest().execute({ uri, method: "GET" })).status;
+  }, uri);
 }
 
 /** Has the device lose the first requests about something. If it loses all of them, the clock runs fast. */
@@ -78,6 +77,7 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
     await device.page.setViewportSize({ width: 640, height: 360 }); // a small phone in landscape
     await device.signIn();
     expect(await askOrg()).toBe(200);
+    expect(await askOrg(`${SERVICE}/getKLORVersion`)).toBe(200); // posted, without data
 
     await device.signOut();
     await device.tapSignIn();

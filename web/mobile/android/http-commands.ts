@@ -7,7 +7,8 @@ import { OAUTH } from "./sign-in.ts";
 
 interface HttpParameters {
   Uri?: string;
-  RequestBody?: string;
+  /** Null in requests without data. */
+  RequestBody?: string | null;
   RequestMethod?: string;
   /** A list, as JSON. */
   HttpRequestHeaders?: string;
@@ -74,7 +75,7 @@ function requestOf(actionType: string, parameters: HttpParameters): CrmRequest {
   const uri = Uri && !/^(https?:|\/)/i.test(Uri) ? `/${Uri}` : Uri;
   // anything but a path of the data API is posted, whatever method was asked for
   const type = uri?.startsWith("/services/data/") ? RequestMethod : "POST";
-  return { headers, uri, data: RequestBody, type };
+  return { headers, uri, data: RequestBody ?? undefined, type };
 }
 
 function ask(request: CrmRequest): Promise<HttpAnswer> {
