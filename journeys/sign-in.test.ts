@@ -221,6 +221,24 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       expect(await asked).toBe(200);
     });
 
+    it("new tokens that arrive after their page has closed are for the next page", async () => {
+      await signIn();
+      await device.stop();
+      org.accessTokens = new Set(["access-2"]);
+      const asked = new Promise<() => void>((resolve) => {
+        org.answers.set("/services/oauth2/token", (...exchange) => {
+          org.answers.set("/services/oauth2/token", json(400, { error: "invalid_grant" }));
+          resolve(() => json(200, { access_token: "access-2", refresh_token: "refresh-2" })(...exchange));
+        });
+      });
+      await device.start();
+      const answer = await asked;
+      await device.page.reload();
+      answer();
+      await device.waitUntilRunning();
+      expect(await askOrg()).toBe(200);
+    });
+
     it.each([
       { questions: 1, offer: "Sign in" },
       { questions: 9, offer: "Try again" },

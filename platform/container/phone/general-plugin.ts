@@ -59,7 +59,11 @@ export function generalPlugin(context: PhoneContext): Actions<"KLORGeneralPlugin
       }
     },
 
-    executeHttp: (call) => send(call, call.type || "GET", call.postData),
+    executeHttp: (call) => {
+      const ask = () => send(call, call.type || "GET", call.postData);
+      const isRenewal = call.targetURL === `${signIn.loginUrl}/services/oauth2/token`;
+      return isRenewal ? signIn.renewals.ask(call.postData, page.life, ask) : ask();
+    },
     executeUpload: async (call) => {
       const Body = (await files.read(call.sourcePath)).toString("base64");
       const headers = [...call.headers, { Header: "Content-Type", Value: "application/json" }];

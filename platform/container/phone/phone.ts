@@ -6,6 +6,7 @@ import { Logins, type Tokens } from "#container/logins";
 import type { Page } from "#container/page";
 import type { Connection, Device } from "#container/page/bridge-types";
 import { CallRunner } from "#container/phone/call-runner";
+import { Renewals } from "#container/phone/renewals";
 import type { PhoneSignIn } from "#container/phone/services";
 import { SealedFile } from "#container/sealed-file";
 import type { Host, PageHandler } from "#container/server";
@@ -49,6 +50,7 @@ export class Phone implements Host {
         this.#tokens = {};
         return tokens;
       },
+      renewals: new Renewals(),
       forget: () => {
         this.#tokens = {};
         this.#owner = NOBODY;

@@ -3,6 +3,7 @@ import type { Tokens } from "#container/logins";
 import type { Network } from "#container/network";
 import type { Page } from "#container/page";
 import type { HttpAnswer, Services, StatementResult } from "#container/page/bridge-types";
+import type { Renewals } from "#container/phone/renewals";
 import type { Workspace } from "#container/workspace";
 
 /** What the calls of a page work with. */
@@ -25,6 +26,7 @@ export interface PhoneSignIn {
   timeout: number;
   /** The tokens of a sign-in that has just ended; they are given out only once. */
   takeTokens(): Partial<Tokens>;
+  renewals: Renewals;
   /** Called when the technician signs out. */
   forget(): void;
 }
