@@ -187,6 +187,33 @@ describe("the session", () => {
     await isOpen();
   });
 
+  it("passes no refused request on to the next technician", async () => {
+    const { org } = stage;
+    const signInAnew = async () => {
+      await stage.page.evaluate(() => void execute("MISC", "SIGNOUT", {}));
+      await stage.page.waitForEvent("load");
+      await isOpen();
+    };
+    const asked = new Promise<() => void>((resolve) => {
+      org.answers.set("/services/data/v35.0/query", (...exchange) => resolve(() => json(401, [])(...exchange)));
+    });
+    await stage.page.evaluate((query) => void execute("HTTP", "default", query), query);
+    const refuse = await asked;
+    org.technician = "0052";
+    org.accessTokens.add("access-2");
+    const tokens = { access_token: "access-2", refresh_token: "refresh-1", instance_url: org.address };
+    org.answers.set("/services/oauth2/token", json(200, { ...tokens, id: org.identity }));
+    await signInAnew();
+    org.answers.set("/services/data/v35.0/query", json(200, {}));
+    refuse();
+    await stage.execute("HTTP", "default", { ...query, Uri: "/services/data/v35.0/limits" });
+    expect(org.seen.filter(({ url }) => url.pathname.endsWith("/query"))).toHaveLength(1);
+
+    org.technician = "0051";
+    org.answers.clear();
+    await signInAnew();
+  });
+
   it("leads each window back to its own application", async () => {
     const explorer = await stage.page.context().newPage();
     await explorer.goto(`${stage.container.origin}/asterwell-index.html`);

@@ -71,7 +71,9 @@ export class OrgRequests {
     if (first.status !== 401) return first;
     const outcome = await this.session.renew(session.access_token, first.isRedirected);
     if (outcome === "revoked") this.onRevoked();
-    return outcome === "renewed" ? send(this.#signedIn()) : first;
+    // by now, somebody else may have signed in
+    const isSameTechnician = this.session.current?.technician.user_id === session.technician.user_id;
+    return outcome === "renewed" && isSameTechnician ? send(this.#signedIn()) : first;
   }
 
   #signedIn(): SignedIn {
