@@ -8,14 +8,15 @@ export type Template = string | string[] | ((data: Row) => TemplateResult | stri
 
 /**
  * Fills a template. Values are text and never become markup, except for `{name:markup}`, which the screen has to escape itself.
+ * Other modules' templates may also write `{name:htmlEncode}`, which is the same as `{name}`.
  */
 export function fill(template: Template, data: Row): TemplateResult {
   if (typeof template === "function") return html`${template(data)}`;
   const markup = [template].flat().join("");
   return html`${unsafeHTML(
-    markup.replace(/{([^{}]+?)(:markup)?}/g, (_, name: string, isMarkup?: string) => {
+    markup.replace(/{([^{}]+?)(:markup|:htmlEncode)?}/g, (_, name: string, format?: string) => {
       const value = String(data[name] ?? "");
-      return isMarkup ? value : escapeMarkup(value);
+      return format === ":markup" ? value : escapeMarkup(value);
     }),
   )}`;
 }

@@ -289,6 +289,12 @@ describe("a list", () => {
     expect(scroller.getPosition().y).toBe(0);
   });
 
+  it("shows markup in a value as text, unless its template asks for markup", async () => {
+    const itemTpl = "{text}, {text:htmlEncode}, {text:markup}";
+    const shown = list({ data: [{ text: "<b>5 bar</b>" }], itemTpl });
+    await vi.waitFor(() => expect(shown.element.textContent).toBe("<b>5 bar</b>, <b>5 bar</b>, 5 bar"));
+  });
+
   it("lets the keyboard in where it is, and by itself is as high as its rows", async () => {
     const shown = list({});
     shown.getScrollable()!.scrollTo(0, 5000);
