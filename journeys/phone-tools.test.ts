@@ -8,6 +8,8 @@ import { Device } from "./device.ts";
 
 /** Milliseconds by which each request is delayed, so that a sync lasts long enough to be interrupted. */
 const POOR_CONNECTION = 500;
+/** Milliseconds, shorter than the hour by which a time in another zone would be wrong. */
+const A_WHILE = 1_800_000;
 const ORDER = "a0W000000000003EAA";
 
 let browser: Browser;
@@ -92,6 +94,12 @@ it("lets a technician decide about conflicts, and brings the decision to the org
     if (typed === "High") await answer("OK"); // this message comes only the first time
     await page.getByText("Resolution Needed").waitFor(); // the list of conflicts has opened by itself
     await page.getByText("WO-00003").filter({ visible: true }).tap();
+    for (const side of ["mobile device", "server"]) {
+      const change = page.locator(".x-field").filter({ hasText: `last modified on ${side}` });
+      const time = (await change.innerText()).split("\n").at(-1);
+      const age = await page.evaluate((time) => Date.now() - Date.parse(time!), time);
+      expect(Math.abs(age)).toBeLessThan(A_WHILE);
+    }
     await page.getByLabel(choice).tap();
     await button("Apply").tap();
     await page.getByText("Resolution Selected").waitFor();

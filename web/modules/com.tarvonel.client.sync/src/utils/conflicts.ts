@@ -4,7 +4,11 @@ import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tab
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { inTechniciansLanguage } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import {
+  CHANGED,
+  inTechniciansLanguage,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import { translate } from "#toolkit/core/texts";
 
 export type Conflict = Row<"ClientSyncConflict">;
 
@@ -16,6 +20,8 @@ export interface DetailedConflict extends Conflict {
   header_id?: string | null;
   /** The last known values of a deleted record. */
   deleted?: string | null;
+  /** When the technician last changed the record, in UTC. */
+  changed_at?: string | null;
   key_prefix: string;
   /** The record to open for this conflict. */
   detailId: string;
@@ -40,7 +46,8 @@ export async function getDetailedSyncConflicts(): Promise<DetailedConflict[]> {
   const rows = await read<DetailedConflict>(
     `SELECT c.*, d.object_name, d.label, substr(c.Id, 1, 3) AS key_prefix,
        (SELECT parent_id FROM ClientSyncLog WHERE Id = c.Id LIMIT 1) AS header_id,
-       (SELECT old_values FROM ClientSyncLog WHERE Id = c.Id AND operation = 'delete') AS deleted
+       (SELECT old_values FROM ClientSyncLog WHERE Id = c.Id AND operation = 'delete') AS deleted,
+       (SELECT modified_at FROM ClientSyncLog WHERE Id = c.Id AND operation = 'update') AS changed_at
      FROM ClientSyncConflict c LEFT JOIN SFObjectDescribe d ON d.key_prefix COLLATE BINARY = substr(coalesce(nullif(c.parent_id, ''), c.Id), 1, 3)`,
   );
   return Promise.all((rows ?? []).map(withName));
@@ -49,9 +56,10 @@ export async function getDetailedSyncConflicts(): Promise<DetailedConflict[]> {
 async function withName(conflict: DetailedConflict): Promise<DetailedConflict> {
   const { object_name = "", header_id, deleted } = conflict;
   const id = String(conflict.parent_id || conflict.Id).split(",")[0]!;
-  const error_message = inTechniciansLanguage(conflict.error_message?.replace("Error: ", "") ?? "");
   const label = conflict.label ?? undefined; // of an object that the device doesn't know
   const record = object_name ? await readRecord(id, object_name) : undefined;
+  const message = inTechniciansLanguage(conflict.error_message?.replace("Error: ", "") ?? "");
+  const error_message = [...timesOfChanges(conflict, record), message].join("; ");
   const nameField = MetaData.getNameField(object_name);
   const nameValue = record
     ? (record[nameField] ?? "")
@@ -64,6 +72,21 @@ async function withName(conflict: DetailedConflict): Promise<DetailedConflict> {
   const order = record?.[KLOR.getCustomObjectName("Service_Order")] || header_id;
   const detailId = (isChecklist && served) || (!hasPage && order) || id;
   return { ...conflict, label, error_message, detailId, nameValue };
+}
+
+/**
+ * When the record was changed on the server, and when here. The server begins its own messages about conflicts with the same two
+ * times, and screens look for them there.
+ */
+function timesOfChanges(conflict: DetailedConflict, record?: Record<string, string>): string[] {
+  const { error_message, operation, changed_at } = conflict;
+  const changedOnServer = record?.["LastModifiedDate"];
+  // a deletion leaves nothing to compare
+  if (operation !== "update" || !error_message?.startsWith(CHANGED) || !changedOnServer || !changed_at) return [];
+  return [
+    `${translate("IPAD006_TAG162", "last modified on server")}: ${changedOnServer}Z`,
+    `${translate("IPAD006_TAG161", "last modified on mobile device")}: ${changed_at}Z`,
+  ];
 }
 
 async function readRecord(id: string, objectName: string): Promise<Record<string, string> | undefined> {

@@ -6,15 +6,15 @@ import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/im
 export const TIMES = 3;
 
 /**
- * Converts the times in a conflict's message, which are in the time zone of the server's user, and puts each on its own line:
- * "Last modified date in Online:2014-05-14 11:17:34; …".
+ * Converts the times in a conflict's message, and puts each on its own line: "Last modified date in Online:2014-05-14 11:17:34; …".
+ * They are in the time zone of the server's user, unless a "Z" at the end says that they are in UTC.
  */
 export function convertErrorMessageTimezone(message = ""): string {
   const offset = KLOR.getCurrentApplication<Application>()?.getUserInfo()["SalesForceTimezoneOffset"];
   const lines = message.split(";").map((part) => part.trim());
   return lines
     .filter(Boolean)
-    .map((line, index) => (index < TIMES && offset ? withDeviceTime(line, String(offset)) : line))
+    .map((line, index) => (index < TIMES ? withDeviceTime(line, offset) : line))
     .join("\n");
 }
 
@@ -24,9 +24,10 @@ export function formatErrorTime(time: string | Date): string {
 }
 
 /** Leaves a part without a time unchanged. */
-function withDeviceTime(part: string, offset: string): string {
+function withDeviceTime(part: string, offset: unknown): string {
   const start = part.indexOf(":") + 1;
-  const moment = new Date(`${part.slice(start).trim().replace(" ", "T")}${offset}`);
+  const stated = part.slice(start).trim().replace(" ", "T");
+  const moment = new Date(stated.endsWith("Z") ? stated : `${stated}${offset}`);
   if (Number.isNaN(moment.getTime())) return part;
   const time = formatErrorTime(moment).replaceAll("-", "\u2011").replaceAll(" ", "\u00a0"); // no line breaks within it
   return `${part.slice(0, start)} ${time}`;
