@@ -100,6 +100,16 @@ it("keeps each edit when the power goes after it, and brings them all to the org
   await pullPlug();
   await place("Northfield Works").waitFor();
 
+  // an edit is stored and forgotten together: the power may go in between
+  await explorer.locator("body").evaluate(() => {
+    const { Cache } = com.tarvonel.client.offline.sal.model.utils;
+    Object.assign(Cache, { deleteFromDBCache: async () => {} });
+  });
+  await field("Serial Lot Number").fill("77-D");
+  await expect.poll(() => filled.device.readDrafts()).toContain("77-D");
+  await field("Name").focus();
+  await expect.poll(() => filled.device.readDrafts()).not.toContain("77-D");
+
   await field("Serial Lot Number").fill("77-C");
   await field("Name").fill("New filler"); // the office's rules forbid this name
   await field("Serial Lot Number").focus();

@@ -1,4 +1,5 @@
 /** The requests that the explorer's screens and syncs make for its records, and the answers. */
+import type { Sql } from "#lib/utils/sql-literal";
 import type { FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
 import type { SearchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { TransactionDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describes/transaction-describe";
@@ -91,6 +92,8 @@ export interface SaveQuestion {
   isConfirmed?: boolean;
   /** Saves despite errors that the record already had before the edit. */
   allowsKnown?: boolean;
+  /** Statements that run in the transaction that saves the record. */
+  alongside?(): Sql[];
 }
 
 export interface SaveOutcome {

@@ -34,10 +34,11 @@ import { type Edit, type Planned, planEdits } from "./planned-edit.ts";
 export class SyncData extends BaseObject {
   /**
    * Writes all edits or fails. In the application's window, they go into the application's change log. A record that lacks a
-   * required value is stored, but waits in `ClientSyncLogTransient` until it has one.
+   * required value is stored, but waits in `ClientSyncLogTransient` until it has one. The statements of `alongside` run in the
+   * same transaction.
    */
-  static writeRecords(edits: readonly Edit[]): Promise<void> {
-    return SyncData.inTurn(() => write(edits));
+  static writeRecords(edits: readonly Edit[], alongside?: () => Sql[]): Promise<void> {
+    return SyncData.inTurn(() => write(edits, alongside));
   }
 
   /** For an office's own code that has written records itself: the next sync sends each of them whole. */
@@ -81,9 +82,9 @@ export class SyncData extends BaseObject {
   }
 }
 
-async function write(edits: readonly Edit[]): Promise<void> {
+async function write(edits: readonly Edit[], alongside?: () => Sql[]): Promise<void> {
   const planned = await planEdits(edits);
-  if (planned.length > 0) await keep(planned);
+  if (planned.length > 0) await keep(planned, alongside);
 }
 
 async function logStored(objectName: string, recordIds: readonly string[], required?: RequiredFields): Promise<void> {
@@ -97,13 +98,13 @@ async function logStored(objectName: string, recordIds: readonly string[], requi
   if (planned.length > 0) await keep(planned);
 }
 
-async function keep(planned: readonly Planned[]): Promise<void> {
-  if (host()) await writeWithApplication(planned);
+async function keep(planned: readonly Planned[], alongside: () => Sql[] = () => []): Promise<void> {
+  if (host()) await writeWithApplication(planned, alongside);
   else {
     await refuseSent(planned);
     const waiting = await readEntries(planned.flatMap(({ values }) => changeLog().allIdsOf(values.Id)));
     const entries = planned.flatMap((edit) => [...notingEdit(edit, waiting), ...notingReferences(edit)]);
-    await runAsOne([...planned.flatMap(rowStatements), ...entries, markingPending()]);
+    await runAsOne([...planned.flatMap(rowStatements), ...entries, markingPending(), ...alongside()]);
     void showInFerrodesk(planned);
   }
   for (const { values, isComplete: valid } of planned) tellStatus(values.Id, valid);
@@ -122,15 +123,17 @@ async function refuseSent(planned: readonly Planned[]): Promise<void> {
  * Changes to a record from the explorer and from the application share one entry. During a sync, they wait together until it
  * ends.
  */
-async function writeWithApplication(planned: readonly Planned[]): Promise<void> {
+async function writeWithApplication(planned: readonly Planned[], alongside: () => Sql[]): Promise<void> {
   const changes = (operation: Edit["operation"]) =>
     planned.filter((each) => each.operation === operation).flatMap(changeOf);
   await changeLog().writeSyncRecords({
     insertRecords: changes("insert"),
     updateRecords: changes("update"),
     deleteRecords: changes("delete"),
-    alongside: () =>
-      [notingDispute, rowStatements, incompleteEntry].flatMap((statements) => planned.flatMap(statements)),
+    alongside: () => [
+      ...[notingDispute, rowStatements, incompleteEntry].flatMap((statements) => planned.flatMap(statements)),
+      ...alongside(),
+    ],
   });
 }
 

@@ -42,15 +42,15 @@ async function judge(question: SaveQuestion): Promise<Verdicts> {
   return { errors: verdicts.errors.filter(isNew), warnings: verdicts.warnings.filter(isNew) };
 }
 
-type Edited = Pick<SaveQuestion, "objectName" | "meta" | "record" | "asRead" | "requiredFields">;
+type Edited = Pick<SaveQuestion, "objectName" | "meta" | "record" | "asRead" | "requiredFields" | "alongside">;
 
-export async function store({ objectName, meta, record, asRead, requiredFields }: Edited): Promise<void> {
+export async function store({ objectName, meta, record, asRead, requiredFields, alongside }: Edited): Promise<void> {
   const fields = meta.filter(({ name, readOnly }) => !readOnly && name !== "Id" && record[name] !== undefined);
   const changed = asRead ? changesOf(record, asRead, fields) : valuesOf(record, fields);
   if (Object.keys(changed).length === 0) return;
   const values = { ...changed, Id: record.Id };
   const edit: Edit = { objectName, operation: "update", values, required: requiredFields, asRead };
-  await SyncData.writeRecords(await withParts(edit));
+  await SyncData.writeRecords(await withParts(edit), alongside);
 }
 
 /** Only the changed values, since somebody else may have changed the others meanwhile. */

@@ -8,7 +8,7 @@ import type {
   Values,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { RunningSaves } from "../running-saves.ts";
-import { forgetHeldEdit, holdEdit } from "./held-edits.ts";
+import { forgetHeldEdit, type HeldEdit, holdEdit, holdingOnly } from "./held-edits.ts";
 
 /** The information that all records of an object share. */
 export type RecordInfo = Pick<SaveQuestion, "objectName" | "meta" | "dataValidationRules" | "requiredFields">;
@@ -94,7 +94,11 @@ export class EditedRecord {
 
   /** The fields that have changed since the record was last read or saved. */
   get edited(): string[] {
-    return Object.keys(this.values).filter((name) => (this.values[name] ?? "") !== (this.#stored[name] ?? ""));
+    return this.#editedSince(this.#stored);
+  }
+
+  #editedSince(stored: Values): string[] {
+    return Object.keys(this.values).filter((name) => (this.values[name] ?? "") !== (stored[name] ?? ""));
   }
 
   get isStored(): boolean {
@@ -138,7 +142,9 @@ export class EditedRecord {
   }
 
   async #save(record: SaveQuestion["record"], how: Partial<SaveQuestion> = {}): Promise<SaveOutcome> {
-    const outcome = await ask("ASTERWELL.SAVE_RECORD", { ...this.info, record, asRead: this.#stored, ...how });
+    const alongside = () => holdingOnly(this.id, this.#unsavedBeside(record));
+    const question = { ...this.info, record, asRead: this.#stored, alongside, ...how };
+    const outcome = await ask("ASTERWELL.SAVE_RECORD", question);
     if (outcome.isSaved) this.#stored = record;
     return outcome;
   }
@@ -149,7 +155,7 @@ export class EditedRecord {
    */
   renew(row: Readonly<Values>): void {
     const edits = Object.fromEntries(this.edited.map((name) => [name, this.values[name]]));
-    this.#stored = { ...row, ...this.#readWith(Object.keys({ ...edits, ...this.#typed })) };
+    this.#stored = { ...row, ...readWith(Object.keys({ ...edits, ...this.#typed }), this.#stored) };
     this.values = { ...this.#stored, ...edits, Id: String(row["Id"]) };
   }
 
@@ -176,30 +182,34 @@ export class EditedRecord {
   }
 
   async #hold(): Promise<void> {
-    const edits = Object.fromEntries(this.edited.map((name) => [name, this.values[name]]));
-    const waiting = { ...edits, ...this.#typed };
-    const known = this.#readWith(Object.keys(waiting));
-    if (Object.keys(known).length === 0) return this.#isHeld ? this.#forget() : undefined;
+    const edit = this.#unsavedBeside(this.#stored);
+    if (Object.keys(edit).length === 0) return this.#isHeld ? this.#forget() : undefined;
     this.#isHeld = true;
+    await holdEdit(this.id, edit);
+  }
+
+  /** The changes that are still unsaved when these values are stored. */
+  #unsavedBeside(stored: Values): HeldEdit {
+    const edits = Object.fromEntries(this.#editedSince(stored).map((name) => [name, this.values[name]]));
+    const waiting = { ...edits, ...this.#typed };
+    const known = readWith(Object.keys(waiting), stored);
     const fields = Object.entries(known).map(([name, value]) => [
       name,
       [value, name in waiting ? waiting[name] : value],
     ]);
-    await holdEdit(this.id, Object.fromEntries(fields));
+    return Object.fromEntries(fields);
   }
 
   async #forget(): Promise<void> {
     this.#isHeld = false;
     await forgetHeldEdit(this.id);
   }
+}
 
-  /**
-   * The values that the fields had when they were read, and the record's date, since others may have changed them meanwhile.
-   */
-  #readWith(names: readonly string[]): Values {
-    const known = names.length > 0 ? [...names, "LastModifiedDate"] : [];
-    return Object.fromEntries(known.map((name) => [name, this.#stored[name]]));
-  }
+/** The values that the fields had when they were read, and the record's date, since others may have changed them meanwhile. */
+function readWith(names: readonly string[], stored: Values): Values {
+  const known = names.length > 0 ? [...names, "LastModifiedDate"] : [];
+  return Object.fromEntries(known.map((name) => [name, stored[name]]));
 }
 
 /** Changes that the last page began to save but had no time for. */

@@ -3,14 +3,17 @@
  * can be saved.
  */
 
+import type { Sql } from "#lib/utils/sql-literal";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { DRAFT, keysOfDrafts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
+import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 
 /** For each field, the value that was read and the edited one. */
-type HeldEdit = Record<string, [known: Values[string], edited: Values[string]]>;
+export type HeldEdit = Record<string, [known: Values[string], edited: Values[string]]>;
 
 const OWN = "EXPLORER.";
 const keyOf = (id: string) => DRAFT + OWN + currentIdOf(id);
@@ -20,11 +23,24 @@ export async function heldRecords(): Promise<string[]> {
   return (await keysOfDrafts(OWN)).map((key) => key.slice(OWN.length));
 }
 
-/** Replaces the device's ids of new records with the server's, since they are forgotten at the next start. */
 export async function holdEdit(id: string, edit: HeldEdit): Promise<void> {
+  await Cache.writeObjectToDBCache(keyOf(id), withCurrentIds(edit));
+}
+
+/**
+ * The statements that leave only this edit in the cache. Run them in the transaction that saves the rest: if the power went in
+ * between, saved values would be taken for unsaved ones, and later replace what others have entered since.
+ */
+export function holdingOnly(id: string, edit: HeldEdit): Sql[] {
+  if (Object.keys(edit).length === 0) return [deleteFrom("ClientCache", { key: keyOf(id) })];
+  return caching(keyOf(id), JSON.stringify(withCurrentIds(edit)));
+}
+
+/** Replaces the device's ids of new records with the server's, since they are forgotten at the next start. */
+function withCurrentIds(edit: HeldEdit): HeldEdit {
   const current = (value: Values[string]) => (typeof value === "string" ? currentIdOf(value) : value);
   const fields = Object.entries(edit).map(([name, values]) => [name, values.map(current)]);
-  await Cache.writeObjectToDBCache(keyOf(id), Object.fromEntries(fields));
+  return Object.fromEntries(fields);
 }
 
 export async function forgetHeldEdit(id: string): Promise<void> {
