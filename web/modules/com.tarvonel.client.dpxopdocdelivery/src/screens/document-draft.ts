@@ -3,7 +3,10 @@ import type {
   DocumentKey,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
-import { keyOfReadText } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils/signatures";
+import {
+  keyOfEntries,
+  keyOfReadText,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils/signatures";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { enterAgain, entriesOf } from "./entries.ts";
@@ -23,7 +26,7 @@ export class DocumentDraft {
   constructor(readonly document: DocumentKey) {
     const now = () => ({ ...document, recordId: currentIdOf(document.recordId) });
     this.#read = new Draft(() => keyOfReadText(now()));
-    this.#entered = new Draft(() => `REPORT_INPUT.${now().recordId}.${document.processId}`);
+    this.#entered = new Draft(() => keyOfEntries(now()));
   }
 
   /**

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { Deferred, KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
-import { keyOfReadText } from "../dpxopdocdeliveryutils/signatures.ts";
+import { keyOfEntries, keyOfReadText } from "../dpxopdocdeliveryutils/signatures.ts";
 import { DocumentUtils } from "../dpxopdocdeliveryutils.ts";
 import { Facade } from "../nativeservice.ts";
 import { TestDevice } from "../testing/device.ts";
@@ -167,6 +167,12 @@ it("forgets the documents that were open when the device went off, once another 
   );
   await new DocumentUtils().clearOrphanSignatures(document);
   expect(device.read("SELECT key FROM ClientCache ORDER BY key")).toEqual(others.map((key) => ({ key })));
+});
+
+it("begins no other document with what was typed into a finished one, even if the power goes before its page closes", async () => {
+  device.fill("ClientCache", [{ key: `DRAFT.${keyOfEntries({ processId, recordId })}`, value: "{}" }]);
+  await finish();
+  expect(device.read("SELECT key FROM ClientCache WHERE key LIKE 'DRAFT.%'")).toEqual([]);
 });
 
 it("counts a document that was open when the device went off as unsent work only once somebody has signed it", async () => {

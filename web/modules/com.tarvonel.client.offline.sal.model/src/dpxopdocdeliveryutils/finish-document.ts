@@ -11,7 +11,7 @@ import { insertInto } from "../utils/statements.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { Data } from "../utils.ts";
 import { documentFileName } from "./file-names.ts";
-import { IS_UNBOUND } from "./signatures.ts";
+import { forgettingDrafts, IS_UNBOUND } from "./signatures.ts";
 import { withoutPage, withPicturesAround, wrapDocument } from "./wrap-document.ts";
 
 /** How many milliseconds it may take to create a PDF. */
@@ -31,8 +31,11 @@ export async function finishDocument(
   isRemote = isMadeByServer(),
 ): Promise<() => void> {
   const { sourceRecord: data } = document;
-  const store = (alongside: () => string[]) =>
-    Data.executeSourceUpdateMapping({ processId: sfProcessId, data, alongside });
+  // the power may go right afterwards, and the next document must not begin with what was typed into this one
+  const store = (statements: () => string[]) => {
+    const alongside = () => [...statements(), forgettingDrafts(document)];
+    return Data.executeSourceUpdateMapping({ processId: sfProcessId, data, alongside });
+  };
   return addFile(() => (isRemote ? keepForServer(document, store) : keepPdf(document, store)));
 }
 
