@@ -142,14 +142,19 @@ it("has what was typed before the battery was empty", async () => {
   await description().fill("Clean tools and van");
   await page.getByText("High", { exact: true }).tap();
   await expect.poll(drafts).toEqual([{ value: expect.stringMatching(/van.*High/) }]);
-  await page.reload();
+  await description().evaluate((text: HTMLTextAreaElement) => {
+    text.value += "s";
+    text.dispatchEvent(new Event("input", { bubbles: true }));
+    location.reload(); // before the typing pauses
+  });
+  await page.waitForEvent("load");
   await filled.device.waitUntilReady();
   await button("Tasks").tap();
   await task("Clean tools").tap();
-  await expect.poll(() => description().inputValue()).toBe("Clean tools and van");
+  await expect.poll(() => description().inputValue()).toBe("Clean tools and vans");
   await filled.device.pressBack();
   await button("Continue Editing").tap();
-  expect(await description().inputValue()).toBe("Clean tools and van");
+  expect(await description().inputValue()).toBe("Clean tools and vans");
   await button("Cancel").tap();
   await expect.poll(drafts).toEqual([]);
 });

@@ -4,12 +4,13 @@
  */
 const LONGEST = 3000;
 
-/** Waits for a pause in typing before something is done with the text. */
+/** Waits for a pause in typing before something is done with the text. The end of the page also counts as one. */
 export class TypingPause {
   #timer?: ReturnType<typeof setTimeout>;
   #action?: () => void;
   /** When the oldest text was typed that still waits. */
   #since?: number;
+  readonly #onPageEnd = () => this.end();
 
   /** @param length Milliseconds without typing that count as a pause. */
   constructor(private readonly length: number) {}
@@ -19,6 +20,7 @@ export class TypingPause {
     clearTimeout(this.#timer);
     this.#action = action;
     this.#since ??= Date.now();
+    globalThis.addEventListener?.("pagehide", this.#onPageEnd);
     this.#timer = setTimeout(() => this.end(), Math.min(this.length, this.#since + LONGEST - Date.now()));
   }
 
@@ -31,6 +33,7 @@ export class TypingPause {
 
   cancel(): void {
     clearTimeout(this.#timer);
+    globalThis.removeEventListener?.("pagehide", this.#onPageEnd);
     this.#action = undefined;
     this.#since = undefined;
   }
