@@ -16,6 +16,7 @@ import { DISPUTED } from "../sync-step/waiting-edits.ts";
 import { SyncStep } from "../sync-step.ts";
 import { readChangedLines, refreshWaitingHeaders } from "../upload/completed-orders.ts";
 import { findComputedLines } from "../upload/only-computed.ts";
+import { goesAgain } from "../upload/turns.ts";
 
 /** As many as fit into the address of a query. */
 const IDS_PER_QUERY = 400;
@@ -75,7 +76,7 @@ export class SyncFetchUntoldChanges extends SyncStep {
       const isLate = time >= lastSync;
       const isForeign = isLate && LastModifiedById !== user;
       const isUntold = computed.has(Id) ? isNews && !isForeign : isNews || isForeign || (isLate && isWatched(Id));
-      return isUntold || incomplete.has(Id) || disputed.has(Id) || turns[Id] === "again" ? Id : [];
+      return isUntold || incomplete.has(Id) || disputed.has(Id) || goesAgain(turns[Id]) ? Id : [];
     });
   }
 }

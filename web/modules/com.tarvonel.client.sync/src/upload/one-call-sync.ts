@@ -12,7 +12,7 @@ import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { refreshWaitingHeaders } from "./completed-orders.ts";
 import { type Upload, uploadsIn, withOnly } from "./parts-of-upload.ts";
 import { UPLOAD_PARTS, type UploadBody, type UploadEntry } from "./run-state.ts";
-import { type Turn, whenSent } from "./turns.ts";
+import { goesAgain, type Turn, whenSent } from "./turns.ts";
 import { type Responder, UploadStep } from "./upload-step.ts";
 import type { ActionKind } from "./web-service-actions.ts";
 
@@ -77,9 +77,9 @@ export class OneCallSync extends UploadStep {
     // all kinds: a call after an insert may have failed in an earlier sync, and an update may have gone without the call before
     // it
     const served = await this._triggerWebserviceActions(["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
-    const goesAgain =
-      !this._getState("IsFieldMergeEnabled") && Object.values(this._getState("TURNS") ?? {}).includes("again");
-    if (served.length > 0 || goesAgain) {
+    const isRepeating =
+      !this._getState("IsFieldMergeEnabled") && Object.values(this._getState("TURNS") ?? {}).some(goesAgain);
+    if (served.length > 0 || isRepeating) {
       await OneCallSync.letPass(served.length > 0 ? SERVER_WORK : A_SECOND);
       if (!this.__stopped) await this.#fetchAnew(served);
     }

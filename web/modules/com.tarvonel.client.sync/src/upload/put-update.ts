@@ -88,10 +88,10 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const last = new Set(Object.keys(records).filter((id) => !isMerging || status in records[id]!));
     await tellOfIncomplete(this, this._holdBack([found, insisted], { waiting, lines, last }));
 
-    // the technician has decided about the office's version at that time. So the change is first sent without insisting: if the
-    // office has news, it objects
+    // the technician has decided about the office's version at that time. So the change is sent without insisting as long as the
+    // office has news to object with
     const turns = this._getState("TURNS") ?? {};
-    const isInsisted = (id: string) => turns[id] === "again";
+    const isInsisted = (id: string) => turns[id] === "insisting";
     const entries = [...this.#entriesFor(found), ...this.#entriesFor(insisted, isInsisted)];
     const insertTime = { key: "PUT_INSERT_TIME", value: this._getState("PUT_INSERT_TIME") };
     const valueMap = entries.length > 0 ? [insertTime, ...entries] : [];
@@ -177,7 +177,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     return Object.fromEntries(
       joined.flatMap((id): [string, Turn][] => {
         if (isIn("asked")(id)) return [];
-        if (turns[id] !== "sent again") return [[id, "again"]];
+        if (turns[id] !== "sent again") return [[id, isIn("insisted")(id) && !news.has(id) ? "insisting" : "again"]];
         return news.has(id) ? [[id, "next sync"]] : [];
       }),
     );

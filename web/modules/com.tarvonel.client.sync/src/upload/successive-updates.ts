@@ -47,9 +47,9 @@ export class SuccessiveUpdates extends UploadStep {
    */
   async #insistedOn(): Promise<string[]> {
     const turns = this._getState("TURNS") ?? {};
-    if (!Object.values(turns).includes("again")) return [];
+    if (!Object.values(turns).includes("insisting")) return [];
     const rows = Object.values(await this._getSyncConflicts("update"));
-    return rows.filter((row) => standingOf(row) === "insisted" && turns[row.Id] === "again").map(({ Id }) => Id);
+    return rows.filter((row) => standingOf(row) === "insisted" && turns[row.Id] === "insisting").map(({ Id }) => Id);
   }
 
   /**

@@ -8,6 +8,7 @@ export type Turn =
   | "sent" // if the server says nothing about it, it waits for the next sync
   | "taken" // later input may go in another pass
   | "again" // somebody else was just saving it, or there is nothing to decide: it goes once more
+  | "insisting" // the server has objected without having news: it goes once more, now with the technician's last word
   | "sent again"
   | "repeated" // the first answer got lost: the server may object only to what it took at that time
   | "awaits files" // the office may want its photos first
@@ -16,14 +17,18 @@ export type Turn =
 
 export type Turns = Readonly<Record<string, Turn>>;
 
-const MAY_GO: (Turn | undefined)[] = [undefined, "taken", "again"];
+const MAY_GO: (Turn | undefined)[] = [undefined, "taken", "again", "insisting"];
 
 export function mayGo(turn: Turn | undefined): boolean {
   return MAY_GO.includes(turn);
 }
 
+export function goesAgain(turn: Turn | undefined): boolean {
+  return turn === "again" || turn === "insisting";
+}
+
 export function whenSent(turn: Turn | undefined): Turn {
-  return turn === "again" ? "sent again" : "sent";
+  return goesAgain(turn) ? "sent again" : "sent";
 }
 
 /** If nobody has to decide about an objection, `needless` says what happens to the record next. */

@@ -17,7 +17,7 @@ import { deleteHere } from "./delete-here.ts";
 import { type NamedRecord, noteReferences, readReferences, replacingReferences } from "./local-references.ts";
 import { type Facts, planPass } from "./plan.ts";
 import type { UploadPart } from "./run-state.ts";
-import { type Turn, type Turns, type Verdicts, whenAnswered } from "./turns.ts";
+import { goesAgain, type Turn, type Turns, type Verdicts, whenAnswered } from "./turns.ts";
 import { type Action, type ActionKind, callWebServices, forgettingCalls, readActions } from "./web-service-actions.ts";
 
 /** A step that handles a part of the server's answer to a data sync. */
@@ -94,8 +94,8 @@ export class UploadStep extends SyncStep {
   async _noteVerdicts(verdicts: Verdicts, operation: Operation, needless: Turns = {}): Promise<void> {
     const turns = this._goOn(verdicts.keys(), (turn, id) => whenAnswered(turn, verdicts.get(id)!, needless[id]));
     for (const [id, { kind, reason }] of verdicts) {
-      if (turns[id] === "again") this._setState("RECURSIVE_DATA_SYNC", true);
-      if (turns[id] === "taken" || turns[id] === "again" || needless[id] === "next sync") continue;
+      if (goesAgain(turns[id])) this._setState("RECURSIVE_DATA_SYNC", true);
+      if (turns[id] === "taken" || goesAgain(turns[id]) || needless[id] === "next sync") continue;
       await this._handleServerErrors({ [reason]: [id] }, operation, kind === "disputed");
     }
     // a technician who has changed a refused record meanwhile may have corrected it

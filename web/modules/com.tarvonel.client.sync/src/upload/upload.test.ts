@@ -1315,6 +1315,41 @@ it("asks about what is typed into an order while the technician's last word on a
   ]);
 });
 
+it.each(["somebody is just saving it", "the office has changed something else"])(
+  "asks about what others type just as an order on which the technician insists goes up once more: %s",
+  async (reason) => {
+    const colleague = await Office.open(org);
+    const note = "ZAVAZ__Visit_Note__c";
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+    await colleague.change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" });
+    await device.sync();
+    decide("CLIENT_OVERRIDE");
+    await device.save(ORDER, { Id: KNOWN, [note]: "Use the gate" });
+    passSeconds(5);
+    let isInUse = reason === "somebody is just saving it";
+    if (!isInUse) await colleague.change(ORDER, { Id: KNOWN, ZAVAZ__Street__c: "Dock 4" });
+    org.ownCode.push(({ object, crm }) => {
+      if (isInUse && object === ORDER && crm.user["Username"] === USERNAME)
+        throw new Refusal(400, "UNABLE_TO_LOCK_ROW");
+      return undefined;
+    });
+    const { technician } = device.device;
+    const { post } = technician;
+    let uploads = 0;
+    technician.post = async (path, body, headers) => {
+      if (String(body).includes('"PUT_UPDATE"') && ++uploads === 2) {
+        isInUse = false;
+        await colleague.change(ORDER, { Id: KNOWN, [note]: "Ring twice" });
+      }
+      return post<never>(path, body, headers);
+    };
+    await device.sync();
+    expect(uploads).toBe(2);
+    expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Moss", note: "Ring twice" }]);
+    expect(conflicts()).toMatchObject([{ error_type: "conflict", override_flag: "" }]);
+  },
+);
+
 it("asks nobody about an order that goes up once more, also where it waits for a line that was saved meanwhile", async () => {
   const service = await Office.open(org, USERNAME);
   const other = "a0W000000000002EAA";
