@@ -101,6 +101,13 @@ it.each<Example>([
     disputed: ["city"],
   },
   {
+    when: "the answer got lost, and others have put a minus before the number since",
+    edits: [city(1, 5, true)],
+    theirs: { city: -5 },
+    merged: [city(-5, 5, true)],
+    disputed: ["city"],
+  },
+  {
     when: "the office's rules have made something else of what was sent",
     edits: [city("Oslo", "Moss"), edit({}, { city: "OSLO 1" })],
     theirs: { city: "OSLO 1" },

@@ -173,7 +173,7 @@ function choicesIn(value: unknown): string {
   return String(value).split(";").sort().join(";");
 }
 
-/** "Pump 15" isn't "Pump 1.5". */
+/** "Pump 15" isn't "Pump 1.5", and 5 isn't -5. */
 function pointsIn(value: unknown): string {
-  return String(String(value).match(/\d[.,](?=\d)/g));
+  return String(String(value).match(/\d[.,](?=\d)|^-(?=\d)/g));
 }
