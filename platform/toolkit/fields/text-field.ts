@@ -166,8 +166,11 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     super.onChange(field, fixed, start);
   }
 
+  /** Corrects every value in the fields of a derived class. */
+  reformat?(value: unknown): unknown;
+
   __fixValue(value: unknown): unknown {
-    return this.getReformat()?.(value) ?? value;
+    return this.reformat?.(value) ?? this.getReformat()?.(value) ?? value;
   }
 
   protected updatePlaceHolder(text: string): void {

@@ -264,6 +264,15 @@ describe("every field", () => {
     expect(field.input.checkVisibility()).toBe(true);
   });
 
+  it("takes what is typed as a derived class corrects it", async () => {
+    const base = KLOR.getClass("com.tarvonel.client.ui.components.modern.controls.form.KLORTextField")!;
+    KLOR.Package("com.example").Class("Serial", base, { reformat: (value: string) => value.toUpperCase() });
+    const field = show("com.example.Serial" as "klor.field.text");
+    await userEvent.fill(field.input, "fm-20");
+    field.input.blur();
+    expect([field.getValue(), field.input.value]).toEqual(["FM-20", "FM-20"]);
+  });
+
   it("shows its value in the label that a derived class brings", () => {
     const base = KLOR.getClass("com.tarvonel.client.ui.components.modern.controls.form.KLORTextField")!;
     KLOR.Package("com.example").Class("Address", base, {
