@@ -183,7 +183,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
   }
 
   showPicker(): void {
-    if (!this.getStore()?.getCount()) return;
+    if (this.getReadOnly() || !this.getStore()?.getCount()) return;
     const overlay = this.getTabletPicker();
     this.markChoice();
     overlay.element.style.setProperty("--rows", String(this.#list!.getStore()!.getCount())); // makes the list fit its rows

@@ -495,6 +495,15 @@ describe("choices", () => {
     expect([one!.element.querySelector("input")!.checked, one!.getValue(), two!.getValue()]).toEqual([true, "a", "b"]);
   });
 
+  it("that can't be edited don't open, even if another module asks for it", () => {
+    const field = show("klor.field.multipicklist", { options, readOnly: true });
+    field.showPicker();
+    expect(field.isChoosing).toBe(false);
+    field.setReadOnly(false);
+    field.showPicker();
+    expect(field.isChoosing).toBe(true);
+  });
+
   it("that can't be edited ignore taps", async () => {
     const focus = vi.fn();
     const box = show("klor.field.checkbox", { checked: true, readOnly: true, listeners: { focus } });
