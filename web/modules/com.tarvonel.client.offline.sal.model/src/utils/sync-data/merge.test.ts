@@ -101,10 +101,11 @@ it.each<Example>([
     disputed: ["city"],
   },
   {
-    when: "the answer got lost, and others have put a minus before the number since",
-    edits: [city(1, 5, true)],
-    theirs: { city: -5 },
-    merged: [city(-5, 5, true)],
+    when: "the answer got lost, and others have put a minus before the same number since",
+    edits: [city(answers({ a: "1" }), answers({ a: "5" }), true)],
+    theirs: { city: answers({ a: "-5" }) },
+    kind: "answered",
+    merged: [city(answers({ a: "-5" }), answers({ a: "5" }), true)],
     disputed: ["city"],
   },
   {

@@ -175,5 +175,5 @@ function choicesIn(value: unknown): string {
 
 /** "Pump 15" isn't "Pump 1.5", and 5 isn't -5. */
 function pointsIn(value: unknown): string {
-  return String(String(value).match(/\d[.,](?=\d)|^-(?=\d)/g));
+  return String(String(value).match(/\d[.,](?=\d)|(?<!\w)-(?=\d)/g));
 }
