@@ -48,6 +48,20 @@ function open() {
   return opened;
 }
 
+/** The database after a first sync. */
+let filled: Buffer | undefined;
+
+/** Fills the device as a first sync does, for an application that starts after that. */
+async function fill(): Promise<void> {
+  if (!filled) {
+    await open();
+    await device.losePower(); // the page must not write anything after this
+    filled = device.copy();
+    device.restart();
+  }
+  device.takeOver(filled);
+}
+
 /** "Retry" reloads the page if the device couldn't be read. */
 async function reopen() {
   const reloading = new Promise<void>((reload) => vi.spyOn(KLOR, "reloadPage").mockImplementation(reload));
@@ -141,7 +155,7 @@ describe("an application that starts", () => {
   });
 
   it("never takes a device that cannot be read for an empty one", async () => {
-    await open();
+    await fill();
     device.run("INSERT INTO ClientSyncLog (Id, operation) VALUES ('a0W1', 'update')");
     for (const refused of ["LAST_SYNC_TIME", "LOGININFO", "ClientWriteIntent"]) {
       device.restart();
@@ -162,8 +176,7 @@ describe("an application that starts", () => {
   });
 
   it("syncs as often as the office wants it, also when it cannot read the settings at once", async () => {
-    await open();
-    device.restart();
+    await fill();
     device.refused = "Frequency of Master Data";
     await open();
     device.refused = undefined;
@@ -171,18 +184,16 @@ describe("an application that starts", () => {
   });
 
   it("fetches what is missing around work that was never sent", async () => {
-    await open();
+    await fill();
     device.run("INSERT INTO ClientSyncLog (Id, operation) VALUES ('a0W1', 'update')");
     device.run("DELETE FROM ClientCache WHERE key IN ('USER_INFO', 'LAST_SYNC_TIME')");
-    device.restart();
     expect((await open()).lastSync.user?.UserLogin).toBe(USERNAME);
     expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([{ Id: "a0W1" }]);
   });
 
   it("opens without a connection also after an update that has brought a table for the configuration", async () => {
-    await open();
+    await fill();
     device.run("DROP TABLE SFWizard");
-    device.restart();
     device.isConnected = false;
     expect((await open()).lastSync.user?.UserLogin).toBe(USERNAME);
     expect(await device.synchronizer.getCacheValue("IS_CONFIG_SYNC_DUE")).toBe("true");
@@ -211,21 +222,18 @@ describe("an application that starts", () => {
   });
 
   it("fills the device anew for another technician", async () => {
-    await open();
+    await fill();
     device.run(
       `UPDATE ClientCache SET value = replace(value, '${USERNAME}', 'bob@demo.example') WHERE key = 'USER_INFO'`,
     );
-    device.restart();
     const opened = open();
     expect((await device.hears<{ getSyncType(): string }>("SYNC_STARTED")).getSyncType()).toBe("PREINITIAL");
     expect((await opened).lastSync.user?.UserLogin).toBe(USERNAME);
   });
 
   it("takes nobody for the technician before them when the device does not answer during their first sync", async () => {
-    await open();
+    await fill();
     device.run(`UPDATE ClientCache SET value = replace(value, '${USERNAME}', 'bob') WHERE key = 'USER_INFO'`);
-    await device.losePower();
-    device.restart();
     const opened = open();
     await device.hears("SYNC_STARTED");
     device.refused = "LOGININFO";
@@ -352,9 +360,7 @@ it.each([
 });
 
 it("knows notices again that an earlier version has stored in the technician's language", async () => {
-  await open();
-  await device.losePower();
-  device.restart();
+  await fill();
   device.run(insertInto("MobileDeviceTags", { module_id: "IPAD", tag_id: INCOMPLETE, value: "Hier fehlt ein Wert." }));
   const error_message = "Locked; Hier fehlt ein Wert.";
   device.run(insertInto("ClientSyncConflict", { Id: "a0I_local_1", operation: "insert", error_message }));
@@ -393,9 +399,7 @@ it("leads the technician to what they have to decide after each sync, but only o
 });
 
 it("offers no clean-up beside a sync that is due at the same time", async () => {
-  await open();
-  await device.losePower(); // the first page must not write anything after this
-  device.restart();
+  await fill();
   const due = "2026-01-01T08:00:00.000Z";
   device.run(`INSERT OR REPLACE INTO ClientCache (key, value)
     VALUES ('SCHEDULED_SYNC_TIME.ONECALLSYNC', '${due}'), ('SCHEDULED_SYNC_TIME.PURGE', '${due}')`);
@@ -406,9 +410,7 @@ it("offers no clean-up beside a sync that is due at the same time", async () => 
 });
 
 it("syncs when it is due where the office writes nines for a reminder that it doesn't want", async () => {
-  await open();
-  await device.losePower();
-  device.restart();
+  await fill();
   device.run(
     update("MobileDeviceSettings", { value: "9".repeat(12) }, { setting_id: "Frequency of Application Changes" }),
   );
