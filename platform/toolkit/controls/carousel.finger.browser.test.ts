@@ -51,7 +51,7 @@ it.each([
   ["previous", "a", 2, 0],
 ] as const)("moves on by one card while cards come and go at its sides: %s", async (step, shown, goes, comes) => {
   carousel.show();
-  await swipe(carousel.element, -250); // after a first swipe, the browser scrolls independently of scripts
+  await swipe(carousel.element, -200); // after a first swipe, the browser scrolls independently of scripts
   await expect.poll(() => carousel.getActiveItem()?.getItemId()).toBe("b");
   const moves = vi.fn(() => {
     const farthest = carousel.getAt(goes)!;
