@@ -46,8 +46,8 @@ function isUpToDate() {
   if (!existsSync(BUILT)) return false;
   const built = statSync(BUILT).mtimeMs;
   return ["web", "platform", "bench", "tools", "package-lock.json", "package.json"]
-    .flatMap((place) => filesBelow(join(ROOT, place)))
-    .every((file) => statSync(file).mtimeMs < built);
+    .flatMap((place) => withContents(join(ROOT, place)))
+    .every((place) => statSync(place).mtimeMs < built);
 }
 
 function copyPagesAndResources() {
@@ -244,10 +244,14 @@ function modules() {
   return readdirSync(join(WEB, "modules")).filter((id) => existsSync(join(WEB, "modules", id, "src/module.ts")));
 }
 
-/** @param {string} place @returns {string[]} */
-function filesBelow(place) {
+/**
+ * Also names the folders: their dates tell of files that were deleted, or moved here with an old date.
+ * @param {string} place @returns {string[]}
+ */
+function withContents(place) {
   if (!statSync(place).isDirectory()) return [place];
-  return readdirSync(place, { withFileTypes: true }).flatMap((entry) =>
-    entry.isDirectory() ? filesBelow(join(place, entry.name)) : [join(place, entry.name)],
+  const contents = readdirSync(place, { withFileTypes: true }).flatMap((entry) =>
+    entry.isDirectory() ? withContents(join(place, entry.name)) : [join(place, entry.name)],
   );
+  return [place, ...contents];
 }
