@@ -166,8 +166,13 @@ it("is entered only once, even if the power goes right after it is stored", asyn
   await page.evaluate(() => {
     const { Cache } = com.tarvonel.client.offline.sal.model.utils;
     Object.assign(Cache, { deleteFromDBCache: () => {} }); // nothing is deleted after the power has gone
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (message) {
+      setTimeout(() => send.call(this, message), 200); // a slow device
+    };
   });
   await button("Save").tap();
+  await page.locator(".tasks-box [inert]", { has: description() }).waitFor(); // what is typed now would be lost
   await task("Fetch oil").waitFor();
   await page.reload();
   await filled.device.waitUntilReady();

@@ -224,12 +224,13 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
 
   /**
    * Closes the dialog when the request has succeeded. After a failure, which the technician has been told of, all input is
-   * still there.
+   * still there. Until then the dialog is covered, since nothing typed now would be saved.
    */
   async #send(ask: TaskRequest, tell: (task: Answer<"TASKS.MANAGE_TASK">) => void): Promise<void> {
     const application = KLOR.getCurrentApplication<Application>()!;
+    this.setMasked({});
     const answer = await withFallback(request(application, "TASKS.MANAGE_TASK", ask), () => undefined);
-    if (!answer) return;
+    if (!answer) return this.setMasked(false);
     this.#draft.forget();
     tell(answer);
     this.destroy();
