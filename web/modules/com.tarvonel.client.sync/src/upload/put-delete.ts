@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { standingOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
@@ -65,8 +66,8 @@ export class SyncPutDelete extends UploadStep implements Responder {
   }
 
   /**
-   * Asks the technician about deleted records that others have changed since the device got them. Returns the ids of those
-   * whose deletion has to wait for the decision.
+   * Asks the technician about deleted records that others have changed since the device got them, or since the technician was
+   * last asked. Returns the ids of those whose deletion has to wait for the decision.
    */
   async #askWhereChanged(): Promise<Set<string>> {
     const [user, time] = [this._getUserId(), (await this._getTimeOfLastAnswer()) ?? ""];
@@ -74,7 +75,7 @@ export class SyncPutDelete extends UploadStep implements Responder {
     const known = await this._getSyncConflicts("delete");
     // a technician who has deleted a record in dispute hasn't been asked about the deletion yet
     const asked = new Set(KLOR.toObject<string[]>((await this._getCache(ASKED)) || "[]"));
-    const isAsked = (row?: SyncConflict) => row && !(isUndecided(row) && !asked.has(row.Id));
+    const isOpen = (id: string) => Boolean(known[id] && isUndecided(known[id]));
     const query = "SELECT Id, old_values FROM ClientSyncLog WHERE operation = 'delete'";
     const deleted = await this._initSQLServiceRequest<{ Id: string; old_values: string }>({ query });
     const isNews = ({ Id, LastModifiedById, LastModifiedDate }: SyncRecord) => {
@@ -83,19 +84,30 @@ export class SyncPutDelete extends UploadStep implements Responder {
       const now = String(toStoredTime(LastModifiedDate));
       return user && LastModifiedById !== user && (seen ? now !== seen : now >= time);
     };
-    const ids = deleted.map(({ Id }) => Id).filter((id) => !isLocalId(id) && !isAsked(known[id]));
+    const isAboutVersion = (row?: SyncConflict) => !row || ["asked", "insisted"].includes(standingOf(row));
+    const ids = deleted.map(({ Id }) => Id).filter((id) => !isLocalId(id) && isAboutVersion(known[id]));
     const requests = (await this._byObject(ids)).filter(({ value }) => value !== "Attachment");
     for await (const { objectName, records, absent } of readAtServer(this, requests)) {
       await this._deleteSyncConflict(absent.filter((id) => known[id]));
-      for (const record of records.filter((each) => known[String(each["Id"])] || isNews(each))) {
-        await this._insertUpdateSyncConflict({
-          Id: String(record["Id"]),
-          operation: "delete",
-          error_type: "conflict",
-          // the server's name for the record, which is gone from the device
-          error_message: `${CHANGED_AND_DELETED} (${record[MetaData.getNameField(objectName)]})`,
+      for (const record of records.filter((each) => isOpen(String(each["Id"])) || isNews(each))) {
+        const Id = String(record["Id"]);
+        if (!isOpen(Id) || !asked.has(Id)) {
+          await this._insertUpdateSyncConflict({
+            Id,
+            operation: "delete",
+            error_type: "conflict",
+            // the server's name for the record, which is gone from the device
+            error_message: `${CHANGED_AND_DELETED} (${record[MetaData.getNameField(objectName)]})`,
+          });
+          asked.add(Id);
+        }
+        // the decision will be about this version. Noted last: if the power fails before that, the technician is asked once more
+        const seen = sqlLiteral(String(toStoredTime(record["LastModifiedDate"])));
+        await this._initSQLServiceRequest({
+          query: `UPDATE ClientSyncLog
+            SET old_values = json_set(coalesce(nullif(old_values, ''), '{}'), '$.LastModifiedDate', ${seen})
+            WHERE Id = ${sqlLiteral(Id)} AND operation = 'delete'`,
         });
-        asked.add(String(record["Id"]));
       }
     }
     const conflicts = Object.values(await this._getSyncConflicts("delete"));

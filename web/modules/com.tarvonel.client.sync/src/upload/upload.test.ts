@@ -1051,9 +1051,9 @@ it("notices what others have done since a change was refused, when it is tried a
 });
 
 it.each([
-  ["SERVER_OVERRIDE", "Bring oil", "meanwhile"],
+  ["SERVER_OVERRIDE", "Bring more oil", "meanwhile"],
   ["CLIENT_OVERRIDE", undefined, "meanwhile"],
-  ["SERVER_OVERRIDE", "Bring oil", "as the technician has, too"],
+  ["SERVER_OVERRIDE", "Bring more oil", "as the technician has, too"],
   ["CLIENT_OVERRIDE", undefined, "as the technician has, too"],
 ])("asks before it deletes what somebody else has changed: %s, %s, %s", async (decision, text, when) => {
   const Id = "a0L000000000001EAA";
@@ -1075,6 +1075,11 @@ it.each([
   device.device.run(`UPDATE ClientSyncConflict SET error_message = '${error_message}'`);
   await sync();
   expect(question()).toEqual([{ error_message }]);
+  decide("CLIENT_OVERRIDE");
+  passSeconds();
+  await (await Office.open(org)).change(LINE, { Id, ZAVAZ__Work_Description__c: "Bring more oil" });
+  await sync();
+  expect(conflicts()).toEqual([{ Id, operation: "delete", error_type: "conflict", override_flag: "" }]);
   decide(decision);
   await sync();
   const { body } = await office.get(`/services/data/v24.0/sobjects/${LINE}/${Id}`);

@@ -17,7 +17,8 @@
  *    missing, but none is ever counted twice.
  * 6. If the office has deleted a record that was changed here, or the header of a new line, the technician is asked,
  *    too. Only the office can bring it back.
- * 7. If the technician has deleted a record that others have changed since, they are asked before the deletion is sent.
+ * 7. If the technician has deleted a record that others have changed since, they are asked before the deletion is sent,
+ *    and again if others go on changing the record.
  *
  * An office can have its devices send whole records. It then objects as soon as anybody else has changed another field,
  * and the technician is asked about that as well.
