@@ -1,7 +1,8 @@
 /** Operations for the tools: package "com.tarvonel.client.offline.sal.model.toolspages.operations". */
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { IS_UNBOUND, READ_TEXT } from "./dpxopdocdeliveryutils/signatures.ts";
+import { READ_TEXT } from "./dpxopdocdeliveryutils/document-drafts.ts";
+import { IS_UNBOUND } from "./dpxopdocdeliveryutils/signatures.ts";
 import { getConsole } from "./utils/colleagues.ts";
 import { DRAFT } from "./utils/draft.ts";
 import { execQuery } from "./utils/query.ts";

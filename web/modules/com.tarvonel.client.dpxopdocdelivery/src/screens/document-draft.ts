@@ -6,7 +6,7 @@ import { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import {
   keyOfEntries,
   keyOfReadText,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils/signatures";
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils/document-drafts";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { enterAgain, entriesOf } from "./entries.ts";

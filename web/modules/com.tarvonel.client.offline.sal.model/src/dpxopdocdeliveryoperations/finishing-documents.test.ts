@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { Deferred, KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
-import { keyOfEntries, keyOfReadText } from "../dpxopdocdeliveryutils/signatures.ts";
+import { keyOfEntries, keyOfReadText } from "../dpxopdocdeliveryutils/document-drafts.ts";
 import { DocumentUtils } from "../dpxopdocdeliveryutils.ts";
 import { Facade } from "../nativeservice.ts";
 import { TestDevice } from "../testing/device.ts";

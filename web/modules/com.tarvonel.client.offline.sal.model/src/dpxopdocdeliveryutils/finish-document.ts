@@ -10,8 +10,9 @@ import { statementsForAttachment } from "../utils/files/store-attachment.ts";
 import { insertInto } from "../utils/statements.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { Data } from "../utils.ts";
+import { forgettingDrafts } from "./document-drafts.ts";
 import { documentFileName } from "./file-names.ts";
-import { forgettingDrafts, IS_UNBOUND } from "./signatures.ts";
+import { IS_UNBOUND } from "./signatures.ts";
 import { withoutPage, withPicturesAround, wrapDocument } from "./wrap-document.ts";
 
 /** How many milliseconds it may take to create a PDF. */

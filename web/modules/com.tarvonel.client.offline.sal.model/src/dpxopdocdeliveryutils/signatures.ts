@@ -1,6 +1,6 @@
 /** Manages the signatures of unfinished documents. Each has a picture in the upload folder, and a row. */
 import { type Outcome, withFallback } from "#lib/utils";
-import { bindSqlValues, type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { bindSqlValues, sqlLiteral } from "#lib/utils/sql-literal";
 import type { CapturedSignature, DocumentKey, SignaturePlace } from "../dpxopdocdeliveryoperations/requests.ts";
 import { Facade, File } from "../nativeservice.ts";
 import type { Row } from "../tables.ts";
@@ -8,8 +8,9 @@ import { answer } from "../utils/answer.ts";
 import { DRAFT } from "../utils/draft.ts";
 import { addFile, timeForId } from "../utils/files/new-files.ts";
 import { execQuery, runAsOne } from "../utils/query.ts";
-import { deleteFrom, insertInto } from "../utils/statements.ts";
+import { insertInto } from "../utils/statements.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
+import { keyOfReadText, READ_TEXT } from "./document-drafts.ts";
 import { documentFileName } from "./file-names.ts";
 import { logger } from "./logger.ts";
 
@@ -17,26 +18,6 @@ type Place = Pick<SignaturePlace, "processId" | "recordId" | "uniqueName">;
 
 /** The SQL condition for signatures that belong to no finished document. */
 export const IS_UNBOUND = "ifnull(html_name, '') = ''";
-
-/** The prefix for the keys of drafts that store a document's text as it was when opened for signing. */
-export const READ_TEXT = "REPORT.";
-
-export function keyOfReadText({ processId, recordId }: DocumentKey): string {
-  return `${READ_TEXT}${recordId}.${processId}`;
-}
-
-/** The key of the draft that stores what was typed into a document. */
-export function keyOfEntries({ processId, recordId }: DocumentKey): string {
-  return `REPORT_INPUT.${recordId}.${processId}`;
-}
-
-/** The statement that deletes both drafts of a document. */
-export function forgettingDrafts({ processId, recordId }: DocumentKey): Sql {
-  const keys = allIdsOf(recordId).map((id) => ({ processId, recordId: id }));
-  return deleteFrom("ClientCache", {
-    key: keys.flatMap((key) => [DRAFT + keyOfReadText(key), DRAFT + keyOfEntries(key)]),
-  });
-}
 
 /** Stores a drawn signature, and returns the address of its picture. The previous signature is only deleted after that. */
 export async function keepSignature(place: Place, data: string, isBase64Encoded: boolean): Promise<string> {
