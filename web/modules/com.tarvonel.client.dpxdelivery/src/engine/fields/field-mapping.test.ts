@@ -22,6 +22,7 @@ const ROWS = [
   { Target: "Start", Fixed: "Today" },
   { Target: "Visit", Source: "Delivered" },
   { Target: "Weight", Source: "Family" },
+  { Target: "Length", Fixed: " " },
   { Target: "Promised", Fixed: "24/12/2026" },
   { Target: "Billable", Fixed: "Yes" },
   { Target: "Author", Fixed: "KLOR.CURRENTUSER" },
@@ -69,6 +70,7 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     Start: "datetime",
     Visit: "datetime",
     Weight: "double",
+    Length: "double",
     Promised: "date",
     Billable: "boolean",
   };
@@ -90,7 +92,7 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     Agent__key: { key: "003000000000001", value: "Bo" },
   };
   const bindings = { City: binding("City", 2), Contact: binding("Contact", 1) };
-  const decimalsOf = (name: string) => (name === "Cost" ? 2 : undefined);
+  const decimalsOf = (name: string) => (["Cost", "Length"].includes(name) ? 2 : undefined);
   const store = ({ name, pair }: MappedField) => void stored.set(name, pair);
   mappings.fill({ bindings, types, decimalsOf, store }, "M1", chosen);
 
@@ -115,6 +117,7 @@ it("fills fields from a chosen record, as editors and records take them", () => 
     Start: same(DatetimeUtil.manipulateDatetime(`${day} 00:00:00`, "hours", -5)),
     Visit: same("2026-12-23 19:00:00"),
     Weight: same(""),
+    Length: same(""), // and not 0
     Promised: same(""),
     Billable: same("true"),
     Author: same("Erik Lund"),

@@ -135,8 +135,8 @@ function valueFrom(chosen: ChosenRecord, { fields, fixed }: Source, type?: strin
  * doesn't match the price beside it.
  */
 function withDecimals(value: unknown, decimals?: number): unknown {
-  const isNumber = decimals !== undefined && !isEmpty(value) && Number.isFinite(Number(value));
-  return isNumber ? rounded(Number(value), decimals) : value;
+  if (decimals === undefined || isEmpty(value) || wantedBy("double", value)) return value;
+  return rounded(Number(value), decimals);
 }
 
 /**
