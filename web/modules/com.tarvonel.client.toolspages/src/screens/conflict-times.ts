@@ -23,11 +23,11 @@ export function formatErrorTime(time: string | Date): string {
   return DatetimeUtil.getFormattedDatetime(new Date(time));
 }
 
-/** Leaves a part without a time unchanged. */
+/** Leaves a part unchanged if it has no time, or one in an unknown zone. */
 function withDeviceTime(part: string, offset: unknown): string {
   const start = part.indexOf(":") + 1;
   const stated = part.slice(start).trim().replace(" ", "T");
-  const moment = new Date(stated.endsWith("Z") ? stated : `${stated}${offset}`);
+  const moment = new Date(stated.endsWith("Z") ? stated : `${stated}${offset || "?"}`);
   if (Number.isNaN(moment.getTime())) return part;
   const time = formatErrorTime(moment).replaceAll("-", "\u2011").replaceAll(" ", "\u00a0"); // no line breaks within it
   return `${part.slice(0, start)} ${time}`;
