@@ -19,7 +19,8 @@ const ORDER = "a0W000000000001EAA";
  */
 const OWN = /^(sqlite_|TEMP__|Client|SynchronousCache|SFRecordName|SFAttachments|TarvonelEventIdMapping)/;
 
-type Contents = Record<string, string[]>;
+/** The rows of each table, as one text. */
+type Contents = Record<string, string>;
 
 /** What the device holds before the configuration changes, and after an undisturbed sync of each kind. */
 let old: Contents;
@@ -72,7 +73,8 @@ function contents(): Contents {
         device
           .read(`SELECT * FROM \`${name}\``)
           .map((row) => JSON.stringify(row))
-          .sort(),
+          .sort()
+          .join("\n"),
       ]),
   );
 }
@@ -80,7 +82,7 @@ function contents(): Contents {
 /** The tables that are not the same. */
 function differing(found: Contents, expected: Contents = {}): string[] {
   const tables = Object.keys({ ...found, ...expected });
-  return tables.filter((table) => JSON.stringify(found[table]) !== JSON.stringify(expected[table]));
+  return tables.filter((table) => found[table] !== expected[table]);
 }
 
 /** Runs a sync. If another one has begun by itself, this one follows it. */
