@@ -14,7 +14,7 @@ const CONFIGURING = ["initial", "reset", "config"];
 /** Settings for screens. Other modules extend this class for their own. */
 class AbstractMetamodel extends EventDispatcher {
   initialize(): unknown {
-    return this.refresh();
+    return undefined;
   }
 
   refresh(): unknown {
@@ -36,6 +36,10 @@ export class Root extends AbstractMetamodel {
   constructor() {
     super();
     explorerSync().bind<Event<SyncStatus>, Root>("SYNC.STATUS", this.#followSync, this);
+  }
+
+  override initialize(): Promise<void> {
+    return this.refresh();
   }
 
   /** Reads the configuration again. If that fails, everything stays as it was. */
