@@ -147,7 +147,7 @@ export class Record extends Container<RecordOptions> {
 
   #settle(): void {
     this.#endDispute();
-    void this.refreshData(); // other people's changes weren't shown until this was settled
+    void this.refreshData(); // others may have changed the same fields, which wasn't shown until now
   }
 
   #endDispute(): void {
