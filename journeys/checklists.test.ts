@@ -122,9 +122,15 @@ it("asks before a new checklist is left, and goes on with it later", async () =>
   await page.getByRole("option", { name: "Filter" }).tap();
   await tap("Apply");
   await page.getByRole("option", { name: "Filter" }).waitFor({ state: "hidden" });
+  await expect.poll(() => tablet.readDrafts()).toContain("Filter");
+  await page.evaluate(() => {
+    const { Cache } = com.tarvonel.client.offline.sal.model.utils;
+    Object.assign(Cache, { deleteFromDBCache: () => {} }); // as if the power went right after the save
+  });
   await tablet.pressBack();
   await tap("Save");
   await expect.poll(() => row("Van stock").innerText()).toContain("In Progress");
+  expect(await tablet.readDrafts()).toBe("[]"); // otherwise the next new checklist would begin with these answers
   await row("Van stock").tap();
   await expect.poll(() => missing().inputValue()).toBe("Filter");
   await turnTo("Checklist Complete");

@@ -4,6 +4,7 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { Command, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SaveQuestion, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
 import { runEvents } from "../engine/events.ts";
@@ -13,6 +14,8 @@ import { textsHiddenSince } from "../engine/hidden-since.ts";
 /** A page's request to save. */
 export interface PageSave extends SaveQuestion {
   deliveryEngine: DeliveryEngineImpl;
+  /** Missing if the engine has the page's draft. */
+  draft?: Draft<object>;
   additionalInfo: {
     processId?: string;
     eventType?: "save" | "quick save" | "submit" | "validated save" | "saveNoValidation" | "checklist quick save";
@@ -74,7 +77,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     await this.#runEvent("Before Save", save);
     // the customer may sign the sum before the next sync
     await page.rules.computeAgain(before);
-    const { draft } = deliveryEngine;
+    const { draft = deliveryEngine.draft } = save;
     save.draft = draft;
     this.#notePhase("Save");
     const state = await this.operate("DPXDELIVERY.SAVE_TARGETRECORD", save);

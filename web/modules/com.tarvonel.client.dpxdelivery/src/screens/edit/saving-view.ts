@@ -196,6 +196,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
         sourceRecordId: this.deliveryEngine.getSourceRecordId(),
         metadata: this.pageModel.getRawPageMetaData(),
         deliveryEngine: this.deliveryEngine,
+        draft: this.draft,
         additionalInfo: this._getSaveRecordAdditionalInfo(eventType, parameters),
       });
       const complete = typeof finish === "string" ? this.#finishOf(finish) : finish;
