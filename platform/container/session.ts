@@ -66,10 +66,11 @@ export class Session {
     try {
       if (!hasMoved && !(await this.#isRefused(session))) return "unknown";
       const { status, text } = await exchange(this.network, this.#refreshRequest(session));
+      if (this.#current !== session) return "unknown"; // the answer says nothing about whoever has signed in meanwhile
       const answer = parse<Partial<Tokens> & { error?: string; error_description?: string }>(text);
       if (answer?.error === "invalid_grant" && !isOutsideLoginHours(answer)) return "revoked";
       // a hotel's network, for example, answers with its own login page, which says nothing about the session
-      if (status !== 200 || !answer?.access_token || this.#current !== session) return "unknown";
+      if (status !== 200 || !answer?.access_token) return "unknown";
       this.#keep({ ...session, ...answer }); // the answer may also hold another refresh token, or the org's new address
       return "renewed";
     } catch (error) {

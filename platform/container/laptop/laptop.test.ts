@@ -18,6 +18,11 @@ beforeEach(() => {
 
 const query = { Uri: "/services/data/v35.0/query?q=x", RequestMethod: "GET", HttpRequestHeaders: "[]" };
 const isOpen = () => stage.page.waitForURL(/offline-index/);
+const signInAnew = async () => {
+  await stage.page.evaluate(() => void execute("MISC", "SIGNOUT", {}));
+  await stage.page.waitForEvent("load");
+  await isOpen();
+};
 
 describe("the session", () => {
   it("outlives a restart, also without a connection", async () => {
@@ -189,11 +194,6 @@ describe("the session", () => {
 
   it("passes no refused request on to the next technician", async () => {
     const { org } = stage;
-    const signInAnew = async () => {
-      await stage.page.evaluate(() => void execute("MISC", "SIGNOUT", {}));
-      await stage.page.waitForEvent("load");
-      await isOpen();
-    };
     const asked = new Promise<() => void>((resolve) => {
       org.answers.set("/services/data/v35.0/query", (...exchange) => resolve(() => json(401, [])(...exchange)));
     });
@@ -212,6 +212,26 @@ describe("the session", () => {
     org.technician = "0051";
     org.answers.clear();
     await signInAnew();
+  });
+
+  it("doesn't end when the org refuses a new token to the technician before", async () => {
+    const { org } = stage;
+    org.accessTokens.clear();
+    const asked = new Promise<() => void>((resolve) => {
+      org.answers.set("/services/oauth2/token", (...exchange) =>
+        resolve(() => json(400, { error: "invalid_grant" })(...exchange)),
+      );
+    });
+    await stage.page.evaluate((query) => void execute("HTTP", "default", query), query);
+    const refuse = await asked;
+    org.answers.clear();
+    org.accessTokens.add("access-1");
+    await signInAnew();
+    org.seen.length = 0;
+    refuse();
+    await stage.page.waitForTimeout(300); // a page that is led to the login would never get the answer below
+    expect(await stage.execute("HTTP", "default", query)).toMatchObject({ Status: true });
+    expect(org.seen.map(({ url }) => url.pathname)).toEqual(["/services/data/v35.0/query"]);
   });
 
   it("leads each window back to its own application", async () => {
