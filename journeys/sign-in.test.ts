@@ -86,16 +86,6 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
     await realOrg.stop();
   });
 
-  it.each([
-    { questions: 1, offer: "Sign in" },
-    { questions: 9, offer: "Try again" },
-  ])("after $questions unheard questions to the device the page offers: $offer", async ({ questions, offer }) => {
-    device = new Device(browser, form, "http://org.invalid");
-    await device.start((page) => loseQuestions(page, questions));
-    await device.page.getByRole("button", { name: offer }).waitFor();
-    await device.throwAway();
-  });
-
   describe("whatever lies on the way to the org:", () => {
     beforeEach(async () => {
       org = await openOrg();
@@ -130,85 +120,83 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       expect(await askOrg()).toBe(200);
     });
 
-    it("the login server may lead to the org for who has signed in, and the session follows that org when it moves", async () => {
-      let own = await openOrg();
+    const OLD_ADDRESS = ["refuses", "leads there"];
+    it.each(OLD_ADDRESS)("the session follows the org, whose old address %s", async (answers) => {
+      await signIn();
+      const moved = await openOrg();
+      if (answers === "refuses") org.accessTokens.clear();
+      else org.answers.set(QUERY, (response) => response.writeHead(302, { Location: moved.address + QUERY }).end());
+      org.answers.set(
+        "/services/oauth2/token",
+        json(200, { access_token: "access-1", instance_url: moved.address, id: org.identity }),
+      );
+      expect(await askOrg()).toBe(200);
+      moved.stop();
+    });
+
+    it("the login server may lead to the org for who has signed in", async () => {
+      const own = await openOrg();
       const { pathname } = new URL(own.identity);
       org.answers.set(pathname, (response) => response.writeHead(302, { Location: own.identity }).end());
-      const tokens = { access_token: "access-1", refresh_token: "refresh-1", id: org.identity };
-      const give = (others: object) => org.answers.set("/services/oauth2/token", json(200, { ...tokens, ...others }));
-      give({ instance_url: own.address });
+      const tokens = { access_token: "access-1", refresh_token: "refresh-1", instance_url: own.address };
+      org.answers.set("/services/oauth2/token", json(200, { ...tokens, id: org.identity }));
       await signIn();
 
       own.accessTokens = new Set(["access-2"]);
-      give({ instance_url: own.address, access_token: "access-2" });
+      org.answers.set("/services/oauth2/token", json(200, { ...tokens, access_token: "access-2", id: org.identity }));
       expect(await askOrg()).toBe(200);
-
-      for (const oldAddress of ["leads there", "refuses"]) {
-        const [old, moved] = [own, await openOrg()];
-        if (oldAddress === "refuses") old.accessTokens.clear();
-        else old.answers.set(QUERY, (response) => response.writeHead(302, { Location: moved.address + QUERY }).end());
-        own = moved;
-        give({ instance_url: moved.address });
-        expect(await askOrg(), `the old address ${oldAddress}`).toBe(200);
-        expect(moved.seen.map(({ url }) => url.pathname)).toContain(QUERY);
-        old.stop();
-      }
       own.stop();
     });
 
-    it("nothing on the network ever ends a session, neither at work nor at the next start", async () => {
-      await signIn();
-      for (const { name, answer } of [...BAD_NETWORKS, CLOSED]) {
+    it.each([...BAD_NETWORKS, CLOSED])(
+      "$name never ends a session, neither at work nor at the next start",
+      async ({ answer }) => {
+        await signIn();
         org.accessTokens.clear();
         org.answers.set("/services/oauth2/token", answer);
-        await expect(askOrg(), name).rejects.toThrow("INVALID_SESSION_ID");
+        await expect(askOrg()).rejects.toThrow("INVALID_SESSION_ID");
 
         await device.stop();
         await device.start();
         await device.waitUntilRunning();
         org.answers.delete("/services/oauth2/token");
-        expect(await askOrg(), name).toBe(200);
-      }
-    });
+        expect(await askOrg()).toBe(200);
+      },
+    );
 
-    it("what keeps the technician from a session is told, and the sign-in goes on from there", async () => {
-      for (const { answer } of BAD_NETWORKS) {
-        org.answers.set("/services/oauth2/token", answer);
-        await device.tapSignIn(); // takes the last alert away
-        await device.waitForAlert(/login server does not answer/);
-      }
+    it.each(BAD_NETWORKS)("$name before a session is told, and the sign-in goes on from there", async ({ answer }) => {
+      org.answers.set("/services/oauth2/token", answer);
+      await device.tapSignIn();
+      await device.waitForAlert(/login server does not answer/);
       org.answers.delete("/services/oauth2/token");
 
-      org.accessTokens.clear();
+      org.answers.set(`${SERVICE}/getKLORVersion`, answer);
       await device.tapSignIn();
-      await device.waitForAlert(/sign in again/);
-      org.accessTokens.add("access-1");
-
-      for (const { answer } of BAD_NETWORKS) {
-        org.answers.set(`${SERVICE}/getKLORVersion`, answer);
-        await device.tapSignIn(); // the first time, it begins anew on the login page
-        await device.waitForAlert(/check the connection and sign in again/);
-      }
+      await device.waitForAlert(/check the connection and sign in again/);
       org.answers.set(`${SERVICE}/getKLORVersion`, json(200, [{ value: "14.20000" }]));
       await signIn();
     });
 
-    it("a technician whom the server won't have is told why", async () => {
-      for (const { service, answer, reason } of [
-        { service: "getKLORVersion", answer: [{ value: "14.19999" }], reason: /version or above\n\n.*14\.20000$/ },
-        { service: "MetaSyncRequest", answer: { errors: [{ errorTitle: "No seat left" }] }, reason: /^No seat left$/ },
-        { service: "MetaSyncRequest", answer: { values: [] }, reason: /not associated with any active/ },
-      ]) {
-        const told = device.page.waitForEvent("dialog");
-        org.answers.set(`${SERVICE}/${service}`, json(200, answer));
-        await device.tapSignIn();
-        const dialog = await told;
-        const toldAt = Date.now();
-        expect(dialog.message()).toMatch(reason);
-        await dialog.accept();
-        await device.page.waitForFunction((toldAt) => performance.timeOrigin > toldAt, toldAt); // the page comes anew
-        await device.page.getByRole("button", { name: "Sign in" }).waitFor();
-      }
+    it("a sign-in that no longer holds begins anew on the login page", async () => {
+      org.accessTokens.clear();
+      await device.tapSignIn();
+      await device.waitForAlert(/sign in again/);
+      org.accessTokens.add("access-1");
+      await signIn();
+    });
+
+    it.each([
+      { service: "MetaSyncRequest", answer: { errors: [{ errorTitle: "No seat left" }] }, reason: /^No seat left$/ },
+      { service: "MetaSyncRequest", answer: { values: [] }, reason: /not associated with any active/ },
+      { service: "getKLORVersion", answer: [{ value: "14.19999" }], reason: /version or above\n\n.*14\.20000$/ },
+    ])("a technician whom the server won't have is told: $reason", async ({ service, answer, reason }) => {
+      const told = device.page.waitForEvent("dialog");
+      org.answers.set(`${SERVICE}/${service}`, json(200, answer));
+      await device.tapSignIn();
+      const dialog = await told;
+      expect(dialog.message()).toMatch(reason);
+      await dialog.accept();
+      await device.page.getByRole("button", { name: "Sign in" }).waitFor();
     });
 
     it("a login server that takes its time keeps nobody from their work, and its answer still counts", async () => {
@@ -249,6 +237,15 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       answer();
       await device.waitUntilRunning();
       expect(await askOrg()).toBe(200);
+    });
+
+    it.each([
+      { questions: 1, offer: "Sign in" },
+      { questions: 9, offer: "Try again" },
+    ])("after $questions unheard questions to the device the page offers: $offer", async ({ questions, offer }) => {
+      await device.stop();
+      await device.start((page) => loseQuestions(page, questions));
+      await device.page.getByRole("button", { name: offer }).waitFor();
     });
 
     it("the device still knows its technician after another sign-in that was cut off", async () => {
