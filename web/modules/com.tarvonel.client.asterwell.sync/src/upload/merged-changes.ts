@@ -33,7 +33,7 @@ export async function mergeWithOrg(
     const [version, gone] = [versions.get(Id), sent.get(Id)];
     const change = version ? stillWanted(sync, before, gone) : before;
     if (!change) {
-      notes.push(notingYield(Id, objectName));
+      notes.push(notingYield(Id, objectName, before.changedAt));
       continue;
     }
     const until = undisputedUntil(sync, change, version, gone);

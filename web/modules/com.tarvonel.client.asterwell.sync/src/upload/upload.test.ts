@@ -759,6 +759,21 @@ it("leaves a field to others once the technician has typed its former value back
   ]);
 });
 
+it("keeps what is typed while a sync finds that the technician has typed the former value back", async () => {
+  const [pump] = device.read<Record<string, string>>(`SELECT Name FROM ${MACHINE} WHERE Id = '${FILLER}'`);
+  await change(MACHINE, FILLER, { Name: "Typed here" });
+  await change(MACHINE, FILLER, pump!);
+  const { findAllowed } = Http.prototype;
+  vi.spyOn(Http.prototype, "findAllowed").mockImplementationOnce(async function (this: Http, ...question) {
+    await change(MACHINE, FILLER, { ZAVAZ__Serial_Lot_Number__c: "77" });
+    return findAllowed.apply(this, question);
+  } as typeof findAllowed);
+  for (const _ of [1, 2]) await device.sync({ type: "incremental" });
+  expect([...conflicts(), ...waiting()]).toEqual([]);
+  const both = { ...pump, ZAVAZ__Serial_Lot_Number__c: "77" };
+  expect(await atOrg(MACHINE, `Id = '${FILLER}'`, Object.keys(both).join())).toMatchObject([both]);
+});
+
 it.each([
   "while the next sync looks at it again",
   "and the org's own code stumbles over it then",
