@@ -17,31 +17,46 @@ import {
   type Merged,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import type { SyncRecord } from "./described-records.ts";
+import { beingSaved, writeOnceSaved } from "./waiting-edits.ts";
 
 /**
  * Merges the edits that wait for upload with the server's records, and stores the result in the logs and in the records on the
- * device. Returns the ids of records for which the server had news, and of those where the server already has everything that
- * the technician wants.
+ * device. A record that is being saved at this moment is merged once the save is in the log: otherwise the server's values
+ * would replace what was typed, without a question. Returns the ids of records for which the server had news, and of those where
+ * the server already has everything that the technician wants.
  */
 export async function mergeEdits(
   records: readonly SyncRecord[],
   mergeRecord: (edits: Edit[], record: SyncRecord) => Merged,
 ): Promise<{ news: string[]; agreed: string[] }> {
-  const [news, agreed]: [string[], string[]] = [[], []];
+  const [news, agreed] = [new Set<string>(), new Set<string>()];
   // an org may send a record twice, but counts must be added to it only once
   const byId = new Map(records.map((record) => [idOf(record), record]));
-  await rewriteLogs([...byId.keys()], (changes) =>
-    Array.from(byId).flatMap(([id, record]) => {
-      const own = changes.filter(({ Id, newValues }) => Id === id && newValues);
-      if (own.length === 0) return [];
-      const { edits, disputed } = mergeRecord(own.map(editIn), record);
-      const rewritten = own.flatMap((change, index) => rewriting(change, edits[index]!));
-      if (rewritten.length > 0) news.push(id);
-      if (edits.slice(0, own.length).every(isAgreed)) agreed.push(id);
-      return [...(disputed.length > 0 ? disputing(id) : []), ...rewritten, ...storing(own, edits), ...dating(record)];
+  const mergeOne = (id: string, own: readonly LoggedChange[]): Sql[] => {
+    const record = byId.get(id)!;
+    const { edits, disputed } = mergeRecord(own.map(editIn), record);
+    const rewritten = own.flatMap((change, index) => rewriting(change, edits[index]!));
+    if (rewritten.length > 0) news.add(id);
+    if (edits.slice(0, own.length).every(isAgreed)) agreed.add(id);
+    else agreed.delete(id); // a save has come in between
+    const statements = [...(disputed.length > 0 ? disputing(id) : []), ...rewritten, ...storing(own, edits)];
+    return [...statements, ...dating(record)].map((statement) => `${statement} AND ${isSaved(id)}`);
+  };
+  await writeOnceSaved([...byId.keys()], (ids) =>
+    rewriteLogs(ids, (changes) => {
+      const statements = ids.flatMap((id) => {
+        const own = changes.filter(({ Id, newValues }) => Id === id && newValues);
+        return own.length > 0 ? mergeOne(id, own) : [];
+      });
+      return statements.length > 0 ? [...statements, beingSaved(ids)] : [];
     }),
   );
-  return { news, agreed };
+  return { news: [...news], agreed: [...agreed] };
+}
+
+/** The condition that no save of the record is on its way into the log. */
+function isSaved(id: string): Sql {
+  return `${sqlLiteral(id)} NOT IN (SELECT Id FROM ClientWriteIntent)`;
 }
 
 function idOf({ Id }: SyncRecord): string {
@@ -84,7 +99,7 @@ function storing(changes: readonly LoggedChange[], edits: readonly Edit[]): Sql[
     const value = mine[field];
     if (value === before) return [];
     const column = sqlName(field);
-    // answers and counts that are being saved at this moment are kept
+    // only what others have changed: the record may hold more answers and counts than the log
     const answers = field === answersField() && withAnswers(column, changedAnswers(before, value));
     const count = countedIn(base).includes(field) && adding(field, Number(value) - Number(before));
     const assignment = `${column} = ${answers || count || sqlLiteral(value as SqlValue)}`;

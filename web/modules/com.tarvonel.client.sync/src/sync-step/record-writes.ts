@@ -1,18 +1,10 @@
 import { sqlLiteral } from "#lib/utils/sql-literal";
-import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { orUpdateInPlace, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema } from "../sqlschema.ts";
 import { StepDescribedRecords, type SyncRecord } from "./described-records.ts";
 import type { SyncStep } from "./sync-step.ts";
-import { beingSaved, editsOver, STAYING } from "./waiting-edits.ts";
-
-/**
- * How long to wait for a save in progress. It takes a few milliseconds. After half of the attempts it counts as interrupted,
- * and is finished here.
- */
-const SAVING_TIME = 20;
-const ATTEMPTS = 50;
+import { beingSaved, editsOver, STAYING, writeOnceSaved } from "./waiting-edits.ts";
 
 /**
  * Writes records into the tables of their objects: into the copy that a run fills or, with "Incremental" in the method's name,
@@ -52,23 +44,18 @@ export class StepRecordWrites extends StepDescribedRecords {
     if (!this.#isReady(table, objectName)) return;
     // fields that others have emptied count as changes, too
     const whole = [records].flat().map((record) => this._setUndefinedRecordFieldValues(objectName, record));
-    let rows = this._convertRecordFieldTypes(objectName, whole);
-    for (let attempt = 1; rows.length > 0; attempt++) {
+    const all = this._convertRecordFieldTypes(objectName, whole);
+    const orUpdate = orUpdateInPlace(Object.keys(SQLSchema.getTableSchema(objectName).fields));
+    await writeOnceSaved([...new Set(all.map(({ Id }) => String(Id)))], (ids) => {
+      const wanted = new Set(ids);
+      const rows = all.filter(({ Id }) => wanted.has(String(Id)));
       this.#announce("Insert/Replace", rows.length, "into", table);
-      const ids = rows.map(({ Id }) => String(Id));
-      const orUpdate = orUpdateInPlace(Object.keys(SQLSchema.getTableSchema(objectName).fields));
       const inserts = batchesOf(rows).map(
         (batch) => SQLSchema.getInsertUnlessQuery(objectName, batch, STAYING) + orUpdate,
       );
       const queryArray = [...before, ...inserts, ...editsOver(objectName, ids), beingSaved(ids)];
-      const request = { queryArray, doRollBack: true, isVital: true, dbSync: null };
-      const left = new Set((await this._initSQLServiceRequest<{ Id: string }>(request)).map(({ Id }) => Id));
-      rows = rows.filter(({ Id }) => left.has(String(Id)));
-      if (rows.length === 0) return;
-      if (attempt === ATTEMPTS) throw new Error(`Records that are never saved to the end: ${[...left].join(", ")}`);
-      await new Promise((pass) => setTimeout(pass, SAVING_TIME));
-      if (attempt > ATTEMPTS / 2) await SyncData.logInterruptedWrites();
-    }
+      return this._initSQLServiceRequest<{ Id: string }>({ queryArray, doRollBack: true, isVital: true, dbSync: null });
+    });
   }
 
   /** Adds records that the device doesn't have, except those that the technician has deleted. */

@@ -1,7 +1,15 @@
 /** Statements that keep the technician's unsent edits on top of records that come from the server. */
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema } from "../sqlschema.ts";
+
+/**
+ * How long to wait for a save in progress. It takes a few milliseconds. After half of the attempts it counts as interrupted,
+ * and is finished here.
+ */
+const SAVING_TIME = 20;
+const ATTEMPTS = 50;
 
 const LOGS = ["ClientSyncLog", "ClientSuccSyncLog"];
 
@@ -46,4 +54,22 @@ export function editsOver(objectName: string, ids: readonly string[]): Sql[] {
 /** Selects the records whose save hasn't reached the log yet. */
 export function beingSaved(ids: readonly string[]): Sql {
   return `SELECT DISTINCT Id FROM ClientWriteIntent WHERE Id IN (${sqlLiteral(ids)})`;
+}
+
+/**
+ * Writes records, but those that are being saved only once the save has reached the log. `write` leaves these as they are, and
+ * returns them.
+ */
+export async function writeOnceSaved(
+  ids: readonly string[],
+  write: (ids: readonly string[]) => PromiseLike<{ Id: string }[]>,
+): Promise<void> {
+  let left = ids;
+  for (let attempt = 1; left.length > 0; attempt++) {
+    left = (await write(left)).map(({ Id }) => Id);
+    if (left.length === 0) return;
+    if (attempt === ATTEMPTS) throw new Error(`Records that are never saved to the end: ${left.join(", ")}`);
+    await new Promise((pass) => setTimeout(pass, SAVING_TIME));
+    if (attempt > ATTEMPTS / 2) await SyncData.logInterruptedWrites();
+  }
 }

@@ -21,6 +21,7 @@ import type { Entry } from "#org/service/envelope";
 import { allDialects } from "#org/switches/dialects";
 import { takeDevice } from "#org/testing/device";
 import { signIn, type Visitor } from "#org/testing/visitor";
+import type { SyncStep } from "../sync-step/sync-step.ts";
 import { SYNCS, UPLOAD } from "../syncs.ts";
 import { Office } from "../testing/office.ts";
 import { speakAnotherLanguage } from "../testing/other-language.ts";
@@ -28,6 +29,7 @@ import { USERNAME } from "../testing/sync-device.ts";
 import { getDetailedSyncConflicts } from "../utils/conflicts.ts";
 import "../upload.ts";
 import { SyncGetDeleteEvents } from "../download/get-event-changes.ts";
+import { SyncFetchUntoldChanges } from "../download/untold-changes.ts";
 import { SyncPutDelete } from "./put-delete.ts";
 import { SyncPutInsert } from "./put-insert.ts";
 import { SyncPutUpdate } from "./put-update.ts";
@@ -1292,6 +1294,37 @@ it.each([true, false])(
     expect(JSON.parse(String(checklist![field]))).toEqual({ Q7: "Mine", Q8: "Theirs" });
   },
 );
+
+it("asks about an answer that is just being saved when a colleague's answer to the same question arrives", async () => {
+  const tablet = await WorkingDevice.start(org, "second", [CHECKLIST]);
+  onTestFinished(() => tablet.stop());
+  const [Id, field] = ["a5C000000000001EAA", "ZAVAZ__ChecklistJSON__c"];
+  const answers = (given: Record<string, string>) => ({ Id, [field]: JSON.stringify(given) });
+  const known = { ...answers({ Q6: "", Q7: "" }), CreatedDate: "2026-01-05 08:00:00" };
+  tablet.device.run(insertInto<string>(CHECKLIST, known));
+  await tablet.save(CHECKLIST, answers({ Q6: "Earlier", Q7: "" }));
+  await (await Office.open(org)).change(CHECKLIST, answers({ Q6: "", Q7: "Theirs" }));
+  const { writeSyncRecords } = Data;
+  vi.spyOn(Data, "writeSyncRecords").mockImplementationOnce((...changes) => {
+    const merging = tablet.device.letPass(5, () => false);
+    return merging.then(() => writeSyncRecords.apply(Data, changes)) as never;
+  });
+  const { _findConflicts: merge } = SyncFetchUntoldChanges.prototype;
+  let saving: Promise<unknown> | undefined;
+  vi.spyOn(SyncFetchUntoldChanges.prototype, "_findConflicts").mockImplementationOnce(async function (
+    this: SyncStep,
+    records,
+  ) {
+    saving = tablet.save(CHECKLIST, answers({ Q6: "Earlier", Q7: "Mine" }));
+    await tablet.device.letPass(1, () => false);
+    return merge.call(this, records);
+  });
+  await tablet.sync();
+  await saving;
+  const [checklist] = tablet.read<Record<string, string>>(`SELECT ${field} FROM ${CHECKLIST} WHERE Id = '${Id}'`);
+  expect(JSON.parse(checklist![field]!)).toEqual({ Q6: "Earlier", Q7: "Mine" });
+  expect(tablet.read("SELECT Id, override_flag FROM ClientSyncConflict")).toEqual([{ Id, override_flag: "" }]);
+});
 
 it("asks about what is typed into an order while the technician's last word on another field goes up", async () => {
   device.set("IPAD018_SET016", "true");

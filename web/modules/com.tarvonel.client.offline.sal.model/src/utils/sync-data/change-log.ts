@@ -58,11 +58,17 @@ export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
   return outcome.promise();
 }
 
-/** Lets a sync step change what waits in the logs. No save is logged between its reading and its writing. */
-export function rewriteLogs(recordIds: string[], rewrite: (changes: LoggedChange[]) => string[]): Promise<void> {
+/**
+ * Lets a sync step change what waits in the logs, and returns the rows of its last statement. No save is logged between its
+ * reading and its writing.
+ */
+export function rewriteLogs<Row extends object>(
+  recordIds: readonly string[],
+  rewrite: (changes: LoggedChange[]) => Sql[],
+): Promise<Row[]> {
   return inTurn(async () => {
-    const statements = recordIds.length > 0 ? rewrite((await readLoggedRows(recordIds)).map(parseSyncRecord)) : [];
-    if (statements.length > 0) await runAsOne(statements);
+    const statements = recordIds.length > 0 ? rewrite((await readLoggedRows([...recordIds])).map(parseSyncRecord)) : [];
+    return statements.length > 0 ? await runAsOne<Row>(statements) : [];
   });
 }
 
