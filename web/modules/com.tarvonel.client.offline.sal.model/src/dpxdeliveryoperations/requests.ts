@@ -6,7 +6,7 @@ import type { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { PageDataSet } from "../impl/page-data.ts";
 import type { File } from "../nativeservice.ts";
 import type { Row } from "../tables.ts";
-import type { Draft } from "../utils/draft.ts";
+import type { SavedDraft } from "../utils/draft.ts";
 import type { Process } from "../utils/meta-data/processes.ts";
 import type { UserInfo } from "../utils.ts";
 import type { RecordType, TransactionDescribe } from "./describes/transaction-describe.ts";
@@ -85,7 +85,7 @@ export interface SaveQuestion {
   /** Leaves the upload to the next sync. */
   skipAggressiveSync?: boolean;
   /** The stored draft of the page's input, which the save deletes. */
-  draft?: Pick<Draft<object>, "forgetting">;
+  draft?: SavedDraft;
   /** Saves without telling the technician. */
   isQuiet?: boolean;
 }

@@ -1,5 +1,5 @@
 import type { UserInfo } from "../utils/colleagues.ts";
-import type { Draft } from "../utils/draft.ts";
+import type { SavedDraft } from "../utils/draft.ts";
 
 /**
  * An appointment, either the CRM's or the package's own, with the CRM's field names and with the details of its work
@@ -98,7 +98,7 @@ export interface NewEvent {
   /** The record that the event is for. */
   whatId?: string;
   /** The stored draft of the input, which the save deletes. */
-  draft?: Pick<Draft<object>, "forgetting">;
+  draft?: SavedDraft;
 }
 
 /** Says either where the event is stored, or why it isn't. */

@@ -1,4 +1,4 @@
-import type { Draft } from "../utils/draft.ts";
+import type { SavedDraft } from "../utils/draft.ts";
 
 /** A task as the device stores it, with all of its columns. */
 export interface Task {
@@ -25,7 +25,7 @@ export interface ListedTask {
 
 export interface TaskSave extends TaskInput {
   /** The stored draft of the input, which the save deletes. */
-  draft?: Pick<Draft<object>, "forgetting">;
+  draft?: SavedDraft;
 }
 
 export interface TaskEdit extends TaskSave {

@@ -22,6 +22,9 @@ export async function keysOfDrafts(begin: string): Promise<string[]> {
 /** A draft as it is stored. A purge uses the time to find abandoned drafts. Drafts from earlier versions have none. */
 type Dated<Content> = Content & { writtenAt?: string };
 
+/** What a save needs of the draft of its input: it deletes the draft in its own transaction. */
+export type SavedDraft = Pick<Draft<object>, "forgetting">;
+
 /** Input that isn't saved yet. It survives if the device goes off. */
 export class Draft<Content extends object> {
   /** The time of the draft that was read last. */

@@ -1,5 +1,5 @@
 import { withFallback } from "#lib/utils";
-import type { Draft } from "../../draft.ts";
+import type { SavedDraft } from "../../draft.ts";
 import { type ObjectDescribe, shareDescribe } from "../../meta-data/describes.ts";
 import { getTableForId } from "../../meta-data/object-maps.ts";
 import { execQuery, logger } from "../../query.ts";
@@ -46,10 +46,7 @@ export async function writeTogether(bundle: Bundle): Promise<BundleOutcome> {
  * Writes a record, and forgets what was typed of it in the same transaction: if the power went in between, a stored record would
  * be offered as unsaved, and a second save would double it. Returns the changes for the change log.
  */
-export async function writeTyped(
-  request: WriteRequest,
-  draft?: Pick<Draft<object>, "forgetting">,
-): Promise<Omit<BundleOutcome, "failures">> {
+export async function writeTyped(request: WriteRequest, draft?: SavedDraft): Promise<Omit<BundleOutcome, "failures">> {
   const also = () => (draft ? [draft.forgetting] : []);
   const { failures, ...changes } = await writeTogether({ requests: [request], also });
   if (failures.has(request)) throw failures.get(request);
