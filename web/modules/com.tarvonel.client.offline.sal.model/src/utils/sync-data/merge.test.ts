@@ -94,6 +94,13 @@ it.each<Example>([
     merged: [city("Ski;Moss", "Moss;Ski", true)],
   },
   {
+    when: "the answer about another field got lost, and others have emptied this one",
+    edits: [edit({}, { note: "Ring" }, true), city("Moss", "Oslo")],
+    theirs: { city: null },
+    merged: [edit({}, { note: "Ring" }, true), city("", "Oslo")],
+    disputed: ["city"],
+  },
+  {
     when: "the answer got lost, and others have changed a number since",
     edits: [city(1, 15, true)],
     theirs: { city: 1.5 },

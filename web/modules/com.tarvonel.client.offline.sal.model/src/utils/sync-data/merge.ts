@@ -110,7 +110,7 @@ export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readon
     const isNews =
       touching.some(({ mine }) => name in mine) &&
       !(isCounted ? begun : known).some((values) => name in values && isSame(values[name], value)) &&
-      (isCounted || !arrived.some((values) => isFormOf(values[name], value)));
+      (isCounted || !arrived.some((values) => name in values && isFormOf(values[name], value)));
     if (isNews && kind === "computed") merged.isComputedElsewhere = true;
     const join = isNews ? (kind ? JOINS[kind] : ask) : keepMine;
     if (putOnTop(touching, name, value, join)) merged.disputed.push(name);
