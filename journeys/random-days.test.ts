@@ -133,6 +133,10 @@ it.each(seeds)("everybody has the same, and all that was typed, after random day
   }
   const records = new Map<string, Texts>((await onAll(({ work }) => work.readOrg())).flatMap((own) => [...own]));
   for (const { page, work } of devices) page.run(() => work.check(records));
+  // parts follow their machine, even if somebody has typed another place into them
+  for (const [name, { ZAVAZ__Parent__c: whole, ZAVAZ__Site__c: place }] of records) {
+    if (whole && records.get(whole)?.["ZAVAZ__Site__c"] === place) book.typed.forget(name, ["ZAVAZ__Site__c"]);
+  }
   book.check(records);
   expect(book.faults).toEqual([]);
   const files = await dispatcher.query(
