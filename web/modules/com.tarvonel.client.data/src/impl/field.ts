@@ -28,7 +28,6 @@ const UNREAD = new Set([
   "nillable",
   "permissionable",
   "relationshipOrder",
-  "scale",
   "soapType",
   "sortable",
   "unique",
@@ -42,6 +41,8 @@ export class Field extends BaseObject {
   declare readonly type?: string;
   declare readonly referenceTo?: string[];
   declare readonly relationshipName?: string;
+  /** Digits after the point. Fields that hold no numbers have 0. */
+  declare readonly scale?: number;
   [attribute: string]: unknown;
 
   constructor(describe: FieldDescribe) {

@@ -1,6 +1,10 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
 import { isEmpty, isTrue, NUMBER_TYPES, withoutRoundingErrors } from "#lib/utils";
-import { isTicked, wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
+import {
+  isTicked,
+  rounded,
+  wantedBy,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
 
 const DATE = DatetimeUtil.getSaveFormat("date");
 const LENGTH_TO_MINUTES = "2026-12-22 23:30".length;
@@ -22,13 +26,6 @@ export function isStorable(value: unknown, type = ""): boolean {
 export function asReadAgain(value: unknown, type: string | undefined, decimals?: number): unknown {
   const read = forFormulas(forStorage(value, type), type);
   return typeof read === "number" && decimals !== undefined ? rounded(read, decimals) : read;
-}
-
-/** Rounds as the server does. */
-export function rounded(value: number, decimals: number): number {
-  const [digits, exponent = 0] = Math.abs(value).toString().split("e");
-  const shifted = Math.round(Number(`${digits}e${Number(exponent) + decimals}`));
-  return Math.sign(value) * Number(`${shifted}e${-decimals}`);
 }
 
 /** A formula's result in the form that records store, so that an unchanged result doesn't look like a change. */

@@ -43,6 +43,7 @@ function describeOf(name: string, keyPrefix: string) {
     referenceTo,
     relationshipName: sftype === "reference" ? field.replace(/Id$/, "").replace(/__c$/, "__r") : null,
     nameField: field === "Name",
+    scale: sftype === "double" ? 6 : 0,
   }));
   const master = { recordTypeId: "012000000000000AAA", name: "Principal" }; // the name that French technicians see
   const recordTypeInfos = [{ ...master, defaultRecordTypeMapping: true }];

@@ -1,6 +1,5 @@
 import { BaseObject } from "#lib/api";
 import { isEmpty, KLOR, packageField } from "#lib/utils";
-import { rounded } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-values";
 import type { FieldTypes } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type {
   FieldMapping,
@@ -11,7 +10,10 @@ import {
   mappedMoment,
   mappedReference,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/mapping-words";
-import { wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
+import {
+  wantedBy,
+  withDecimals,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
 import { pairOf } from "../values.ts";
 import type { Pair } from "./binding.ts";
 
@@ -128,15 +130,6 @@ function valueFrom(chosen: ChosenRecord, { fields, fixed }: Source, type?: strin
   if (fixed) return copiedTo(type, mappedReference(fixed)?.value ?? mappedMoment(fixed, type) ?? fixed);
   const values = fields.map((field) => chosen[`${field}__m`] ?? chosen[field]);
   return copiedTo(type, values.find((value) => !isEmpty(value)) ?? "");
-}
-
-/**
- * Prices often have more decimals in a price list than in an order. Without this, the customer would be shown a total that
- * doesn't match the price beside it.
- */
-function withDecimals(value: unknown, decimals?: number): unknown {
-  if (decimals === undefined || isEmpty(value) || wantedBy("double", value)) return value;
-  return rounded(Number(value), decimals);
 }
 
 /**

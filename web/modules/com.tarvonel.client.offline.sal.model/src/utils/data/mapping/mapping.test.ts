@@ -48,6 +48,7 @@ it("fills new records with fixed values first, then with copied ones and their n
     { target_field_name: "ZAVAZ__Actual_Resolution__c", mapping_value: "24/12/2026" },
     { target_field_name: "ZAVAZ__Actual_Restoration__c", mapping_value: "2026-12-24" },
     { target_field_name: "ZAVAZ__Order_Status__c", mapping_value: "Today" },
+    { target_field_name: "ZAVAZ__Longitude__c", mapping_value: "10.1234565" }, // more decimals than the field has
     { target_field_name: "ZAVAZ__Is_Entitlement_Performed__c", mapping_value: "1" },
     { target_field_name: "ZAVAZ__City__c", mapping_value: "Nowhere" },
     { target_field_name: "ZAVAZ__State__c", mapping_value: "KLOR.CURRENTRECORD.ZAVAZ__City__c" },
@@ -68,6 +69,7 @@ it("fills new records with fixed values first, then with copied ones and their n
   expect(unwrap(record["ZAVAZ__Actual_Restoration__c"])).toBe("2026-12-24 00:00:00");
   expect([record["ZAVAZ__City__c"], record["ZAVAZ__State__c"], record["Id"]]).toEqual(["Oslo", "Nowhere", undefined]);
   expect([record["ZAVAZ__Zip__c"], record["ZAVAZ__Latitude__c"]]).toEqual(["Oslo", undefined]);
+  expect(record["ZAVAZ__Longitude__c"]).toBe(10.123457); // as the server rounds it
   const flags = ["ZAVAZ__SLA_Clock_Paused__c", "ZAVAZ__Is_Entitlement_Performed__c"];
   expect(flags.map((flag) => unwrap(record[flag]))).toEqual(["false", "true"]);
   await record.writeRecord();

@@ -27,6 +27,23 @@ export function wantedBy(type: string | null | undefined, value: unknown, field?
   return DATES.includes(type!) && !beginsWithDay(text) ? "a date" : undefined;
 }
 
+/**
+ * Rounds a number to a field's decimals. Prices often have more of them in a price list or a mapping than in an order. Without
+ * this, the customer would be shown a total that doesn't match the price beside it.
+ */
+export function withDecimals(value: unknown, decimals?: number): unknown {
+  if (decimals === undefined || isEmpty(value) || wantedBy("double", value)) return value;
+  const result = rounded(Number(value), decimals);
+  return result === Number(value) ? value : result;
+}
+
+/** Rounds as the server does. */
+export function rounded(value: number, decimals: number): number {
+  const [digits, exponent = 0] = Math.abs(value).toString().split("e");
+  const shifted = Math.round(Number(`${digits}e${Number(exponent) + decimals}`));
+  return Math.sign(value) * Number(`${shifted}e${-decimals}`);
+}
+
 function beginsWithDay(text: string): boolean {
   const day = /^\d{4}-\d\d-\d\d/.exec(text)?.[0];
   return DatetimeUtil.isValidDate(day && DatetimeUtil.parseGMTDate(day));
