@@ -169,6 +169,28 @@ it("is planned from the calendar by keyboard alone", async () => {
   await page.getByText("Select New Start/End Times").waitFor({ state: "detached" });
 });
 
+it("gets the times back that were being chosen when the power went, unless the office has moved it since", async () => {
+  const start = page.getByRole("combobox", { name: "Start", exact: true });
+  const reopen = async () => {
+    await page.reload(); // as after a power cut
+    await tablet.waitUntilReady();
+    await appointment("Wash the van").press("Shift+F10");
+    await button("Delete Event").waitFor();
+  };
+  await planAndOpen("Wash the van");
+  await start.fill("6/16/35 11:30 PM");
+  await start.press("Tab");
+  await expect.poll(() => tablet.readDrafts()).toContain("2035-06-");
+  await reopen();
+  await expect.poll(() => start.inputValue()).toBe("6/16/35 11:30 PM");
+  await execute(`UPDATE Event SET EndDateTime = datetime(EndDateTime, '1 minute') WHERE Subject = 'Wash the van'`);
+  await reopen();
+  expect(await tablet.readDrafts()).toContain("2035-06-"); // the dialog has read them before
+  expect(await start.inputValue()).not.toContain("6/16/35");
+  await button("Cancel").tap();
+  await expect.poll(() => tablet.readDrafts()).toBe("[]");
+});
+
 it("stays where the office has moved it, when its times are looked at and saved as they were", async () => {
   const times = () => execute("SELECT StartDateTime FROM Event WHERE Subject = 'Fuel the van'");
   await planAndOpen("Fuel the van");

@@ -1,6 +1,8 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { CalendarView } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
+import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 import { swallowClick } from "#toolkit/core/gestures";
 import { translatePageWords } from "#toolkit/core/texts";
@@ -18,6 +20,13 @@ export interface EditedCalendar extends CalendarView {
 /** The times that the dialog proposes, in server time. */
 export type ProposedTimes = Pick<CalendarEvent, "orignalStartDate" | "orignalEndDate">;
 
+/** Times that are being chosen. */
+interface UnsavedTimes {
+  chosen: string[];
+  /** The event's own times, as a text. */
+  before: string;
+}
+
 /**
  * Lets the technician change an event's times, or delete it. Resolves when the dialog has closed. If they cancel, a dragged bar
  * moves back. The warning is markup.
@@ -32,9 +41,11 @@ export function editEvent(
   const { deliveryEngine } = view;
   const stored = event.raw as unknown as CalendarEvent;
   const shown = deliveryEngine.getDataModel().__eventData.find(({ Id }) => Id === stored.event_id);
+  const draft = new Draft<UnsavedTimes>(() => `EVENT_TIMES.${currentIdOf(stored.event_id)}`);
 
   const cancel = () => {
     bar?.undoMove();
+    draft.forget();
     close();
   };
   const close = () => {
@@ -44,7 +55,7 @@ export function editEvent(
   const save = async () => {
     const [startDate, endDate] = readTimes(dialog);
     // compared with the times shown, since the office may have moved the event meanwhile
-    if (!times && startDate === shownStart && endDate === shownEnd) return close();
+    if (!times && startDate === shownStart && endDate === shownEnd) return cancel();
     if (!(await isAccepted(view, stored, startDate, endDate)) || dialog.isDestroyed) return;
     const recordId = stored.event_id!;
     const move = request(deliveryEngine, "DPXEVENTDELIVERY.UPDATE_EVENT_DATE", {
@@ -53,11 +64,11 @@ export function editEvent(
       endDate,
       shown,
     });
-    void view.showOutcome(move);
+    void view.showOutcome(move).then(() => draft.forget());
     close();
   };
   const remove = () => {
-    close();
+    cancel();
     void deleteEvent(view, stored);
   };
 
@@ -79,7 +90,8 @@ export function editEvent(
   const dialog = KLOR.showDialog(content, { width: 480, height: "auto", maskTapHandler: cancel });
   view.dialog = dialog;
   const [shownStart, shownEnd] = readTimes(dialog);
-  moveEndWith(dialog.down<Field>("#newStartDate")!, dialog.down<Field>("#newEndDate")!);
+  moveEndWith(...timeFields(dialog));
+  void keepTimes(dialog, draft, `${stored.orignalStartDate} ${stored.orignalEndDate}`, Boolean(times));
   view.on("destroy", close); // a sync may take the whole app away
 
   return new Promise((resolve) =>
@@ -90,6 +102,22 @@ export function editEvent(
       resolve();
     }),
   );
+}
+
+/** Stores the times while they are being chosen, since the device may go off, and gives back those of an interrupted choice. */
+async function keepTimes(
+  dialog: Container,
+  draft: Draft<UnsavedTimes>,
+  before: string,
+  isProposed: boolean,
+): Promise<void> {
+  const write = () => draft.write(() => (dialog.isDestroyed ? undefined : { chosen: readTimes(dialog), before }));
+  for (const field of timeFields(dialog)) field.on("change", write);
+  const shown = String(readTimes(dialog));
+  const found = isProposed ? null : await draft.read();
+  if (found?.before !== before) return; // there are none, or the office has moved the event since
+  if (dialog.isDestroyed || String(readTimes(dialog)) !== shown) return;
+  for (const [index, field] of timeFields(dialog).entries()) field.setValue(found.chosen[index]);
 }
 
 function isAccepted(view: EditedCalendar, event: CalendarEvent, start: string, end: string): Promise<boolean> {
@@ -137,7 +165,11 @@ function deleteButton(handler: () => void): Item {
   return { xtype: "klor.button", cls: "x-danger-button", iconCls: "icon-trashcan", text, handler } as Item;
 }
 
+function timeFields(dialog: Container): [start: Field, end: Field] {
+  return [dialog.down<Field>("#newStartDate")!, dialog.down<Field>("#newEndDate")!];
+}
+
 function readTimes(dialog: Container): [start: string, end: string] {
-  const read = (itemId: string) => String(dialog.down<Field>(`#${itemId}`)!.getValue() ?? "");
-  return [read("newStartDate"), read("newEndDate")];
+  const [start, end] = timeFields(dialog).map((field) => String(field.getValue() ?? ""));
+  return [start!, end!];
 }
