@@ -175,17 +175,19 @@ it("cleans up only when nothing typed would go with it, and lets nobody leave me
   await phone.waitUntilReady();
   const { page, container } = phone;
   const beDue = () =>
-    page.evaluate(() => {
+    page.evaluate(async () => {
+      await com.tarvonel.client.offline.sal.model.utils.Cache.deleteFromDBCache("IS_DATA_PURGE_DUE");
       const console = KLOR.getCurrentApplication() as unknown as { getSyncImpl(): SyncImpl };
       console.getSyncImpl().triggerScheduledBackgroundSync("PURGE");
     });
+  const isStillDue = () =>
+    page.evaluate(async () => {
+      const { Cache } = com.tarvonel.client.offline.sal.model.utils;
+      return (await Cache.readFromDBCache("IS_DATA_PURGE_DUE")) === "true";
+    });
   const isPutOff = async () => {
     await beDue();
-    await page.waitForFunction(async () => {
-      const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
-      const query = "DELETE FROM ClientCache WHERE key = 'IS_DATA_PURGE_DUE' AND value = 'true' RETURNING key";
-      return (await execQuery({ query })).length > 0;
-    });
+    await expect.poll(isStillDue).toBe(true);
     await expect.poll(popups).toBe(0); // the question doesn't come as soon as the menu has closed
   };
   await openOrder();
@@ -209,14 +211,26 @@ it("cleans up only when nothing typed would go with it, and lets nobody leave me
   await button("Discard Changes").tap();
   await button("Details").waitFor();
 
+  const cleanUp = async () => {
+    await beDue();
+    await button("Clean Up Now").tap();
+    await seen("Purge Data in Progress").waitFor();
+  };
   container.switches.networkDelay = 500;
-  await beDue();
-  await button("Clean Up Now").tap();
-  await seen("Purge Data in Progress").waitFor();
+  await cleanUp();
+  await phone.setNetwork(false);
+  await seen("Connection Error").waitFor();
+  await button("Cancel").tap();
+  await expect.poll(popups).toBe(0);
+  expect(await isStillDue()).toBe(true);
+
+  await phone.setNetwork(true);
+  await cleanUp();
   await phone.pressBack();
   expect(await popups()).toBe(1);
   container.switches.networkDelay = 0;
   await expect.poll(popups).toBe(0);
+  await expect.poll(isStillDue).toBe(false);
   expect(await place()).toBe("dpxeventdelivery 0");
 });
 

@@ -102,8 +102,8 @@ export class BackgroundSyncs {
       await tellOfRunningSync();
       this.#remember("IS_DATA_PURGE_DUE");
     } else if (!isOld) {
+      this.#remember("IS_DATA_PURGE_DUE"); // only a purge that comes to its end changes that
       await synchronizer.performBoxed("PURGE", scheduleInfo);
-      if (!synchronizer.isDataPurgeRunning()) this.#remember("IS_DATA_PURGE_DUE");
     } else if (await mayUpdateConfiguration()) {
       await synchronizer.performBoxed("CONFIG");
     } else {
