@@ -239,6 +239,20 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       expect(await askOrg()).toBe(200);
     });
 
+    it("a log-in page of a foreign network that arrives after its page has closed is for nobody", async () => {
+      const asked = new Promise<() => void>((resolve) => {
+        org.answers.set("/services/oauth2/token", (response, { method }) => {
+          if (method === "POST") resolve(() => response.end("<html>Café"));
+        });
+      });
+      await device.tapSignIn();
+      const answer = await asked;
+      await device.page.reload();
+      answer();
+      org.answers.delete("/services/oauth2/token");
+      await signIn();
+    });
+
     it.each([
       { questions: 1, offer: "Sign in" },
       { questions: 9, offer: "Try again" },

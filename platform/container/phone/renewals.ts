@@ -1,3 +1,4 @@
+import { parse, type Tokens } from "#container/logins";
 import type { Exchange } from "#container/phone/services";
 
 /**
@@ -12,10 +13,15 @@ export class Renewals {
     const answer = this.#answers.get(question) ?? send();
     this.#answers.set(question, answer);
     const isForNextPage = await answer.then(
-      ({ status }) => status === 200 && page.aborted,
+      ({ text }) => page.aborted && holdsTokens(text),
       () => false,
     );
     if (!isForNextPage) this.#answers.delete(question);
     return answer;
   }
+}
+
+/** Whether the org itself has answered, and not, for example, a hotel's network with its own log-in page. */
+function holdsTokens(text: Uint8Array): boolean {
+  return Boolean(parse<Partial<Tokens>>(new TextDecoder().decode(text))?.access_token);
 }
