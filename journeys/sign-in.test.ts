@@ -253,6 +253,19 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       await signIn();
     });
 
+    it("a reload while the org still checks who has signed in costs no second login", async () => {
+      const { pathname } = new URL(org.identity);
+      const asked = new Promise<void>((resolve) => {
+        org.answers.set(pathname, () => resolve());
+      });
+      await device.tapSignIn();
+      await asked;
+      org.answers.delete(pathname);
+      await device.page.reload();
+      await device.waitUntilRunning();
+      expect(await askOrg()).toBe(200);
+    });
+
     it.each([
       { questions: 1, offer: "Sign in" },
       { questions: 9, offer: "Try again" },

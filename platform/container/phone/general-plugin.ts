@@ -25,7 +25,7 @@ export function generalPlugin(context: PhoneContext): Actions<"KLORGeneralPlugin
     getAuthorizationState: () =>
       JSON.stringify({
         STATE: "",
-        ...signIn.takeTokens(),
+        ...signIn.tokens,
         login_url: signIn.loginUrl,
         client_key: signIn.clientId,
         login_page: "/sign-in",
@@ -34,7 +34,11 @@ export function generalPlugin(context: PhoneContext): Actions<"KLORGeneralPlugin
         package: "com.tarvonel.mobile.android.default",
       }),
     showMenu: () => undefined,
-    hideMenu: () => undefined,
+    // a page hides the login page's menu once it has stored the sign-in, or has to say why it can't. If it is reloaded before
+    // that, it needs the same tokens again
+    hideMenu: () => {
+      signIn.tokens = {};
+    },
     signOut: () => signIn.forget(),
 
     getGeolocation: async () => {

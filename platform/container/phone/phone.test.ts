@@ -49,10 +49,13 @@ async function signIn(technician = "0051"): Promise<void> {
   await stage.page.waitForURL(/unified-index/);
 }
 
-it("catches what the login page hands over and gives it out once", async () => {
+it("keeps what the login page hands over until a page has dealt with it", async () => {
   await signIn();
   const tokens = { access_token: "access-1", refresh_token: "refresh-1", id: stage.org.identity };
   expect(await signInState()).toMatchObject(tokens);
+  await stage.page.reload();
+  expect(await signInState()).toMatchObject(tokens);
+  await call("KLORGeneralPlugin", "hideMenu");
   expect(await signInState()).not.toHaveProperty("access_token");
 });
 

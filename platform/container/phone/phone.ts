@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { SharedParts } from "#container/container";
 import type { Files } from "#container/files";
 import { derive } from "#container/installation";
-import { Logins, type Tokens } from "#container/logins";
+import { Logins } from "#container/logins";
 import type { Page } from "#container/page";
 import type { Connection, Device } from "#container/page/bridge-types";
 import { CallRunner } from "#container/phone/call-runner";
@@ -26,7 +26,6 @@ export class Phone implements Host {
   readonly #lastOwner: SealedFile<string>;
   /** The owner of the open workspace: the last technician who signed in, until they sign out. */
   #owner: string;
-  #tokens: Partial<Tokens> = {};
   #connection: Connection;
   /** Pages expect to hear at once when the connection is lost; a laptop has to be asked. */
   readonly #watch = setInterval(() => this.#tellConnection(), 500).unref();
@@ -45,14 +44,10 @@ export class Phone implements Host {
       loginUrl: shared.org.address,
       clientId: shared.org.clientId,
       timeout: shared.timeout,
-      takeTokens: () => {
-        const tokens = this.#tokens;
-        this.#tokens = {};
-        return tokens;
-      },
+      tokens: {},
       renewals: new Renewals(),
       forget: () => {
-        this.#tokens = {};
+        this.#signIn.tokens = {};
         this.#owner = NOBODY;
         this.#lastOwner.remove();
       },
@@ -73,7 +68,7 @@ export class Phone implements Host {
     const tokens = await this.#logins.finish(answer);
     this.#owner = this.#workspaces.ownerOf(this.shared.org.address, tokens.id);
     this.#lastOwner.write(this.#owner);
-    this.#tokens = tokens;
+    this.#signIn.tokens = tokens;
   }
 
   filesOf(application: string): Files | undefined {

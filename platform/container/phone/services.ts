@@ -24,8 +24,8 @@ export interface PhoneSignIn {
   clientId: string;
   /** Minutes that a request may take. */
   timeout: number;
-  /** The tokens of a sign-in that has just ended; they are given out only once. */
-  takeTokens(): Partial<Tokens>;
+  /** What the login page has handed over, until a page has dealt with it. */
+  tokens: Partial<Tokens>;
   renewals: Renewals;
   /** Called when the technician signs out. */
   forget(): void;
