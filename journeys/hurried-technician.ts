@@ -1,4 +1,5 @@
 import type { Frame, Page } from "playwright-core";
+import { vi } from "vitest";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/synchronizer/sync-impl";
 import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import type { Device } from "./device.ts";
@@ -116,10 +117,12 @@ export class HurriedTechnician {
   /** Waits until the application has reported, once, that the last typed text was lost in the power cut. */
   async #hearOfLostWork(): Promise<void> {
     const { page } = this.device;
-    await page.waitForFunction(async () => {
-      const query = "SELECT value FROM ClientCache WHERE key = 'UNSAVED_WORK' AND value <> '[]'";
-      return (await com.tarvonel.client.offline.sal.model.utils.execQuery({ query })).length === 0;
-    });
+    const isTold = () =>
+      page.evaluate(async () => {
+        const query = "SELECT value FROM ClientCache WHERE key = 'UNSAVED_WORK' AND value <> '[]'";
+        return (await com.tarvonel.client.offline.sal.model.utils.execQuery({ query })).length === 0;
+      });
+    await vi.waitUntil(isTold, { timeout: 30_000 });
     if (await page.getByText(LOST_WORK).isVisible()) await page.getByRole("button", { name: "OK" }).tap();
   }
 

@@ -252,11 +252,12 @@ it("keeps the consent to be located where a laptop doesn't find out where it is"
 it("cleans up when it is due, and leaves the application free when that can't begin", async () => {
   await open("tablet");
   const { page, container } = device;
-  await page.waitForFunction(async () => {
-    const query = "SELECT key FROM ClientCache WHERE key = 'SCHEDULED_SYNC_TIME.ONECALLSYNC'";
-    const times = await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
-    return times.length > 0; // the first start has scheduled its purge
-  });
+  const isScheduled = () =>
+    page.evaluate(async () => {
+      const query = "SELECT key FROM ClientCache WHERE key = 'SCHEDULED_SYNC_TIME.ONECALLSYNC'";
+      return (await com.tarvonel.client.offline.sal.model.utils.execQuery({ query })).length > 0;
+    });
+  await expect.poll(isScheduled).toBe(true); // the first start has scheduled its purge
   for (const outcome of ["No Connectivity", "Success"]) {
     await page.evaluate(async () => {
       const query =
