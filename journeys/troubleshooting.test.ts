@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import type { Locator, Page } from "playwright-core";
 import { beforeEach, expect, it } from "vitest";
 import type { Org } from "#org/org";
@@ -84,6 +86,18 @@ it("takes documents along, and opens them where there is no signal", async () =>
     await documents().filter({ hasText: name }).tap();
     await expect.poll(() => tablet.opened.at(-1)).toMatch(new RegExp(`TroubleshootDocuments.*_${name}`));
   }
+});
+
+it("fetches a document again whose file has vanished from the device", async () => {
+  await takeAlong("Setup");
+  const row = documents().filter({ hasText: "Setup" });
+  await row.tap();
+  await expect.poll(() => tablet.opened.at(-1)).toContain("_Setup");
+  const file = tablet.opened.at(-1)!;
+  await rm(file);
+  await page.waitForTimeout(300); // faster would be a double tap
+  await row.tap();
+  await expect.poll(() => existsSync(file)).toBe(true);
 });
 
 it("has what is on the device at once, however long the office takes", async () => {

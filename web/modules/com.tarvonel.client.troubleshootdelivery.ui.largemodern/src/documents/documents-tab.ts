@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { placeOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files/attachment";
 import { openFile } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files/open-file";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { File } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
@@ -38,7 +39,7 @@ export class Documents extends KLORContainer<DocumentsOptions> {
     super.initialize();
     this.#list = this.add<DocumentsView>(DocumentsView.create());
     this.#list.on("download", (_list, document: ListedDocument) => this.#download(document));
-    this.#list.on("open", (_list, document: ListedDocument) => open(document));
+    this.#list.on("open", (_list, document: ListedDocument) => void this.#open(document));
   }
 
   get #store(): Store {
@@ -78,6 +79,14 @@ export class Documents extends KLORContainer<DocumentsOptions> {
     } else if (this.element.checkVisibility()) alert("No records to display");
   }
 
+  /** If the file has vanished from the device since it was downloaded, it is downloaded again. */
+  async #open(document: ListedDocument): Promise<void> {
+    const file = new File(productDocumentFile(document));
+    const { isHere } = await placeOf({ Id: document.Id, file, downloaded: "true", size: 0 });
+    if (isHere) void openFile(KLOR.getCurrentApplication()!, file);
+    else this.#download(document);
+  }
+
   #download(document: ListedDocument): void {
     const { Id } = document;
     const download = this.#fetch(document).finally(() => downloads.delete(Id));
@@ -110,11 +119,6 @@ export class Documents extends KLORContainer<DocumentsOptions> {
   #mark(id: string, online: ListedDocument["online"]): void {
     if (!this.isDestroyed) this.#store.getById(id)?.set("online", online);
   }
-}
-
-function open(document: ListedDocument): void {
-  const file = new File(productDocumentFile(document));
-  void openFile(KLOR.getCurrentApplication()!, file);
 }
 
 function alert(message: string): void {
