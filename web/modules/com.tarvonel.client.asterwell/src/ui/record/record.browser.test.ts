@@ -520,6 +520,19 @@ it("keeps an edit to which the rules object on the page, and in the cache, when 
   expect([page.getByRole("alertdialog").query(), held.size]).toEqual([null, 1]);
 });
 
+it("says which edit is lost, and forgets it, when the office's new configuration comes and its record has gone", async () => {
+  await userEvent.fill(field("Name"), "Bad pump");
+  await userEvent.tab();
+  await expect.element(page.getByRole("alert")).toBeVisible();
+  (document.activeElement as HTMLElement).blur();
+  stored.delete("pump");
+  record.meta.triggerEvent(new Event("MODEL.UPDATE", record.meta));
+  const message = page.getByRole("alertdialog");
+  await expect.element(message).toHaveTextContent("Bad pump: Name");
+  await userEvent.click(message.getByRole("button"));
+  await expect.poll(() => held.size).toBe(0);
+});
+
 it("tells only whoever chooses a record that it has gone, and nobody whose sync has taken it away", async () => {
   const showQuickMessage = vi.fn();
   Object.assign(AbstractApplication.currentApp!, { showQuickMessage });

@@ -8,6 +8,7 @@ import type { Root as Metamodel } from "../../metamodel/root.ts";
 import type { IBTree } from "../ibtree/ib-tree.ts";
 import type { IBNode } from "../ibtree/node.ts";
 import { isPlace } from "../ibtree/plant-tree.ts";
+import { isOnDevice } from "../ibtree/tree-choice.ts";
 import type { RecordInformation } from "../recordInformation/record-information.ts";
 import { saveOutOfSight, tellOfLoss, unsaved } from "../saving.ts";
 import { application, type ScreenOptions } from "../screen.ts";
@@ -177,23 +178,23 @@ export class Record extends Container<RecordOptions> {
   }
 
   /**
-   * Takes the last edit, and makes sure that the technician is told if it can't be saved. A record that is about to come back to
-   * the page brings the edit along, with the rules' objections to it.
+   * Takes the last edit, and makes sure that the technician is told if it can't be saved. If the page is about to show the record
+   * again, as `next`, the edit comes back with it, and so do the rules' objections, unless a sync has removed the record.
    */
-  #leave(comesBack = false): void {
+  #leave(next?: IBNode): void {
     const record = this.#record;
     if (!record) return;
     this.#view!.takeEdits();
     const { unusable } = this.#view!;
     this.#endDispute();
     this.#record = undefined;
-    this.#questions = Promise.all([this.#questions, this.#settleLeft(record, unusable, comesBack)]);
+    this.#questions = Promise.all([this.#questions, this.#settleLeft(record, unusable, next)]);
   }
 
-  async #settleLeft(record: EditedRecord, unusable: string[], comesBack: boolean): Promise<void> {
+  async #settleLeft(record: EditedRecord, unusable: string[], next?: IBNode): Promise<void> {
     if (unusable.length > 0) await tellOfLoss(unusable, record.name);
     await savesEnd(record.id);
-    if (comesBack && !record.isStored) return;
+    if (next && !record.isStored && (await isOnDevice(next))) return;
     if (record.findings) await this.#askAbout(record); // the technician had hardly any time to see them on the page
   }
 
@@ -215,8 +216,8 @@ export class Record extends Container<RecordOptions> {
     if (answer === "no") await record.giveUp();
   }
 
-  #reset(comesBack = false): void {
-    this.#leave(comesBack);
+  #reset(next?: IBNode): void {
+    this.#leave(next);
     this.#node = this.#view = undefined;
     for (const view of this.#views.values()) view.destroy();
     this.#views.clear();
@@ -228,7 +229,7 @@ export class Record extends Container<RecordOptions> {
     await this.tree.workEnds(() => this.element.querySelector(":focus:read-write") !== null);
     if (this.isDestroyed) return;
     const node = this.#node;
-    this.#reset(node !== undefined);
+    this.#reset(node);
     if (node) void this.#show(node); // the sync may also have removed the record, and then the tree clears the page
     await this.#saveHeld();
   }
