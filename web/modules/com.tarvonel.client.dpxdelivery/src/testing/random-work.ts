@@ -268,6 +268,9 @@ export class RandomWork extends BookedDevice {
 
     const after = this.read();
     before.rename();
+    const isLineOfRemoved = ([name, { parentId }]: [string, { parentId: string }]) =>
+      parentId !== "" && isLocalId(name) && wanted.removed.includes(this.nameOf(parentId));
+    wanted.removed.push(...[...before.waiting].filter(isLineOfRemoved).map(([name]) => name));
     if (hasSnippet) {
       isAlone = false; // the snippet may change anything
       // a record that the org already has may only have left the device, for example an appointment far in the future
