@@ -3,6 +3,7 @@ import { FieldSet } from "#modules/com.tarvonel.client.data/src/impl";
 import { findTable, type Row } from "../tables.ts";
 import { TestDevice } from "../testing/device.ts";
 import { Cache, Data, MetaData, type OfflineRecord, type RecordData, type ReferenceValue, SyncData } from "../utils.ts";
+import { update } from "./statements.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const KNOWN_ORDER = "a0W000000000001AAA";
@@ -190,6 +191,24 @@ describe("a save", () => {
     await save((order) => order.setValue(field, after));
     expect(JSON.parse(String(log()[1]!["new_values"]))).toEqual({ Id: KNOWN_ORDER, [`ZAVAZ__${field}__c`]: after });
   });
+
+  it.each([
+    { field: "City", read: "oslo", brought: "Oslo", typed: "Moss" },
+    { field: "Latitude", read: null, brought: 0, typed: 54.3 },
+    { field: "Latitude", read: 0, brought: null, typed: 54.3 },
+  ])(
+    "asks where a sync has made $brought of $read in the same field since",
+    async ({ field, read, brought, typed }) => {
+      const bring = (value: string | number | null, LastModifiedDate: string) =>
+        device.run(update<string>(ORDER, { [`ZAVAZ__${field}__c`]: value, LastModifiedDate }, { Id: KNOWN_ORDER }));
+      bring(read, "2026-01-01 08:00:00");
+      const order = await Data.getRecord({ Id: KNOWN_ORDER });
+      bring(brought, "2026-01-01 09:00:00");
+      order.setValue(field, typed);
+      await order.writeRecord();
+      expect(device.read("SELECT Id FROM ClientSyncConflict")).toEqual([{ Id: KNOWN_ORDER }]);
+    },
+  );
 
   it("is whole or not there when the power fails between any two of its requests", async () => {
     const outcomes = new Set<string>();

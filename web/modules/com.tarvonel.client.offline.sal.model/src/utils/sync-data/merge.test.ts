@@ -64,6 +64,26 @@ it.each<Example>([
     disputed: ["city"],
   },
   {
+    when: "others have typed a 0 into the empty field",
+    edits: [city("", 12)],
+    theirs: { city: 0 },
+    merged: [city(0, 12)],
+    disputed: ["city"],
+  },
+  {
+    when: "others have emptied the field, and a 0 was typed here",
+    edits: [city(5, 0)],
+    theirs: { city: null },
+    merged: [city("", 0)],
+    disputed: ["city"],
+  },
+  {
+    when: "others have typed the same without the blank at its end",
+    edits: [city("Moss", "Oslo ")],
+    theirs: { city: "Oslo" },
+    merged: [city("Oslo", "Oslo ")],
+  },
+  {
     when: "others have changed what an edit only mentions",
     edits: [edit({ city: "Moss", zip: "1" }, { city: "Oslo" })],
     theirs: { city: "Moss", zip: "2" },
@@ -98,6 +118,13 @@ it.each<Example>([
     edits: [edit({}, { note: "Ring" }, true), city("Moss", "Oslo")],
     theirs: { city: null },
     merged: [edit({}, { note: "Ring" }, true), city("", "Oslo")],
+    disputed: ["city"],
+  },
+  {
+    when: "the answer got lost, and others have typed a 0 into the field that was emptied",
+    edits: [city(5, "", true)],
+    theirs: { city: "0" },
+    merged: [city("0", "", true)],
     disputed: ["city"],
   },
   {

@@ -156,8 +156,9 @@ function joiningParts({ read, write }: Parts): Join {
   };
 }
 
+/** Blanks at the end don't count, since the server cuts them off. */
 export function isSame(one: unknown, other: unknown): boolean {
-  return String(comparable(one)) === String(comparable(other));
+  return textOf(one).trimEnd() === textOf(other).trimEnd();
 }
 
 /**
@@ -165,8 +166,13 @@ export function isSame(one: unknown, other: unknown): boolean {
  * nothing remains.
  */
 export function isFormOf(sent: unknown, held: unknown): boolean {
-  if (wordsIn(sent) === "") return [sent, held].every((value) => String(comparable(value)).trim() === "");
+  if (wordsIn(sent) === "") return textOf(sent).trim() === textOf(held).trim();
   return (wordsIn(sent) === wordsIn(held) && pointsIn(sent) === pointsIn(held)) || choicesIn(sent) === choicesIn(held);
+}
+
+/** An unticked box is as good as empty, but a 0 was typed by somebody. */
+function textOf(value: unknown): string {
+  return String(value) === "0" ? "0" : String(comparable(value));
 }
 
 /** The server lists several choices in an order of its own. */

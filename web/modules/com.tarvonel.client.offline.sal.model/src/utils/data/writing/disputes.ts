@@ -58,6 +58,7 @@ function disputed({ Id, objectName, values, known }: Overwriting): Sql {
 
 function differs(column: string, value: unknown): string {
   const name = sqlName(column);
-  if (comparable(value) === "") return `coalesce(${name}, '') NOT IN ('', 'false', '0', 0)`;
-  return `${name} IS NOT ${sqlLiteral(value as SqlValue)}`;
+  if (String(value) === "0") return `coalesce(${name}, '') NOT IN ('0', 0)`;
+  if (comparable(value) === "") return `coalesce(${name}, '') NOT IN ('', 'false')`;
+  return `${name} IS NOT ${sqlLiteral(value as SqlValue)} COLLATE BINARY`; // the column itself ignores letter case
 }
