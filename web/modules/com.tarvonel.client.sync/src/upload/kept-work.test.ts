@@ -509,21 +509,23 @@ const valueAtOrg = async (object: string, Id: string, field: string) =>
   (await technician.query<Record<string, unknown>>(`SELECT ${field} FROM ${object} WHERE Id = '${Id}'`))[0]![field];
 const countAtOrg = async () => Number((await valueAtOrg(ORDER, KNOWN, COUNT)) ?? 0);
 
-it("loses no visit that a colleague counts after an answer got lost and the technician has counted another one", async () => {
-  const visits = new Visits();
-  const first = await countAtOrg();
-  await visits.count(device, KNOWN, "");
-  org.switches.mishaps.push({ kind: "answer lost", on: "ONE_CALL_SYNC" });
+it.each([
+  { lost: "a visit", counted: 4 },
+  { lost: "a city", counted: 3 },
+])("adds up the visits of two people after the answer about $lost got lost", async ({ lost, counted }) => {
+  const [visits, first] = [new Visits(), await countAtOrg()];
+  if (lost === "a city") await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+  else await visits.count(device, KNOWN, "");
+  device.device.lastWords = "PUT_UPDATE";
   void device.sync();
-  await expect.poll(countAtOrg).toBe(first + 1);
+  await expect.poll(() => device.device.requestsLeft).toBeLessThanOrEqual(0);
   await device.restart();
-  org.switches.mishaps.length = 0;
   await device.takeUp();
-  await visits.count(device, KNOWN, "");
+  for (let visit = 0; visit < 2; visit++) await visits.count(device, KNOWN, "");
   await (await Office.open(org)).change(ORDER, { Id: KNOWN, [COUNT]: (await countAtOrg()) + 1 });
   await device.sync();
   await device.sync();
-  expect(conflicts().length > 0 || (await countAtOrg()) === first + 3).toBe(true);
+  expect([await countAtOrg(), ...conflicts(), ...unsent()]).toEqual([first + counted]);
 });
 
 it.each([

@@ -27,14 +27,12 @@ export class SuccessiveUpdates extends UploadStep {
     await this._initSQLServiceRequest({
       query: update("DpxWebServiceActionsLog", { sync_type: "" }, { sync_type: "successive" }),
     });
+    await this.#askForUnheard();
+    if (this._getState("FAILED")) return;
     const insisted = await this.#insistedOn();
     const saved = await this._initSQLServiceRequest<Waiting>({ query: "SELECT * FROM ClientSuccSyncLog" });
     const rows = saved.filter(({ Id }) => !insisted.includes(Id));
-    if (rows.length > 0) {
-      await this.#askForUnheard();
-      if (this._getState("FAILED")) return;
-      await this.#replay(rows);
-    }
+    if (rows.length > 0) await this.#replay(rows);
     await this.#takeBackDeleted();
     const references = await this._updateUnsyncableRecords(SyncData.getOpenRecordRemoteIds());
     await this._doSyncConflictDeletes();
@@ -54,7 +52,7 @@ export class SuccessiveUpdates extends UploadStep {
 
   /**
    * If the answer to a change got lost, and the technician has changed the record again, only the server knows from which
-   * values the second change starts.
+   * values the second change starts. This adds others' counts and answers to what waits, so it has to come first.
    */
   async #askForUnheard(): Promise<void> {
     const unheard = await this._readIds(`SELECT Id FROM ClientSyncLog WHERE sent = 'true' AND operation = 'update'
