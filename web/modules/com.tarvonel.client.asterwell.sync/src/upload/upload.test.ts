@@ -759,16 +759,23 @@ it("leaves a field to others once the technician has typed its former value back
   ]);
 });
 
-it("keeps what is typed while a sync finds that the technician has typed the former value back", async () => {
+it.each([
+  { when: "finds that the technician has typed the former value back", question: 1 },
+  { when: "then fetches the org's version", question: 2 },
+])("keeps what is typed while a sync $when, and asks nothing about it", async ({ question }) => {
   const [pump] = device.read<Record<string, string>>(`SELECT Name FROM ${MACHINE} WHERE Id = '${FILLER}'`);
   await change(MACHINE, FILLER, { Name: "Typed here" });
   await change(MACHINE, FILLER, pump!);
   const { findAllowed } = Http.prototype;
-  vi.spyOn(Http.prototype, "findAllowed").mockImplementationOnce(async function (this: Http, ...question) {
-    await change(MACHINE, FILLER, { ZAVAZ__Serial_Lot_Number__c: "77" });
-    return findAllowed.apply(this, question);
+  let questions = 0;
+  const asking = vi.spyOn(Http.prototype, "findAllowed").mockImplementation(async function (this: Http, ...asked) {
+    if (++questions === question) await change(MACHINE, FILLER, { ZAVAZ__Serial_Lot_Number__c: "77" });
+    return findAllowed.apply(this, asked);
   } as typeof findAllowed);
-  for (const _ of [1, 2]) await device.sync({ type: "incremental" });
+  await device.sync({ type: "incremental" });
+  asking.mockRestore();
+  expect(conflicts()).toEqual([]);
+  await device.sync({ type: "incremental" });
   expect([...conflicts(), ...waiting()]).toEqual([]);
   const both = { ...pump, ZAVAZ__Serial_Lot_Number__c: "77" };
   expect(await atOrg(MACHINE, `Id = '${FILLER}'`, Object.keys(both).join())).toMatchObject([both]);
