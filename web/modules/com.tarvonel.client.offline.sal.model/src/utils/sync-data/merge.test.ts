@@ -143,6 +143,13 @@ it.each<Example>([
     disputed: ["city"],
   },
   {
+    when: "an answer about another question got lost, and others have corrected the spelling of this one since",
+    edits: [city(answers({ a: "oslo", b: "1" }), answers({ a: "oslo", b: "5" }), true)],
+    theirs: { city: answers({ a: "Oslo", b: "5" }) },
+    kind: "answered",
+    merged: [city(answers({ a: "Oslo", b: "5" }), answers({ a: "Oslo", b: "5" }), true)],
+  },
+  {
     when: "the office's rules have made something else of what was sent",
     edits: [city("Oslo", "Moss"), edit({}, { city: "OSLO 1" })],
     theirs: { city: "OSLO 1" },

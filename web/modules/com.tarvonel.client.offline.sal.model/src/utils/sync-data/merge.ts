@@ -92,6 +92,12 @@ const JOINS: Record<Kind, Join> = {
   computed: keepMine,
 };
 
+/**
+ * The server keeps these as they were sent. If an answer looks like another form of the one that was sent, somebody else
+ * has corrected it.
+ */
+const COMBINED: (Kind | undefined)[] = ["answered", "measured", "counted"];
+
 /** `theirs` are the server's present values. A field that is missing there stays as it is. */
 export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readonly<Record<string, Kind>> = {}): Merged {
   const edits = given.map((edit) => ({ ...edit, base: { ...edit.base }, mine: { ...edit.mine } }));
@@ -110,7 +116,7 @@ export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readon
     const isNews =
       touching.some(({ mine }) => name in mine) &&
       !(isCounted ? begun : known).some((values) => name in values && isSame(values[name], value)) &&
-      (isCounted || !arrived.some((values) => name in values && isFormOf(values[name], value)));
+      (COMBINED.includes(kind) || !arrived.some((values) => name in values && isFormOf(values[name], value)));
     if (isNews && kind === "computed") merged.isComputedElsewhere = true;
     const join = isNews ? (kind ? JOINS[kind] : ask) : keepMine;
     if (putOnTop(touching, name, value, join)) merged.disputed.push(name);
