@@ -4,8 +4,16 @@ import { type Cached, caching } from "#modules/com.tarvonel.client.asterwell.off
 import { explorerSync } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { forgettingAllDue } from "./all-due.ts";
-import { creatingAnew, creatingIfMissing, NAMES, tablesLeftEmpty, UNSENT } from "./own-tables.ts";
+import {
+  creatingAnew,
+  creatingIfMissing,
+  NAMES,
+  tablesLeftEmpty,
+  UNSENT,
+  UNSENT_IDS_OF_EXPLORER,
+} from "./own-tables.ts";
 import { placingRecords } from "./placement.ts";
 import { IBSyncProvider } from "./providers/installed-products.ts";
 import { LocationSyncProvider } from "./providers/locations.ts";
@@ -52,6 +60,7 @@ export async function finish(sync: SyncRun, providers: SyncProvider[]): Promise<
   await runAsOne([
     ...ownTables(sync),
     ...forgettingGivenUp(sync),
+    ...forgettingTakenBack(sync),
     ...placed,
     ...providers.flatMap((provider) => provider.cleanup()),
     ...("LastDataSyncTime" in cached ? [forgettingSent, forgettingAskedAbout, forgettingAllDue] : []),
@@ -90,6 +99,15 @@ function forgettingGivenUp({ givenUp }: SyncRun): Sql[] {
     (log) => `DELETE FROM ${log} WHERE Id IN (SELECT Id ${conflicts})`,
   );
   return [...logs, `DELETE ${conflicts}`];
+}
+
+/** Edits that the technician has taken back leave nothing to decide. If they have edited the record again since, all stays. */
+function forgettingTakenBack({ givenUp, takenBack }: SyncRun): Sql[] {
+  const fetched = takenBack.filter(({ Id }) => givenUp.includes(Id));
+  return fetched.flatMap(({ Id, changedAt }) => [
+    deleteFrom<string>("ClientSyncLog", { Id, LastModifiedDate: changedAt }),
+    `${deleteFrom("ClientSyncConflict", { Id })} AND Id NOT IN (${UNSENT_IDS_OF_EXPLORER})`,
+  ]);
 }
 
 /** The time is when the run began, not when it ended: changes made in the org meanwhile belong to the next run. */

@@ -56,6 +56,8 @@ export class SyncRun {
   templates: ProductTemplate[] = [];
   /** Ids of changed records for which the technician prefers the org's version. */
   readonly givenUp: string[] = [];
+  /** Changes that the technician has taken back. Their records get the org's version unless they are edited once more. */
+  readonly takenBack: { Id: string; objectName: string; changedAt: string }[] = [];
   /** Fetch only what has changed in the org since this time. Without it, everything is fetched. */
   lastDataSyncTime?: string;
   /** Whether an initial sync keeps the technician's unsent changes. */

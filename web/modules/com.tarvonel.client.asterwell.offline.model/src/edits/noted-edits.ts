@@ -22,7 +22,7 @@ export function notingEdit(edit: Planned, waiting: readonly LoggedRecord[]): Sql
   return [
     ...removingEntries(ids),
     addingEntry(table, ids[0]!, objectName, logged(base)),
-    ...(fields.length > 0 ? openingDecision(ids) : []),
+    ...(fields.length > 0 ? [openingDecision(ids)] : []),
   ];
 }
 

@@ -72,23 +72,14 @@ export async function readIdsOnTheirWay(): Promise<string[]> {
 }
 
 /**
- * Withdraws a decision to give up the technician's changes, since they have edited the record again. They will be asked again,
- * unless they never were: a sync also gives up a record if they have typed its former values back.
+ * Withdraws a decision to give up the technician's changes, since they have edited the record again. They will be asked again.
  */
-export function openingDecision(recordIds: readonly string[]): Sql[] {
-  const yielded = deleteFrom<string>("ClientSyncConflict", {
-    Id: recordIds,
-    Type: "conflict",
-    Action: "SERVER_OVERRIDE",
-  });
-  return [
-    `${yielded} AND 'AskedAbout.' || Id NOT IN (SELECT Key FROM ClientCache)`,
-    update<string>(
-      "ClientSyncConflict",
-      { Action: "" },
-      { Id: recordIds, Action: ["SERVER_OVERRIDE", "CLIENT_DELETE"] },
-    ),
-  ];
+export function openingDecision(recordIds: readonly string[]): Sql {
+  return update<string>(
+    "ClientSyncConflict",
+    { Action: "" },
+    { Id: recordIds, Action: ["SERVER_OVERRIDE", "CLIENT_DELETE"] },
+  );
 }
 
 /** Marks the entries of all records below an incomplete one, since they have to wait for it, and unmarks all others. */

@@ -108,8 +108,19 @@ export class IncrementalSyncProvider extends SyncProvider {
     explorerSync().notify({ type: "success", msg });
   }
 
-  /** Fetches the org's version of records if the technician prefers it. Records that the org no longer has are removed. */
+  /**
+   * Fetches the org's version of records if the technician prefers it, or has taken their changes back. Records that are given up
+   * and that the org no longer has are removed.
+   */
   async #restore(): Promise<void> {
+    for (const [objectName, changes] of groupsOf(this.sync.takenBack, (change) => change.objectName)) {
+      this.sync.givenUp.push(
+        ...(await this.downloadByIds(
+          objectName,
+          changes.map(({ Id }) => Id),
+        )),
+      );
+    }
     const query = selectFrom<string>("ClientSyncConflict", { Action: "SERVER_OVERRIDE" });
     const rows = await execQuery<{ Id: string; ObjectName: string }>({ query });
     for (const [objectName, conflicts] of groupsOf(rows, ({ ObjectName }) => ObjectName)) {

@@ -1,7 +1,7 @@
 import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { MODIFIED_ONLINE } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
-import { insertIf, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 
@@ -32,19 +32,9 @@ export function notingDispute(Id: string, ObjectName: string, version: { LastMod
   ];
 }
 
-/**
- * Notes that none of the technician's changes are left, so that the org's version is fetched. If they have edited the record
- * since `changedAt`, nothing is noted, and the next sync looks at it again.
- */
-export function notingYield(Id: string, ObjectName: string, changedAt: string): Sql {
-  const isUnedited = `EXISTS (${selectFrom<string>("ClientSyncLog", { Id, LastModifiedDate: changedAt })})`;
-  const conflict = { Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, Action: "SERVER_OVERRIDE" };
-  return noting(conflict, isUnedited);
-}
-
-function noting(conflict: Record<string, string>, condition?: Sql): Sql {
+function noting(conflict: Record<string, string>): Sql {
   const told = `instr(Message, ${sqlLiteral(CLOSED)})`;
-  return `${adding(conflict, condition)} ON CONFLICT (Id) DO UPDATE
+  return `${adding(conflict)} ON CONFLICT (Id) DO UPDATE
     SET (Type, CreatedDate) = (excluded.Type, excluded.CreatedDate),
       Message = excluded.Message || iif(${told}, '; ' || substr(Message, ${told}), ''),
       Action = iif(Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE')
@@ -58,6 +48,6 @@ export function notingLoss(Id: string, ObjectName: string, Message: string): Sql
       Action = iif(Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE'), Action, '')`;
 }
 
-function adding(conflict: Record<string, string>, condition: Sql = "TRUE"): Sql {
-  return insertIf<string>(condition, "ClientSyncConflict", { CreatedDate: new Date().toISOString(), ...conflict });
+function adding(conflict: Record<string, string>): Sql {
+  return insertInto<string>("ClientSyncConflict", { CreatedDate: new Date().toISOString(), ...conflict });
 }

@@ -9,7 +9,7 @@ import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { merge } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import type { SyncRun } from "../sync-run.ts";
-import { notingDispute, notingYield } from "./conflicts.ts";
+import { notingDispute } from "./conflicts.ts";
 import { readSent } from "./sent-values.ts";
 import type { WaitingChange } from "./waiting-changes.ts";
 
@@ -20,7 +20,7 @@ export interface Change extends WaitingChange {
 
 type Version = StoredRecord & { LastModifiedDate: string };
 
-/** Returns the changes that can be sent. For the others, returns statements that note a conflict, or that no change is left. */
+/** Returns the changes that can be sent, and statements that note a conflict for others. Some may have been taken back. */
 export async function mergeWithOrg(
   sync: SyncRun,
   given: readonly Change[],
@@ -33,7 +33,7 @@ export async function mergeWithOrg(
     const [version, gone] = [versions.get(Id), sent.get(Id)];
     const change = version ? stillWanted(sync, before, gone) : before;
     if (!change) {
-      notes.push(notingYield(Id, objectName, before.changedAt));
+      sync.takenBack.push(before);
       continue;
     }
     const until = undisputedUntil(sync, change, version, gone);

@@ -17,12 +17,8 @@ export function insertInto<Table extends string>(table: Table, row: Values<Table
 
 /** Inserts the row if the UPDATE before it in the same list has found none. */
 export function insertIfNotUpdated<Table extends string>(table: Table, row: Values<Table>): Sql {
-  return insertIf("changes() = 0", table, row);
-}
-
-export function insertIf<Table extends string>(condition: Sql, table: Table, row: Values<Table>): Sql {
   const columns = Object.keys(row).map(sqlName).join(", ");
-  return `INSERT INTO ${sqlName(table)} (${columns}) SELECT ${sqlLiteral(Object.values(row))} WHERE ${condition}`;
+  return `INSERT INTO ${sqlName(table)} (${columns}) SELECT ${sqlLiteral(Object.values(row))} WHERE changes() = 0`;
 }
 
 /**
