@@ -102,9 +102,8 @@ function forgettingGivenUp({ givenUp }: SyncRun): Sql[] {
 }
 
 /** Edits that the technician has taken back leave nothing to decide. If they have edited the record again since, all stays. */
-function forgettingTakenBack({ givenUp, takenBack }: SyncRun): Sql[] {
-  const fetched = takenBack.filter(({ Id }) => givenUp.includes(Id));
-  return fetched.flatMap(({ Id, changedAt }) => [
+function forgettingTakenBack({ takenBack }: SyncRun): Sql[] {
+  return takenBack.flatMap(({ Id, changedAt }) => [
     deleteFrom<string>("ClientSyncLog", { Id, LastModifiedDate: changedAt }),
     `${deleteFrom("ClientSyncConflict", { Id })} AND Id NOT IN (${UNSENT_IDS_OF_EXPLORER})`,
   ]);

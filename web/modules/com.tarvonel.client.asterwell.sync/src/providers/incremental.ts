@@ -71,11 +71,12 @@ export class IncrementalSyncProvider extends SyncProvider {
    * Writes the restored records into Ferrodesk, too. It has the technician's version, and its own syncs have skipped the org's.
    */
   async #showRestored(): Promise<void> {
-    const { givenUp } = this.sync;
-    if (givenUp.length === 0) return;
+    const { givenUp, takenBack } = this.sync;
+    const ids = [...givenUp, ...takenBack.map(({ Id }) => Id)];
+    if (ids.length === 0) return;
     const restored = sentObjects().map(async (objectName) => {
       const fields = this.sync.describe(objectName).fields.map(({ name }) => name);
-      const query = selectFrom<string>(objectName, { Id: givenUp }).replace("*", fields.join(", "));
+      const query = selectFrom<string>(objectName, { Id: ids }).replace("*", fields.join(", "));
       return (await execQuery<StoredRecord>({ query })).map((record) => updateOf(objectName, record));
     });
     await changeInFerrodesk((await Promise.all(restored)).flat());
@@ -114,12 +115,8 @@ export class IncrementalSyncProvider extends SyncProvider {
    */
   async #restore(): Promise<void> {
     for (const [objectName, changes] of groupsOf(this.sync.takenBack, (change) => change.objectName)) {
-      this.sync.givenUp.push(
-        ...(await this.downloadByIds(
-          objectName,
-          changes.map(({ Id }) => Id),
-        )),
-      );
+      const ids = changes.map(({ Id }) => Id);
+      await this.downloadByIds(objectName, ids);
     }
     const query = selectFrom<string>("ClientSyncConflict", { Action: "SERVER_OVERRIDE" });
     const rows = await execQuery<{ Id: string; ObjectName: string }>({ query });

@@ -393,6 +393,15 @@ it.each([
   expect([waiting(), conflicts()]).toEqual([[], []]);
 });
 
+it("leaves a part where it was when the technician has moved it away from there and back", async () => {
+  const [seal, yard] = ["a0I000000000003EAA", "a0S000000000004EAA"];
+  await (await Office.open(org)).change(MACHINE, { Id: seal, ZAVAZ__Site__c: yard });
+  await device.sync({ type: "incremental" });
+  for (const site of ["a0S000000000001EAA", yard]) await change(MACHINE, seal, { ZAVAZ__Site__c: site });
+  await device.sync({ type: "incremental" });
+  expect(await atOrg(MACHINE, `Id = '${seal}'`, "ZAVAZ__Site__c")).toMatchObject([{ ZAVAZ__Site__c: yard }]);
+});
+
 it("leaves a part in the place that others have chosen for it when its machine's move is given up", async () => {
   const [seal, yard] = ["a0I000000000003EAA", "a0S000000000004EAA"];
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: FILLER, Parent: "", Site: "a0S000000000001EAA" } });
