@@ -14,7 +14,7 @@ import { notingMoved } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import type { SyncRun } from "../sync-run.ts";
 import { CHANGED_SINCE, notingRefusal } from "./conflicts.ts";
 import { type Change, mergeWithOrg } from "./merged-changes.ts";
-import { notingSent } from "./sent-values.ts";
+import { basingOnSent, forgettingEarlier, notingSent } from "./sent-values.ts";
 import { AT_ONCE, readWaiting, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
 /** Empty fields of these types are sent as null, since the org refuses an empty text. */
@@ -101,6 +101,8 @@ function settling({ Id, objectName, changedAt, hidden, edits, record }: WaitingC
   const isAllSent = Object.keys(hidden).length === 0;
   return [
     isAllSent ? deleteFrom<string>("ClientSyncLog", entry) : update<string>("ClientSyncLog", logged(hidden), entry),
+    ...basingOnSent(Id, edits?.mine ?? {}),
+    forgettingEarlier(Id, changedAt),
     deleteFrom("ClientSyncConflict", { Id }),
     ...(objectName === objectOf("IB") ? notingMoved([{ ...(edits?.mine ?? record), Id }]) : []),
   ];

@@ -18,7 +18,7 @@ import { askDescribe, isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { notingRefusal } from "./conflicts.ts";
 import { draftStatements, joiningStatements, replacingStatements, type TakenRecord } from "./new-ids.ts";
-import { notingSent, renamingSent } from "./sent-values.ts";
+import { basingOnSent, notingSent, renamingSent } from "./sent-values.ts";
 import { type Attempt, findTaken, notingAttempt, readAttempt, readBeginning, type SentRecord } from "./unanswered.ts";
 import { AT_ONCE, readWaiting, sentObjects, valueForOrg, type WaitingChange } from "./waiting-changes.ts";
 
@@ -228,7 +228,10 @@ async function takeOver(
     const replacing = replacingStatements(sync, left.objectName, taken);
     const made = left.objectName === packageName("Installed_Product__c") ? taken : [];
     const notes = [...taken.flatMap(remembering), ...notingMade(made.map(({ serverId }) => serverId))];
-    await runAsOne([...joining, ...replacing, ...drafts, ...notes, ...also, notingAttempt(left)]);
+    const basing = taken.flatMap(({ localId, values }) =>
+      basingOnSent(localId, toStoredValues(left.objectName, { ...values })),
+    );
+    await runAsOne([...basing, ...joining, ...replacing, ...drafts, ...notes, ...also, notingAttempt(left)]);
   });
   sync.state.insertRecordsMap.push(...taken.map(({ localId, serverId: remoteId }) => ({ localId, remoteId })));
 }

@@ -14,6 +14,26 @@ export function notingSent(recordId: string, changedAt: string, values: FieldVal
   return caching(`SentValues.${recordId}.${changedAt}`, JSON.stringify(values));
 }
 
+/**
+ * Once the org has these values, what the technician has typed since counts as typed over them. Otherwise, a colleague's return
+ * to the value from before would look like no change at all.
+ */
+export function basingOnSent(Id: string, values: FieldValues): Sql[] {
+  const sent = sqlLiteral(JSON.stringify(values));
+  const present = `json_group_object(key, coalesce(json_extract(${sent}, '$."' || key || '"'), value))`;
+  return ["ClientSyncLog", "ClientSyncLogTransient"].map(
+    (log) => `UPDATE ${log} SET Fields = (SELECT ${present} FROM json_each(Fields))
+      WHERE Id = ${sqlLiteral(Id)} AND Fields LIKE '{_%}'`,
+  );
+}
+
+/** Forgets earlier versions: the accepted one has replaced them, so if one of them comes back, it is somebody else's. */
+export function forgettingEarlier(recordId: string, changedAt: string): Sql {
+  const own = `SentValues.${recordId}.`;
+  return `DELETE FROM ClientCache WHERE Key BETWEEN ${sqlLiteral(own)} AND ${sqlLiteral(`${own}~`)}
+    AND Key <> ${sqlLiteral(own + changedAt)}`;
+}
+
 /** The sent versions of each record. */
 export async function readSent(): Promise<Map<string, FieldValues[]>> {
   const rows = await readCachedOfRecords("SentValues.");

@@ -674,7 +674,8 @@ it.each([FILLER, "a0I_local_1_1"])(
     passSeconds(2);
     if (Id !== FILLER) await make(MACHINE, Id, { Name: "New pump" });
     await change(MACHINE, Id, { Name: "Typed" });
-    const asking = beforeAnswers(() => change(MACHINE, Id, { Name: "Typed on" }));
+    let times = 0;
+    const asking = beforeAnswers(() => change(MACHINE, Id, { Name: `Typed on ${++times}` }));
     await device.sync({ type: "incremental" });
     asking.mockRestore();
     org.switches.mishaps.push({ kind: "trigger fails", on: "Typed on", times: 2 });
@@ -685,6 +686,28 @@ it.each([FILLER, "a0I_local_1_1"])(
     expect(await atOrg(MACHINE, "Name LIKE 'Typed%'")).toMatchObject([{ Name: "Typed on and on" }]);
   },
 );
+
+it.each([
+  ["asks if others empty a field again", FILLER, "ZAVAZ__Product_Name__c", null],
+  ["asks if others empty a field again", "a0I_local_1_1", "ZAVAZ__Product_Name__c", null],
+  ["asks if others put back an earlier text", FILLER, "ZAVAZ__Product_Name__c", "Typed"],
+  ["leaves another field to others", FILLER, "ZAVAZ__Serial_Lot_Number__c", "Typed there"],
+  ["leaves another field to others", "a0I_local_1_1", "ZAVAZ__Serial_Lot_Number__c", "Typed there"],
+])("%s of %s after the technician has typed on during each sync", async (what, local, field, there) => {
+  if (local !== FILLER) await make(MACHINE, local, { Name: "New pump" });
+  await change(MACHINE, local, { ZAVAZ__Product_Name__c: "Typed", ZAVAZ__Serial_Lot_Number__c: "77" });
+  let times = 0;
+  const asking = beforeAnswers(() => change(MACHINE, local, { ZAVAZ__Product_Name__c: `Typed on ${++times}` }));
+  const type = local === FILLER ? "incremental" : "insert_local_records";
+  const { state } = await device.sync({ type, recordIds: [local] });
+  if (local === FILLER) await device.sync({ type });
+  asking.mockRestore();
+  const Id = state!.insertRecordsMap[0]?.remoteId ?? local;
+  await (await Office.open(org)).change(MACHINE, { Id, [field]: there });
+  await device.sync({ type: "incremental" });
+  expect(conflicts()).toMatchObject(what.includes("asks") ? [{ Id, Type: "conflict" }] : []);
+  expect(await atOrg(MACHINE, `Id = '${Id}'`, field)).toMatchObject([{ [field]: there }]);
+});
 
 it("sees no conflict where the technician had the others' changes before his eyes", async () => {
   await (await Office.open(org)).change(MACHINE, { Id: FILLER, ZAVAZ__Status__c: "Retired" });
