@@ -12,6 +12,8 @@ import { ExplorerDevice } from "../../testing/explorer-device.ts";
 
 export const PLACE = "ZAVAZ__Site__c";
 export const MACHINE = "ZAVAZ__Installed_Product__c";
+/** The field with a machine's place. */
+const SITE = "ZAVAZ__Site__c";
 
 /** The text fields that people type into. */
 const FIELDS: Record<string, readonly string[]> = {
@@ -33,11 +35,8 @@ export interface Thing extends Texts {
  */
 export class RandomDay {
   readonly typed = new LastTyped();
-  /**
-   * For each new place or machine, by name: the places where it may be. There can be several, since a power failure may have
-   * undone the last move.
-   */
-  readonly made = new Map<string, string[]>();
+  /** The names of new places and machines, none of which may get lost. */
+  readonly made = new Set<string>();
   /** New machines that must not come back. */
   readonly deleted: string[] = [];
   /** Fields that the office has changed, each with its record. The technician may only be asked about these. */
@@ -115,7 +114,7 @@ export class RandomDay {
     );
     if (disputed.length === 0) return;
     const there = new Map((await this.atOrg(object)).map((thing) => [thing.Id, thing]));
-    for (const { Id, name, ...texts } of disputed) {
+    for (const { Id, name, ...values } of disputed) {
       const [entry] = this.device.read<{ Fields: string }>(`SELECT Fields FROM ClientSyncLog WHERE Id = '${Id}'`);
       const changed = Object.keys(JSON.parse(entry!.Fields));
       if (!changed.some((field) => this.#shared.has(`${Id} ${field}`))) {
@@ -126,13 +125,10 @@ export class RandomDay {
       const Action = isOwn ? "CLIENT_OVERRIDE" : "SERVER_OVERRIDE";
       this.device.run(`UPDATE ClientSyncConflict SET Action = '${Action}' WHERE Id = '${Id}' AND Type = 'conflict'`);
       const orgs = there.get(Id)!;
-      for (const field of FIELDS[object]!) {
-        this.typed.keep(name, field, (isOwn && changed.includes(field) ? texts[field] : orgs[field]) ?? "");
+      for (const field of [...FIELDS[object]!, "place"] as const) {
+        const isKept = isOwn && changed.includes(field === "place" ? SITE : field);
+        this.typed.keep(name, field, (isKept ? values : orgs)[field] ?? "");
       }
-      const places = this.made.get(name);
-      // the power may have failed before an earlier decision was carried out
-      if (object === MACHINE && places)
-        this.made.set(name, isOwn ? [...places, texts.place ?? ""] : [orgs.place ?? ""]);
     }
   }
 
@@ -207,9 +203,12 @@ export class RandomDay {
     }
   }
 
+  /** Some texts are emptied, and some get an earlier text again. */
   async #type(objectName: string, { Id, name, ...texts }: Thing): Promise<void> {
-    const [field, text] = [this.#chance.one(FIELDS[objectName]!), `typed ${++this.#count}`];
-    this.typed.replace(name, field, texts[field] ?? "", text);
+    const field = this.#chance.one(FIELDS[objectName]!);
+    const before = texts[field] ?? "";
+    const text = this.#chance.happens(0.2) ? this.typed.correction(name, field, before) : this.#newText("typed");
+    this.typed.replace(name, field, before, text);
     await SyncData.writeRecords([{ objectName, operation: "update", values: { Id, [field]: text } }]);
     this.typed.note(name, field, text);
     this.#edited = { object: objectName, name, field };
@@ -220,41 +219,50 @@ export class RandomDay {
     const Name = `${objectName === PLACE ? "Hall" : "Pump"} ${++this.#count}`;
     const Id = `${objectName === PLACE ? "a0S" : "a0I"}_local_${this.seed}_${this.#count}`;
     await SyncData.writeRecords([{ objectName, operation: "insert", values: { Id, Name, ...values } }]);
-    this.made.set(Name, [place.name]);
+    this.made.add(Name);
+    this.typed.note(Name, "place", place.name);
     this.diary.push(`makes ${Name} (${Id}) at ${place.name}`);
   }
 
-  async #move({ Id, name }: Thing, place: Thing): Promise<void> {
-    const values = { Id, ZAVAZ__Site__c: place.Id };
-    this.made.get(name)?.push(place.name);
-    await SyncData.writeRecords([{ objectName: MACHINE, operation: "update", values }]);
-    if (this.made.has(name)) this.made.set(name, [place.name]);
+  async #move({ Id, name, place: before = "" }: Thing, place: Thing): Promise<void> {
+    this.typed.replace(name, "place", before, place.name);
+    await SyncData.writeRecords([{ objectName: MACHINE, operation: "update", values: { Id, [SITE]: place.Id } }]);
+    this.typed.note(name, "place", place.name);
+    this.#edited = { object: MACHINE, name, field: "place" };
     this.diary.push(`moves ${name} to ${place.name}`);
   }
 
   /** Only deletes machines that the org has never seen. If the power fails, the machine may or may not be deleted. */
   async #delete({ Id: id, name }: Thing): Promise<void> {
-    const places = this.made.get(name);
-    this.made.delete(name);
+    const isNew = this.made.delete(name);
     const isDeleted = await ask(DeleteRecords, { node: { id, nodeType: "IB" } });
     if (isDeleted) this.deleted.push(name);
-    else if (places) this.made.set(name, places);
+    else if (isNew) this.made.add(name);
     this.diary.push(`${isDeleted ? "deletes" : "may not delete"} ${name}`);
   }
 
-  /** Somebody at the office types, often over what the technician has just typed. */
+  /** Somebody at the office types or moves a machine, often where the technician has just done the same. */
   async #workAtOffice(): Promise<void> {
     const same = this.#chance.happens(0.7) ? this.#edited : undefined;
     const object = same?.object ?? this.#chance.one([PLACE, MACHINE]);
     const things = await this.atOrg(object);
-    const { Id, name, ...texts } =
-      things.find((thing) => thing.name === same?.name) ?? this.#chance.one(things.slice(-12));
-    const [field, text] = [same?.field ?? this.#chance.one(FIELDS[object]!), `office ${++this.#count}`];
-    this.#shared.add(`${Id} ${field}`);
-    await this.office.change(object, { Id, [field]: text });
-    this.typed.replace(name, field, texts[field] ?? "", text);
+    const thing = things.find(({ name }) => name === same?.name) ?? this.#chance.one(things.slice(-12));
+    const choices = object === MACHINE ? [...FIELDS[object]!, "place"] : FIELDS[object]!;
+    const field = same?.field ?? this.#chance.one(choices);
+    const place = field === "place" ? this.#chance.one((await this.atOrg(PLACE)).slice(-8)) : undefined;
+    const { Id, name, [field]: before = "" } = thing;
+    const text = place?.name ?? this.#newText("office");
+    const column = place ? SITE : field;
+    this.#shared.add(`${Id} ${column}`);
+    await this.office.change(object, { Id, [column]: place?.Id ?? text });
+    this.typed.replace(name, field, before, text);
     this.typed.note(name, field, text);
-    this.diary.push(`The office types "${text}" into ${field} of ${name}`);
+    this.diary.push(`The office puts "${text}" into ${field} of ${name}`);
+  }
+
+  /** A text that nobody has typed before, or none. */
+  #newText(who: string): string {
+    return this.#chance.happens(0.15) ? "" : `${who} ${++this.#count}`;
   }
 }
 
