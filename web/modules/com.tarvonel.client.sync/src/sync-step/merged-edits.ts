@@ -5,7 +5,7 @@ import {
   withAnswers,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/checklist-answers";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
-import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { deleteFrom, sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { LoggedChange } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { rewriteLogs } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change-log";
 import { asking, isUnasked } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
@@ -52,6 +52,20 @@ export async function mergeEdits(
     }),
   );
   return { news: [...news], agreed: [...agreed] };
+}
+
+/**
+ * Closes the questions about records on which both sides agree. Returns the ids of those that were in dispute. If the technician
+ * has saved something else since the merge, that may have raised a new question, which stays.
+ */
+export async function closeQuestions(ids: readonly string[]): Promise<string[]> {
+  const closed = await rewriteLogs<{ Id: string }>(ids, (changes) => {
+    const open = changes.filter((change) => !change.newValues || !isAgreed(editIn(change))).map(({ Id }) => Id);
+    const Id = ids.filter((id) => !open.includes(id));
+    const question = deleteFrom("ClientSyncConflict", { Id, operation: "update", error_type: "conflict" });
+    return [`${question} AND Id NOT IN (SELECT Id FROM ClientWriteIntent) RETURNING Id`];
+  });
+  return closed.map(({ Id }) => Id);
 }
 
 /** The condition that no save of the record is on its way into the log. */

@@ -5,7 +5,6 @@ import {
 import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/machine-readings";
 import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/disputes";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
-import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import {
   type ComputedFields,
@@ -19,7 +18,7 @@ import {
   merge,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import type { SyncRecord } from "./described-records.ts";
-import { mergeEdits } from "./merged-edits.ts";
+import { closeQuestions, mergeEdits } from "./merged-edits.ts";
 import { type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
 import type { SyncStep } from "./sync-step.ts";
 
@@ -95,7 +94,7 @@ export class StepServerChanges extends StepRecordDownloads {
       return merged;
     };
     const { news, agreed } = await mergeEdits(records, mergeRecord);
-    const closed = await this.#closeQuestions(agreed);
+    const closed = await closeQuestions(agreed);
     // while a record is in dispute, the device doesn't take what others type into its other fields
     const settled = records.filter(({ Id }) => closed.includes(String(Id)));
     for (const record of settled) await this._updateRecordIncremental(getTableForId(String(record["Id"]))!, record);
@@ -113,13 +112,6 @@ export class StepServerChanges extends StepRecordDownloads {
       const mine = withNumbers(isWhole ? { ...empty, ...record } : record, edits);
       return merge([...edits, { base: {}, mine }], mine);
     });
-  }
-
-  /** Closes the questions about records on which both sides agree by now. Returns the ids of those that were in dispute. */
-  async #closeQuestions(this: SyncStep, Id: string[]): Promise<string[]> {
-    if (Id.length === 0) return [];
-    const question = { Id, operation: "update", error_type: "conflict" } as const;
-    return this._readIds(`${deleteFrom("ClientSyncConflict", question)} RETURNING Id`);
   }
 
   _noteAtServer(this: SyncStep, id: string, note: ServerCopy): void {

@@ -1,12 +1,15 @@
 // takes a minute or more
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
-import { Deferred } from "#lib/utils";
+import { Deferred, KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { AttachFile } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { DeleteEventData } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
+import type { AbstractClient } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { UpdateConflict } from "#modules/com.tarvonel.client.offline.sal.model/src/toolspagesoperations";
-import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { Data, type RecordData, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { StoredRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/compare-rows";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
+import { rememberRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/records/row-as-read";
 import { insertInto, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { Crm } from "#org/crm/crm";
@@ -1325,6 +1328,39 @@ it("asks about an answer that is just being saved when a colleague's answer to t
   expect(JSON.parse(checklist![field]!)).toEqual({ Q6: "Earlier", Q7: "Mine" });
   expect(tablet.read("SELECT Id, override_flag FROM ClientSyncConflict")).toEqual([{ Id, override_flag: "" }]);
 });
+
+it.each([
+  { moment: "just after both sides have agreed on another field", text: "UPDATE `ClientSyncLog` SET `old_values`" },
+])(
+  "asks about what is saved $moment, if a colleague's value has arrived since the page was opened",
+  async ({ text }) => {
+    device.set("IPAD018_SET016", "true"); // otherwise the org would object to the whole record
+    const [note, city] = ["ZAVAZ__Visit_Note__c", "ZAVAZ__City__c"];
+    await device.save(ORDER, { Id: KNOWN, [note]: "Ring twice" });
+    await (await Office.open(org)).change(ORDER, { Id: KNOWN, [note]: "Ring twice", [city]: "Moss" });
+    const [row] = device.read<StoredRow>(`SELECT * FROM ${ORDER} WHERE Id = '${KNOWN}'`);
+    const page: RecordData = { ...row, [city]: "Oslo", attributes: {} };
+    rememberRow(page as never, row!);
+    const client = KLOR.Package("com.tarvonel.client.nativeservice")["Client"] as typeof AbstractClient;
+    const { execute } = client;
+    let saving: Promise<void> | undefined;
+    vi.spyOn(client, "execute").mockImplementation((command) => {
+      execute.call(client, command);
+      if (JSON.stringify(command.parameters).includes(text)) saving ??= savePage();
+    });
+    const savePage = async () => {
+      const { change } = await Data.writeRecord({ data: page, type: ORDER });
+      await Data.writeSyncRecords([], [change!]);
+    };
+    for (const _ of [1, 2]) await device.sync();
+    await saving;
+    expect(conflicts()).toMatchObject([{ Id: KNOWN, error_type: "conflict", override_flag: "" }]);
+    expect([ordersHere(`Id = '${KNOWN}'`), await ordersAtOrg(`Id = '${KNOWN}'`)]).toMatchObject([
+      [{ city: "Oslo" }],
+      [{ city: "Moss" }],
+    ]);
+  },
+);
 
 it("asks about what is typed into an order while the technician's last word on another field goes up", async () => {
   device.set("IPAD018_SET016", "true");
