@@ -5,6 +5,10 @@ import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.mo
 import { deleteFile } from "../purge/files.ts";
 import type { SyncStep } from "../sync-step.ts";
 
+/** The condition that the technician is being asked about something that was saved after the upload had begun. */
+const IS_ABOUT_LATER = `(error_type = 'conflict' AND coalesce(override_flag, '') = ''
+  AND Id IN (SELECT Id FROM ClientSuccSyncLog UNION SELECT Id FROM ClientWriteIntent))`;
+
 /**
  * Forgets everything that was still to be done with records that have just been deleted. If the technician saves one at this
  * moment, it comes back.
@@ -19,8 +23,8 @@ export async function forgetRecords(step: SyncStep, objectName: string, ids: str
 
 /**
  * Removes records from the log and from the list of conflicts, since both sides agree on them. For records that have just been
- * deleted from a table, also removes what was saved during the sync, unless a save has brought them back. The statements in
- * `alongside` run in the same transaction.
+ * deleted from a table, also removes what was saved during the sync, unless a save has brought them back. For others, a
+ * question about what was saved during the sync stays. The statements in `alongside` run in the same transaction.
  */
 export async function settle(
   step: SyncStep,
@@ -28,8 +32,12 @@ export async function settle(
   { deletedFrom, alongside = [] }: { deletedFrom?: string; alongside?: readonly string[] } = {},
 ): Promise<void> {
   if (ids.length === 0) return;
-  const logs = ["ClientSyncLog", "ClientSyncConflict"];
-  const queryArray = [...alongside, ...logs.map((table) => deleteFrom<string>(table, { Id: ids }))];
+  const conflicts = deleteFrom("ClientSyncConflict", { Id: [...ids] });
+  const queryArray = [
+    ...alongside,
+    deleteFrom("ClientSyncLog", { Id: [...ids] }),
+    deletedFrom ? conflicts : `${conflicts} AND NOT ${IS_ABOUT_LATER}`,
+  ];
   if (deletedFrom) {
     const isGone = step._isTableInDatabase(deletedFrom)
       ? `Id NOT IN (SELECT Id FROM ${sqlName(deletedFrom)})`

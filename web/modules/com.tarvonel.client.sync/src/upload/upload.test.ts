@@ -1331,6 +1331,7 @@ it("asks about an answer that is just being saved when a colleague's answer to t
 
 it.each([
   { moment: "just after both sides have agreed on another field", text: "UPDATE `ClientSyncLog` SET `old_values`" },
+  { moment: "while another field goes up", text: "PUT_UPDATE" },
 ])(
   "asks about what is saved $moment, if a colleague's value has arrived since the page was opened",
   async ({ text }) => {
