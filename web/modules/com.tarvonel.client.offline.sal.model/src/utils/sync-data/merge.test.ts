@@ -50,6 +50,26 @@ it.each<Example>([
     disputed: ["city"],
   },
   {
+    when: "others have changed what was typed back during a sync",
+    edits: [edit({ city: "Moss", note: "Ring" }, { city: "Moss", note: "Knock" })],
+    theirs: { city: "Bergen", note: "Ring" },
+    merged: [edit({ city: "Bergen", note: "Ring" }, { city: "Bergen", note: "Knock" })],
+  },
+  {
+    when: "the server may have got another value before the former one was typed back",
+    edits: [edit({}, { city: "Oslo" }, true), city("Moss", "Moss")],
+    theirs: { city: "Bergen" },
+    merged: [edit({}, { city: "Oslo" }, true), city("Bergen", "Moss")],
+    disputed: ["city"],
+  },
+  {
+    when: "others have moved the end of an appointment whose beginning was changed here",
+    edits: [edit({ StartDateTime: "09:00", EndDateTime: "10:00" }, { StartDateTime: "08:00", EndDateTime: "10:00" })],
+    theirs: { StartDateTime: "09:00", EndDateTime: "11:00" },
+    merged: [edit({ StartDateTime: "09:00", EndDateTime: "11:00" }, { StartDateTime: "08:00", EndDateTime: "10:00" })],
+    disputed: ["EndDateTime"],
+  },
+  {
     when: "others have changed no more than the letters' case",
     edits: [city("oslo", "Moss")],
     theirs: { city: "OSLO" },

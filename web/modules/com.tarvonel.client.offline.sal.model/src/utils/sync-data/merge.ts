@@ -24,6 +24,7 @@
  * and the technician is asked about that as well.
  */
 import { withoutRoundingErrors } from "#lib/utils";
+import { withBothEnds } from "../data/fields/both-ends.ts";
 import { ANSWERS, isSameAnswer } from "../data/fields/checklist-answers.ts";
 import { READINGS } from "../data/fields/machine-readings.ts";
 import { comparable, wordsIn } from "../data/writing/compare-rows.ts";
@@ -77,6 +78,7 @@ interface Joined {
 type Join = (change: Change, theirs: unknown) => Joined;
 
 const keepMine: Join = ({ mine }) => ({ mine });
+const takeTheirs: Join = (_, theirs) => ({ mine: theirs ?? "" });
 const ask: Join = ({ mine }) => ({ mine, isDisputed: true });
 
 const JOINS: Record<Kind, Join> = {
@@ -104,6 +106,7 @@ export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readon
   const merged: Merged = { edits, disputed: [], isComputedElsewhere: false };
   const known = given.flatMap(({ base, mine }) => [base, mine]);
   const arrived = given.filter(({ isOnItsWay }) => isOnItsWay).map(({ mine }) => mine);
+  const wanted = new Set(given.flatMap(changedIn));
   for (const name of new Set(given.flatMap(({ base }) => Object.keys(base)))) {
     if (name === "Id" || name === COUNTED || !(name in theirs)) continue;
     const value = theirs[name];
@@ -118,10 +121,20 @@ export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readon
       !(isCounted ? begun : known).some((values) => name in values && isSame(values[name], value)) &&
       (COMBINED.includes(kind) || !arrived.some((values) => name in values && isFormOf(values[name], value)));
     if (isNews && kind === "computed") merged.isComputedElsewhere = true;
-    const join = isNews ? (kind ? JOINS[kind] : ask) : keepMine;
+    const decide = wanted.has(name) ? ask : takeTheirs;
+    const join = isNews ? (kind ? JOINS[kind] : decide) : keepMine;
     if (putOnTop(touching, name, value, join)) merged.disputed.push(name);
   }
   return merged;
+}
+
+/**
+ * The fields in which the technician wants another value than before. An edit that was saved during a sync also contains what
+ * was typed back, and the server may have got another value with an edit on its way.
+ */
+function changedIn({ base, mine, isOnItsWay }: Edit): string[] {
+  const changed = Object.entries(mine).filter(([name, value]) => isOnItsWay || !isSame(value, base[name]));
+  return Object.keys(withBothEnds(Object.fromEntries(changed), mine));
 }
 
 /** Applies the edits to the server's value, one after the other. Returns whether any of them is in dispute. */
