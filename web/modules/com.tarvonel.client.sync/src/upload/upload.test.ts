@@ -6,10 +6,8 @@ import { AttachFile } from "#modules/com.tarvonel.client.offline.sal.model/src/d
 import { DeleteEventData } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 import type { AbstractClient } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { UpdateConflict } from "#modules/com.tarvonel.client.offline.sal.model/src/toolspagesoperations";
-import { Data, type RecordData, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import type { StoredRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/compare-rows";
+import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
-import { rememberRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/records/row-as-read";
 import { insertInto, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { Crm } from "#org/crm/crm";
@@ -1330,6 +1328,26 @@ it("asks about an answer that is just being saved when a colleague's answer to t
 });
 
 it.each([
+  { theirs: { Q6: "Theirs", Q7: "" }, isAsked: true },
+  { theirs: { Q6: "Mine", Q7: "" }, isAsked: false },
+  { theirs: { Q6: "", Q7: "Theirs" }, isAsked: false },
+])("asks about an answer if a sync has brought $theirs since the checklist was opened", async ({ theirs, isAsked }) => {
+  const tablet = await WorkingDevice.start(org, "second", [CHECKLIST]);
+  onTestFinished(() => tablet.stop());
+  const [Id, field] = ["a5C000000000001EAA", "ZAVAZ__ChecklistJSON__c"];
+  const before = { Id, [field]: JSON.stringify({ Q6: "", Q7: "" }), LastModifiedDate: "2026-01-05 08:00:00" };
+  tablet.device.run(insertInto<string>(CHECKLIST, before));
+  const page = await Data.getRecord({ Id });
+  const after = { [field]: JSON.stringify(theirs), LastModifiedDate: "2026-01-05 09:00:00" };
+  tablet.device.run(update<string>(CHECKLIST, after, { Id }));
+  page.setValue("ChecklistJSON", JSON.stringify({ Q6: "Mine", Q7: "" }));
+  await page.writeRecord();
+  expect(tablet.read("SELECT Id FROM ClientSyncConflict")).toEqual(isAsked ? [{ Id }] : []);
+  const [{ [field]: text } = {}] = tablet.read<Record<string, string>>(`SELECT ${field} FROM ${CHECKLIST}`);
+  expect(JSON.parse(text!)).toEqual({ ...theirs, Q6: "Mine" });
+});
+
+it.each([
   { moment: "just after both sides have agreed on another field", text: "UPDATE `ClientSyncLog` SET `old_values`" },
   { moment: "while another field goes up", text: "PUT_UPDATE" },
 ])(
@@ -1339,9 +1357,8 @@ it.each([
     const [note, city] = ["ZAVAZ__Visit_Note__c", "ZAVAZ__City__c"];
     await device.save(ORDER, { Id: KNOWN, [note]: "Ring twice" });
     await (await Office.open(org)).change(ORDER, { Id: KNOWN, [note]: "Ring twice", [city]: "Moss" });
-    const [row] = device.read<StoredRow>(`SELECT * FROM ${ORDER} WHERE Id = '${KNOWN}'`);
-    const page: RecordData = { ...row, [city]: "Oslo", attributes: {} };
-    rememberRow(page as never, row!);
+    const page = await Data.getRecord({ Id: KNOWN });
+    page.setValue("City", "Oslo");
     const client = KLOR.Package("com.tarvonel.client.nativeservice")["Client"] as typeof AbstractClient;
     const { execute } = client;
     let saving: Promise<void> | undefined;
@@ -1350,7 +1367,7 @@ it.each([
       if (JSON.stringify(command.parameters).includes(text)) saving ??= savePage();
     });
     const savePage = async () => {
-      const { change } = await Data.writeRecord({ data: page, type: ORDER });
+      const { change } = await page.writeRecord();
       await Data.writeSyncRecords([], [change!]);
     };
     for (const _ of [1, 2]) await device.sync();

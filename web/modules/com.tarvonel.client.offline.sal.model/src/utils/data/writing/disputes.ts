@@ -1,9 +1,9 @@
-import { packageName } from "#lib/utils";
 import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import { sqlName } from "../../statements.ts";
 import type { FieldValues } from "../../sync-data/change.ts";
 import { asking } from "../../sync-data/conflicts.ts";
 import { allIdsOf, currentIdOf } from "../../sync-data/open-records.ts";
+import { answersField, answersIn, changedAnswers, notesInChecklists } from "../fields/checklist-answers.ts";
 import { isFollowingTime } from "../fields/event-fields.ts";
 import { comparable } from "./compare-rows.ts";
 
@@ -37,23 +37,38 @@ export function forgetOwnForms(): void {
  * is asked first. Run these statements before the values are written.
  */
 export function notingDispute(overwriting: Overwriting): Sql[] {
-  // checklists combine everybody's answers
-  if (overwriting.known["LastModifiedDate"] === undefined || overwriting.objectName === packageName("Checklist__c"))
-    return [];
+  if (overwriting.known["LastModifiedDate"] === undefined) return [];
   return asking(overwriting.Id, disputed(overwriting));
 }
 
 /** Selects the record if it is in dispute at the moment of writing, by the rule of `merge`. */
 function disputed({ Id, objectName, values, known }: Overwriting): Sql {
   const own = ownForms.get(currentIdOf(Id)) ?? {};
-  const typed = Object.entries(values).filter(([column]) => !isFollowingTime(objectName, column));
-  const isNews = typed.map(([column, value]) => {
+  const notes = answersField() in known ? notesInChecklists() : [];
+  const typed = Object.entries(values).filter(
+    ([column]) => !isFollowingTime(objectName, column) && !notes.includes(column),
+  );
+  const isNews = typed.flatMap(([column, value]) => {
+    if (column === answersField()) return newAnswers(known[column], value);
     const familiar = [known[column], value, ...(column in own ? [own[column]] : [])];
     return `(${familiar.map((each) => differs(column, each)).join(" AND ")})`;
   });
   return `SELECT 1 FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(allIdsOf(Id))})
     AND LastModifiedDate <> ${sqlLiteral(String(known["LastModifiedDate"] ?? ""))}
     AND (${isNews.join(" OR ") || "0"})`;
+}
+
+/** For each answer that the technician has changed: the condition that the stored checklist has a third one. */
+function newAnswers(known: unknown, typed: unknown): Sql[] {
+  const column = sqlName(answersField());
+  const stored = `iif(json_valid(${column}), ${column}, '{}')`;
+  const before = answersIn(known);
+  return Object.entries(changedAnswers(known, typed)).map(([question, answer]) => {
+    const paths = [`$."${question}".fieldvalue.key`, `$."${question}"`].map((path) => sqlLiteral(path));
+    const answerIn = (text: Sql) => `coalesce(${paths.map((path) => `json_extract(${text}, ${path})`)}, '') || ''`;
+    const familiar = [before[question], answer].map((each) => sqlLiteral(JSON.stringify({ [question]: each })));
+    return `${answerIn(stored)} NOT IN (${familiar.map(answerIn)})`;
+  });
 }
 
 function differs(column: string, value: unknown): string {
