@@ -4,6 +4,8 @@ import { DataRecord, type WrappedValue } from "#modules/com.tarvonel.client.data
 import { pairsOf, storedPair } from "../targetrecord/pairs.ts";
 import type { DetailSection, Pair, SaveRequest } from "../targetrecord/save-request.ts";
 import { registerJSCache, shareFromJSCache } from "../utils/cache/memory-cache.ts";
+import type { RecordData } from "../utils/data/writing/column-values.ts";
+import { knownRow } from "../utils/records/row-as-read.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { typedValue } from "./field-types.ts";
 import {
@@ -19,6 +21,8 @@ export interface DeletedLine {
   /** The layout id of the section. */
   alias: string;
   id: string;
+  /** The date of the version that was on the page. */
+  seen?: string;
 }
 
 export interface RawValuesOptions {
@@ -164,10 +168,14 @@ export class DPXDeliveryData extends EventDispatcher {
   /** Each position allows for the deletions before it in the same call. */
   deleteDetailRecords(records: { rowIndex: number }[], alias: string): void {
     const lines = this.#linesOf(alias);
-    const gone = records.flatMap(({ rowIndex }) => lines.splice(rowIndex, 1)[0]?.Id ?? []);
-    this.__deletedRecords.push(...gone.map((id) => ({ alias, id })));
+    const gone = records.flatMap(({ rowIndex }): DeletedLine[] => {
+      const [line] = lines.splice(rowIndex, 1);
+      const seen = line && (knownRow(line as RecordData)?.["LastModifiedDate"] as string | undefined);
+      return line?.Id ? [{ alias, id: line.Id, seen }] : [];
+    });
+    this.__deletedRecords.push(...gone);
     this.#tellOfDeleted(alias, records);
-    for (const id of gone) this.#dropElsewhere(alias, id);
+    for (const { id } of gone) this.#dropElsewhere(alias, id);
   }
 
   /** Sections may overlap, so the line is removed from the others, too. */

@@ -73,7 +73,7 @@ export async function recordsOf(data: DPXDeliveryData, layout: PageLayoutDocumen
   const describes = await describeAll([type, ...sections.map(({ objectName }) => objectName)]);
   const header = { data: headerValues(record, type, layout), type };
   const removedFrom = ({ removed, title }: Section): RemovedLine[] =>
-    removed.map((entry) => ({ entry, request: { Id: entry.id, parentId: record.Id }, place: title }));
+    removed.map((entry) => ({ entry, request: { Id: entry.id, parentId: record.Id, seen: entry.seen }, place: title }));
   const removed = sections.flatMap(removedFrom);
   const removedIds = removed.map(({ entry }) => entry.id);
   return {

@@ -302,6 +302,17 @@ describe("a save", () => {
     expect([texts(), log()]).toEqual([["seal", "belt"], ["delete"]]);
   });
 
+  it("notes which version of a line was removed from the page, since a sync may have brought a colleague's meanwhile", async () => {
+    const [seen, later] = ["2026-01-05 08:00:00", "2026-01-05 09:00:00"];
+    device.run(`UPDATE ${LINE} SET LastModifiedDate = '${seen}'`);
+    const page = await openPage();
+    page.deleteDetailRecords([{ rowIndex: 0 }], "PARTS");
+    device.run(`UPDATE ${LINE} SET LastModifiedDate = '${later}'`);
+    await save(page);
+    const [change] = device.read<Row<"ClientSyncLog">>("SELECT * FROM ClientSyncLog");
+    expect(JSON.parse(change!.old_values)).toMatchObject({ LastModifiedDate: seen });
+  });
+
   it("gives new lines the currency in which the order is priced", async () => {
     device.run(`UPDATE SFObjectDescribe SET object_describe = json_insert(object_describe, '$.fields[#]',
       json('{ "name": "CurrencyIsoCode", "type": "picklist" }'))`);

@@ -10,6 +10,8 @@ export interface DeleteRequest {
   Id: string;
   /** The id of the header, if the record is a line. */
   parentId?: string;
+  /** The date of the version that the technician has seen; by default the stored one. */
+  seen?: string;
   /** Gets the change for the change log. */
   onSuccess?(change: Change): void;
   onError?(reason: string): void;
@@ -25,7 +27,7 @@ async function remove(request: DeleteRequest): Promise<Change> {
   return deleted!.change!;
 }
 
-export function planDeletion({ Id, parentId }: DeleteRequest): Plan {
+export function planDeletion({ Id, parentId, seen }: DeleteRequest): Plan {
   const id = currentIdOf(Id);
   removeOpenRecord(getOwnerId(), id);
   const table = getTableForId(id);
@@ -35,7 +37,7 @@ export function planDeletion({ Id, parentId }: DeleteRequest): Plan {
   }
   const change = { Id: id, parentId, objectName: table };
   return {
-    write: { ...change, operation: "delete" },
+    write: { ...change, operation: "delete", seen },
     finish: ({ intents, logged, before: oldValues }) => {
       return { isInsert: false, change: { ...change, oldValues, intents, logged } };
     },

@@ -38,6 +38,8 @@ export interface PlannedWrite extends Pick<Change, "Id" | "parentId"> {
   counted?: string[];
   /** Statements that run before an update, since they need the record as it was. */
   first?: string[];
+  /** For a deletion: the date of the version that the technician has seen, if it may not be the stored one. */
+  seen?: string;
 }
 
 /** A write that can run alone or together with others. */
@@ -135,7 +137,7 @@ function notesOf(writes: readonly PlannedWrite[]): Sql[] {
 }
 
 function statementsFor(write: PlannedWrite): Sql[] {
-  const { Id, parentId, objectName, operation, values = {}, known, joined = {}, first = [] } = write;
+  const { Id, parentId, objectName, operation, values = {}, known, joined = {}, first = [], seen } = write;
   const noted = known ? { operation: "update" as const, before: JSON.stringify(known) } : { operation, before: "" };
   const note = { Id, object_name: objectName, parent_id: parentId ?? "", ...noted };
   const ids = { Id: allIdsOf(Id) };
@@ -148,7 +150,7 @@ function statementsFor(write: PlannedWrite): Sql[] {
     return [...first, written];
   }
   const references = deleteFrom("SyncDependentLog", { parent_record_id: Id });
-  return [noteOfDeleted(note, ids.Id), deleteFrom<string>(objectName, ids), references];
+  return [noteOfDeleted(note, ids.Id, seen), deleteFrom<string>(objectName, ids), references];
 }
 
 /**
@@ -156,10 +158,17 @@ function statementsFor(write: PlannedWrite): Sql[] {
  * server may refuse, and the order, which has to wait for the deletion. If the table lacks one of these columns, its
  * name refers to the empty column of the outer SELECT.
  */
-function noteOfDeleted({ Id, object_name, operation, parent_id }: Omit<Intent, "local_id">, ids: string[]): Sql {
+function noteOfDeleted(
+  { Id, object_name, operation, parent_id }: Omit<Intent, "local_id">,
+  ids: string[],
+  seen?: string,
+): Sql {
   const columns = ["LastModifiedDate", getNameField(object_name), packageName("Service_Order__c")];
   const from = `FROM ${sqlName(object_name)} WHERE Id IN (${sqlLiteral(ids)}) LIMIT 1`;
-  const values = columns.map((column) => `${sqlLiteral(column)}, (SELECT ${sqlName(column)} ${from})`);
+  const values = columns.map((column) => {
+    const value = column === "LastModifiedDate" && seen ? sqlLiteral(seen) : `(SELECT ${sqlName(column)} ${from})`;
+    return `${sqlLiteral(column)}, ${value}`;
+  });
   return `INSERT INTO ClientWriteIntent (Id, object_name, operation, parent_id, before)
     SELECT ${sqlLiteral([Id, object_name, operation, parent_id ?? ""])}, json_object(${values})
     FROM (SELECT ${columns.map((column) => `NULL AS ${sqlName(column)}`)})`;
