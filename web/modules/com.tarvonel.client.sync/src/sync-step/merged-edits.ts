@@ -39,8 +39,9 @@ export async function mergeEdits(
     if (rewritten.length > 0) news.add(id);
     if (edits.slice(0, own.length).every(isAgreed)) agreed.add(id);
     else agreed.delete(id); // a save has come in between
-    const statements = [...(disputed.length > 0 ? disputing(id) : []), ...rewritten, ...storing(own, edits)];
-    return [...statements, ...dating(record)].map((statement) => `${statement} AND ${isSaved(id)}`);
+    const stored = storing(own, edits);
+    const statements = [...(disputed.length > 0 ? disputing(id) : []), ...rewritten, ...stored];
+    return [...statements, ...dating(record, stored.length > 0)].map((statement) => `${statement} AND ${isSaved(id)}`);
   };
   await writeOnceSaved([...byId.keys()], (ids) =>
     rewriteLogs(ids, (changes) => {
@@ -86,13 +87,15 @@ function isAgreed({ base, mine }: Edit): boolean {
   return Object.entries(mine).every(([field, value]) => field === "Id" || isSame(value, base[field]));
 }
 
-/** If a record has no date, it gets the date of the version with which its edits were merged. */
-function dating({ Id, LastModifiedDate }: SyncRecord): string[] {
+/**
+ * If a record has no date, it gets the date of the version with which its edits were merged. So does one that now holds others'
+ * work: a page that was opened before has to notice.
+ */
+function dating({ Id, LastModifiedDate }: SyncRecord, hasNews: boolean): string[] {
   const table = getTableForId(String(Id));
   if (!LastModifiedDate || !table) return [];
-  return [
-    update<string>(table, { LastModifiedDate: String(LastModifiedDate) }, { Id: String(Id), LastModifiedDate: "" }),
-  ];
+  const undated = hasNews ? {} : { LastModifiedDate: "" };
+  return [update<string>(table, { LastModifiedDate: String(LastModifiedDate) }, { Id: String(Id), ...undated })];
 }
 
 function rewriting({ Id, changeType, oldValues, newValues }: LoggedChange, { base, mine }: Edit): Sql[] {

@@ -1347,6 +1347,41 @@ it.each([
   expect(JSON.parse(text!)).toEqual({ ...theirs, Q6: "Mine" });
 });
 
+it("asks about an answer that is saved while the technician's last word on another answer goes up", async () => {
+  const tablet = await WorkingDevice.start(org, "second", [CHECKLIST]);
+  onTestFinished(() => tablet.stop());
+  tablet.set("IPAD018_SET016", "true");
+  const colleague = await Office.open(org);
+  const [Id, field] = ["a5C000000000001EAA", "ZAVAZ__ChecklistJSON__c"];
+  const answers = (given: Record<string, string>) => ({ Id, [field]: JSON.stringify(given) });
+  tablet.device.run(
+    insertInto<string>(CHECKLIST, { ...answers({ Q6: "", Q7: "" }), CreatedDate: "2026-01-05 08:00:00" }),
+  );
+  await tablet.save(CHECKLIST, answers({ Q6: "Mine", Q7: "" }));
+  await colleague.change(CHECKLIST, answers({ Q6: "Theirs", Q7: "" }));
+  await tablet.sync();
+  tablet.device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
+  const page = await Data.getRecord({ Id });
+  page.setValue("ChecklistJSON", JSON.stringify({ Q6: "Mine", Q7: "Mine" }));
+  await colleague.change(CHECKLIST, answers({ Q6: "Theirs", Q7: "Theirs" }));
+  const { technician } = tablet.device;
+  const { post } = technician;
+  let saving: Promise<void> | undefined;
+  const save = async () => {
+    const { change } = await page.writeRecord();
+    await Data.writeSyncRecords([], [change!]);
+  };
+  technician.post = async (path, body, headers) => {
+    if (String(body).includes('"PUT_UPDATE"')) saving ??= save();
+    await saving;
+    return post<never>(path, body, headers);
+  };
+  for (const _ of [1, 2]) await tablet.sync();
+  const [checklist] = await office.query(`SELECT ${field} FROM ${CHECKLIST} WHERE Id = '${Id}'`);
+  expect(JSON.parse(String(checklist![field]))).toEqual({ Q6: "Mine", Q7: "Theirs" });
+  expect(tablet.read("SELECT Id, override_flag FROM ClientSyncConflict")).toEqual([{ Id, override_flag: "" }]);
+});
+
 it.each([
   { moment: "just after both sides have agreed on another field", text: "UPDATE `ClientSyncLog` SET `old_values`" },
   { moment: "while another field goes up", text: "PUT_UPDATE" },
