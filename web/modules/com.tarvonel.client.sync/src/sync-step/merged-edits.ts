@@ -60,6 +60,7 @@ export async function mergeEdits(
  * has saved something else since the merge, that may have raised a new question, which stays.
  */
 export async function closeQuestions(ids: readonly string[]): Promise<string[]> {
+  if (ids.length === 0) return [];
   const closed = await rewriteLogs<{ Id: string }>(ids, (changes) => {
     const open = changes.filter((change) => !change.newValues || !isAgreed(editIn(change))).map(({ Id }) => Id);
     const Id = ids.filter((id) => !open.includes(id));
