@@ -7,7 +7,7 @@ import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { merge } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
+import { type Edit, merge } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import type { SyncRun } from "../sync-run.ts";
 import { notingDispute } from "./conflicts.ts";
 import { readSent } from "./sent-values.ts";
@@ -105,10 +105,20 @@ function undisputedUntil(
   const familiar = { base: {}, mine: decided ?? {} };
   // if the old value is unknown, only the dates can tell
   const isNews = (name: string) => edits?.base[name] !== null || changed > known;
-  const isDisputed = edits ? merge([...gone, familiar, edits], version).disputed.some(isNews) : changed > known;
+  const isDisputed = edits ? contested([...gone, familiar], edits, version).some(isNews) : changed > known;
   if (isDisputed && changed > decidedUntil) return undefined;
   // mostly the run's beginning, so that most changes go in one request
   return [afterSecond(changed), `${begunAt(sync).replace(" ", "T")}.000Z`].sort()[1];
+}
+
+/**
+ * The fields in which the org's value would be replaced by another one. An edit is sent as it is, so these include fields for
+ * which the merge takes the org's value.
+ */
+function contested(earlier: readonly Edit[], edit: Edit, version: Version): string[] {
+  const { edits, disputed } = merge([...earlier, edit], version);
+  const { mine } = edits.at(-1)!;
+  return Object.keys(mine).filter((name) => disputed.includes(name) || mine[name] !== edit.mine[name]);
 }
 
 /** When the run began, by the org's clock and in the format of records' dates. */

@@ -709,6 +709,29 @@ it.each([
   expect(await atOrg(MACHINE, `Id = '${Id}'`, field)).toMatchObject([{ [field]: there }]);
 });
 
+it.each([
+  { what: "emptied, as an earlier version logged it", typed: [""], fields: '["ZAVAZ__Product_Name__c"]' },
+  { what: "given back its former text with a blank at the end", typed: ["Before "] },
+  { what: "changed and typed back after a decision about another", typed: ["Mine", "Before"], isDecided: true },
+])("asks before others' new text is replaced in a field that was $what", async ({ typed, fields, isDecided }) => {
+  const [colleague, name] = [await Office.open(org), "ZAVAZ__Product_Name__c"];
+  await colleague.change(MACHINE, { Id: FILLER, [name]: "Before" });
+  await device.sync({ type: "incremental" });
+  if (isDecided) {
+    await disagreeAbout(FILLER);
+    await device.sync({ type: "incremental" });
+    device.run("UPDATE ClientSyncConflict SET Action = 'CLIENT_OVERRIDE'");
+    passSeconds(2);
+  }
+  for (const text of typed) await change(MACHINE, FILLER, { [name]: text });
+  if (fields) device.run(`UPDATE ClientSyncLog SET Fields = '${fields}'`);
+  passSeconds(2);
+  await colleague.change(MACHINE, { Id: FILLER, [name]: "Theirs" });
+  await device.sync({ type: "incremental" });
+  expect(conflicts()).toMatchObject([{ Id: FILLER, Type: "conflict", Action: "" }]);
+  expect(await atOrg(MACHINE, `Id = '${FILLER}'`, name)).toMatchObject([{ [name]: "Theirs" }]);
+});
+
 it("sees no conflict where the technician had the others' changes before his eyes", async () => {
   await (await Office.open(org)).change(MACHINE, { Id: FILLER, ZAVAZ__Status__c: "Retired" });
   await device.sync({ type: "incremental" });
