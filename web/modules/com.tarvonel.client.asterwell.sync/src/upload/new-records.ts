@@ -229,7 +229,7 @@ async function takeOver(
     const made = left.objectName === packageName("Installed_Product__c") ? taken : [];
     const notes = [...taken.flatMap(remembering), ...notingMade(made.map(({ serverId }) => serverId))];
     const basing = taken.flatMap(({ localId, values }) =>
-      basingOnSent(localId, toStoredValues(left.objectName, { ...values })),
+      basingOnSent(localId, toStoredValues(left.objectName, { ...values }), { isWhole: true }),
     );
     await runAsOne([...basing, ...joining, ...replacing, ...drafts, ...notes, ...also, notingAttempt(left)]);
   });

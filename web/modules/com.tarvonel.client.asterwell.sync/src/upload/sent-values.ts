@@ -16,11 +16,12 @@ export function notingSent(recordId: string, changedAt: string, values: FieldVal
 
 /**
  * Once the org has these values, what the technician has typed since counts as typed over them. Otherwise, a colleague's return
- * to the value from before would look like no change at all.
+ * to the value from before would look like no change at all. With `isWhole`, fields that were not sent are empty at the org.
  */
-export function basingOnSent(Id: string, values: FieldValues): Sql[] {
+export function basingOnSent(Id: string, values: FieldValues, { isWhole = false } = {}): Sql[] {
   const sent = sqlLiteral(JSON.stringify(values));
-  const present = `json_group_object(key, coalesce(json_extract(${sent}, '$."' || key || '"'), value))`;
+  const others = isWhole ? "''" : "value";
+  const present = `json_group_object(key, coalesce(json_extract(${sent}, '$."' || key || '"'), ${others}))`;
   return ["ClientSyncLog", "ClientSyncLogTransient"].map(
     (log) => `UPDATE ${log} SET Fields = (SELECT ${present} FROM json_each(Fields))
       WHERE Id = ${sqlLiteral(Id)} AND Fields LIKE '{_%}'`,

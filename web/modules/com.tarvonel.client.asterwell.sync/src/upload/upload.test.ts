@@ -672,10 +672,11 @@ it.each([FILLER, "a0I_local_1_1"])(
   "sees no conflict with what was typed into %s before the answer came, and again after a refusal",
   async (Id) => {
     passSeconds(2);
-    if (Id !== FILLER) await make(MACHINE, Id, { Name: "New pump" });
-    await change(MACHINE, Id, { Name: "Typed" });
+    const emptied = "ZAVAZ__Product_Name__c";
+    if (Id !== FILLER) await make(MACHINE, Id, { Name: "New pump", [emptied]: "Filler" });
+    await change(MACHINE, Id, { Name: "Typed", [emptied]: "" });
     let times = 0;
-    const asking = beforeAnswers(() => change(MACHINE, Id, { Name: `Typed on ${++times}` }));
+    const asking = beforeAnswers(() => change(MACHINE, Id, { Name: `Typed on ${++times}`, [emptied]: `${times}` }));
     await device.sync({ type: "incremental" });
     asking.mockRestore();
     org.switches.mishaps.push({ kind: "trigger fails", on: "Typed on", times: 2 });
