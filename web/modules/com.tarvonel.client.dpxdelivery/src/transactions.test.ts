@@ -780,6 +780,22 @@ it("says so when a line that was being changed when the power went has been dele
   again.cancel();
 });
 
+it("asks before a line is deleted that was removed before the power went, if a colleague has changed it since", async () => {
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const { Id } = page.grid("Parts").lines[0]!;
+  await page.grid("Parts").remove(0);
+  writeDraft(page);
+  await technician.restart();
+  passSeconds(1);
+  await (await Office.open(org)).change(LINE, { Id: Id!, ZAVAZ__Actual_Quantity2__c: 3 });
+  expect(await technician.sync()).toBe(true);
+  await save(await technician.open("WO_EDIT", WORK_ORDER));
+  expect(await technician.sync()).toBe(true);
+  expect(technician.device.read("SELECT Id, operation FROM ClientSyncConflict")).toEqual([{ Id, operation: "delete" }]);
+  technician.device.run("UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
+  expect(await technician.sync()).toBe(true);
+});
+
 it("saves what was typed in lines before the power went, also where the office has taken their section off the page since", async () => {
   const page = await technician.open("WO_EDIT", WORK_ORDER);
   const [edited, removed] = page.grid("Parts").lines.map(({ Id }) => Id!);

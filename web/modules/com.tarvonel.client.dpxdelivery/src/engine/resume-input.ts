@@ -106,9 +106,11 @@ export function resumeInput(
       else section.lines.push(asBegun(line.values));
     }
   }
-  for (const { alias, id } of deleted) {
+  for (const { alias, id, seen } of deleted) {
     const found = lineIn(record.details?.[alias]?.lines, id);
-    if (found) data.deleteDetailRecords([{ rowIndex: record.details![alias]!.lines.indexOf(found) }], alias);
+    if (!found) continue;
+    if (seen) putBack(found, { values: {}, before: { LastModifiedDate: seen } });
+    data.deleteDetailRecords([{ rowIndex: record.details![alias]!.lines.indexOf(found) }], alias);
   }
   for (const [alias, parentField] of Object.entries(parentFields)) {
     const [changed, removed] = [lines[alias] ?? [], deleted.filter((line) => line.alias === alias)];

@@ -105,7 +105,7 @@ export class DPXDeliveryData extends EventDispatcher {
   /** The lines that the snippet has deleted, unless the section has lost them already. */
   #deletedIn({ aliasName: alias, deleteRecID }: DetailSection): DeletedLine[] {
     const { lines = [] } = this.#record.details?.[alias] ?? {};
-    return lines.flatMap(({ Id: id }) => (id && listOf(deleteRecID).includes(id) ? { alias, id } : []));
+    return lines.flatMap((line) => deletionOf(line, alias)).filter(({ id }) => listOf(deleteRecID).includes(id));
   }
 
   getTargetRecordId(): string | undefined {
@@ -168,11 +168,9 @@ export class DPXDeliveryData extends EventDispatcher {
   /** Each position allows for the deletions before it in the same call. */
   deleteDetailRecords(records: { rowIndex: number }[], alias: string): void {
     const lines = this.#linesOf(alias);
-    const gone = records.flatMap(({ rowIndex }): DeletedLine[] => {
-      const [line] = lines.splice(rowIndex, 1);
-      const seen = line && (knownRow(line as RecordData)?.["LastModifiedDate"] as string | undefined);
-      return line?.Id ? [{ alias, id: line.Id, seen }] : [];
-    });
+    const gone = records
+      .flatMap(({ rowIndex }) => lines.splice(rowIndex, 1))
+      .flatMap((line) => deletionOf(line, alias));
     this.__deletedRecords.push(...gone);
     this.#tellOfDeleted(alias, records);
     for (const { id } of gone) this.#dropElsewhere(alias, id);
@@ -225,6 +223,12 @@ export class DPXDeliveryData extends EventDispatcher {
     }
     this.#pageData.dpxData = header;
   }
+}
+
+/** Nothing for a line that has never been saved. */
+function deletionOf(line: TransactionRecord, alias: string): DeletedLine[] {
+  const seen = knownRow(line as RecordData)?.["LastModifiedDate"] as string | undefined;
+  return line.Id ? [{ alias, id: line.Id, seen }] : [];
 }
 
 /** Puts the values of `bubbleInfo` into the record. */
