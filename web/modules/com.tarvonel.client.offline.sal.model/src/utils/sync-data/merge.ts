@@ -94,38 +94,32 @@ const JOINS: Record<Kind, Join> = {
   computed: keepMine,
 };
 
-/**
- * The server keeps these as they were sent. If an answer looks like another form of the one that was sent, somebody else
- * has corrected it.
- */
-const COMBINED: (Kind | undefined)[] = ["answered", "measured", "counted"];
-
 /** `theirs` are the server's present values. A field that is missing there stays as it is. */
 export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readonly<Record<string, Kind>> = {}): Merged {
   const edits = given.map((edit) => ({ ...edit, base: { ...edit.base }, mine: { ...edit.mine } }));
   const merged: Merged = { edits, disputed: [], isComputedElsewhere: false };
-  const known = given.flatMap(({ base, mine }) => [base, mine]);
-  const arrived = given.filter(({ isOnItsWay }) => isOnItsWay).map(({ mine }) => mine);
-  const wanted = new Set(given.flatMap(changedIn));
+  const changedHere = new Set(given.flatMap(changedIn));
   for (const name of new Set(given.flatMap(({ base }) => Object.keys(base)))) {
     if (name === "Id" || name === COUNTED || !(name in theirs)) continue;
-    const value = theirs[name];
     const touching = edits.filter(({ base }) => name in base);
     const isCounted = touching.every(({ base }) => countedIn(base).includes(name));
     const kind = isCounted ? "counted" : kinds[name];
-    // if two people count one visit each, both get the same number, so even the technician's own number is news; only
-    // the one from before the count isn't, nor one that has been sent
-    const begun = [touching[0]!.base, ...given.flatMap(({ base, mine }) => (name in base ? [] : [mine]))];
-    const isNews =
-      touching.some(({ mine }) => name in mine) &&
-      !(isCounted ? begun : known).some((values) => name in values && isSame(values[name], value)) &&
-      (COMBINED.includes(kind) || !arrived.some((values) => name in values && isFormOf(values[name], value)));
-    if (isNews && kind === "computed") merged.isComputedElsewhere = true;
-    const decide = wanted.has(name) ? ask : takeTheirs;
-    const join = isNews ? (kind ? JOINS[kind] : decide) : keepMine;
-    if (putOnTop(touching, name, value, join)) merged.disputed.push(name);
+    const isChangedThere = !given.some((edit) => explains(edit, name, theirs[name], kind));
+    if (isChangedThere && kind === "computed") merged.isComputedElsewhere = true;
+    const join = !isChangedThere ? keepMine : kind ? JOINS[kind] : changedHere.has(name) ? ask : takeTheirs;
+    if (putOnTop(touching, name, theirs[name], join)) merged.disputed.push(name);
   }
   return merged;
+}
+
+/** Whether an edit explains the server's value of a field, so that nobody else need have changed it. */
+function explains({ base, mine, isOnItsWay }: Edit, name: string, theirs: unknown, kind?: Kind): boolean {
+  // if two people count one visit each, both get the same number: it is only the technician's own if it has been sent
+  if (kind === "counted" && name in base) return false;
+  if ([base, mine].some((values) => name in values && isSame(values[name], theirs))) return true;
+  // answers and readings stay as they were sent: if one is spelt differently, somebody has corrected it
+  const isKeptAsSent = kind === "answered" || kind === "measured";
+  return Boolean(isOnItsWay) && !isKeptAsSent && name in mine && isFormOf(mine[name], theirs);
 }
 
 /**
