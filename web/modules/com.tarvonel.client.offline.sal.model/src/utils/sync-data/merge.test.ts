@@ -56,6 +56,12 @@ it.each<Example>([
     merged: [edit({ city: "Bergen", note: "Ring" }, { city: "Bergen", note: "Knock" })],
   },
   {
+    when: "others have changed what this sync had sent, and what was typed back since",
+    edits: [city("Oslo", "Oslo"), edit({}, { city: "Oslo" })],
+    theirs: { city: "Bergen" },
+    merged: [city("Bergen", "Bergen"), edit({}, { city: "Oslo" })],
+  },
+  {
     when: "the server may have got another value before the former one was typed back",
     edits: [edit({}, { city: "Oslo" }, true), city("Moss", "Moss")],
     theirs: { city: "Bergen" },

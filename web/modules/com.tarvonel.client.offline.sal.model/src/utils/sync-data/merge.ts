@@ -127,7 +127,8 @@ function explains({ base, mine, isOnItsWay }: Edit, name: string, theirs: unknow
  * was typed back, and the server may have got another value with an edit on its way.
  */
 function changedIn({ base, mine, isOnItsWay }: Edit): string[] {
-  const changed = Object.entries(mine).filter(([name, value]) => isOnItsWay || !isSame(value, base[name]));
+  const isChanged = (name: string) => isOnItsWay || (name in base && !isSame(mine[name], base[name]));
+  const changed = Object.entries(mine).filter(([name]) => isChanged(name));
   return Object.keys(withBothEnds(Object.fromEntries(changed), mine));
 }
 
