@@ -196,9 +196,11 @@ describe("a save", () => {
     { field: "City", read: "oslo", brought: "Oslo", typed: "Moss" },
     { field: "Latitude", read: null, brought: 0, typed: 54.3 },
     { field: "Latitude", read: 0, brought: null, typed: 54.3 },
+    { field: "City", read: "Oslo ", brought: "Oslo", typed: "Moss", isOwn: true },
+    { field: "City", read: "Oslo", brought: "Moss", typed: "Moss ", isOwn: true },
   ])(
-    "asks where a sync has made $brought of $read in the same field since",
-    async ({ field, read, brought, typed }) => {
+    "asks if a sync has made $brought of $read before $typed is saved, but not about a blank that the server has cut off",
+    async ({ field, read, brought, typed, isOwn }) => {
       const bring = (value: string | number | null, LastModifiedDate: string) =>
         device.run(update<string>(ORDER, { [`ZAVAZ__${field}__c`]: value, LastModifiedDate }, { Id: KNOWN_ORDER }));
       bring(read, "2026-01-01 08:00:00");
@@ -206,7 +208,7 @@ describe("a save", () => {
       bring(brought, "2026-01-01 09:00:00");
       order.setValue(field, typed);
       await order.writeRecord();
-      expect(device.read("SELECT Id FROM ClientSyncConflict")).toEqual([{ Id: KNOWN_ORDER }]);
+      expect(device.read("SELECT Id FROM ClientSyncConflict")).toEqual(isOwn ? [] : [{ Id: KNOWN_ORDER }]);
     },
   );
 

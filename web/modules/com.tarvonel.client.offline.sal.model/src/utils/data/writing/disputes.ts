@@ -51,7 +51,8 @@ function disputed({ Id, objectName, values, known }: Overwriting): Sql {
   const isNews = typed.flatMap(([column, value]) => {
     if (column === answersField()) return newAnswers(known[column], value);
     const familiar = [known[column], value, ...(column in own ? [own[column]] : [])];
-    return `(${familiar.map((each) => differs(column, each)).join(" AND ")})`;
+    const cut = familiar.map((each) => String(each ?? "").trimEnd()); // as the server does
+    return `(${[...familiar, ...cut].map((each) => differs(column, each)).join(" AND ")})`;
   });
   return `SELECT 1 FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(allIdsOf(Id))})
     AND LastModifiedDate <> ${sqlLiteral(String(known["LastModifiedDate"] ?? ""))}
