@@ -42,9 +42,10 @@ export class RandomOfficeWork {
 
   async #change(object: string, Id: string, field: string, text: string): Promise<void> {
     const [record] = await this.device.technician.askOrg(`SELECT ${field} FROM ${object} WHERE Id = '${Id}'`);
+    if (!record) return; // a technician has just deleted it
     await this.around.office.change(object, { Id, [field]: text });
     const { nameOf, textOf } = this.device;
-    this.around.book.typed.replace(nameOf(Id), field, textOf(record![field]), nameOf(text));
+    this.around.book.typed.replace(nameOf(Id), field, textOf(record[field]), nameOf(text));
     this.around.book.typed.note(nameOf(Id), field, nameOf(text));
     this.device.note(`The office changes ${Id} ${field} to "${text}"`);
   }
