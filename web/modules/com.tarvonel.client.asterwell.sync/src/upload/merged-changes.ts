@@ -1,13 +1,17 @@
 /** The technician's changes to existing records, merged with the org's current versions. */
 
 import { editsIn, logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
-import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { objectOf, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { toStoredValues } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { type Edit, merge } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
+import { type Edit, type Kind, merge } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
+import { linksOfMachines } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
+import { kindsOfLinks, readParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/part-links";
+import { UNSENT_IDS_OF_EXPLORER } from "../own-tables.ts";
 import type { SyncRun } from "../sync-run.ts";
 import { notingDispute } from "./conflicts.ts";
 import { readSent } from "./sent-values.ts";
@@ -26,17 +30,20 @@ export async function mergeWithOrg(
   given: readonly Change[],
 ): Promise<{ undisputed: Change[]; notes: string[] }> {
   const [versions, sent] = [await readVersions(sync, given), await readSent()];
+  const machines = given.filter(({ objectName }) => objectName === objectOf("IB")).map(({ Id }) => Id);
+  const parts = await readParts({ read: (query) => execQuery({ query }), unsent: UNSENT_IDS_OF_EXPLORER }, machines);
   const notes: string[] = [];
   const undisputed: Change[] = [];
   for (const before of given) {
     const { Id, objectName } = before;
     const [version, gone] = [versions.get(Id), sent.get(Id)];
-    const change = version ? stillWanted(sync, before, gone) : before;
+    const kinds = version && before.edits ? kindsOfLinks([before.edits], version, parts.get(Id)) : {};
+    const change = version ? stillWanted(sync, before, kinds, gone) : before;
     if (!change) {
       sync.takenBack.push(before);
       continue;
     }
-    const until = undisputedUntil(sync, change, version, gone);
+    const until = undisputedUntil(sync, change, kinds, version, gone);
     const isNews = until !== before.until; // otherwise the org would object again and again
     if (until && isNews) undisputed.push({ ...change, until });
     else notes.push(...notingDispute(Id, objectName, version ?? { LastModifiedDate: begunAt(sync) }));
@@ -46,10 +53,15 @@ export async function mergeWithOrg(
 }
 
 /**
- * Leaves out fields that the office has made read-only, and fields where the technician has typed the old value again, unless
- * the org may have received another one meanwhile. Undefined if no field is left.
+ * Leaves out fields that the office has made read-only, those in which others' values count, and those where the technician has
+ * typed the old value again, unless the org may have received another one meanwhile. Undefined if no field is left.
  */
-function stillWanted(sync: SyncRun, change: Change, sent: readonly FieldValues[] = []): Change | undefined {
+function stillWanted(
+  sync: SyncRun,
+  change: Change,
+  kinds: Readonly<Record<string, Kind>>,
+  sent: readonly FieldValues[] = [],
+): Change | undefined {
   const { objectName, edits, hidden, decided, record } = change;
   if (!edits) return change;
   const open = new Set(sync.describe(objectName).fields.flatMap(({ name, updateable }) => (updateable ? name : [])));
@@ -57,7 +69,9 @@ function stillWanted(sync: SyncRun, change: Change, sent: readonly FieldValues[]
     const values = [edits.mine, ...sent].flatMap((each) => (name in each ? String(each[name] ?? "") : []));
     return !decided && before !== null && values.every((value) => value === String(before));
   };
-  const wanted = Object.entries(edits.base).filter(([name, before]) => open.has(name) && !isTakenBack(name, before));
+  const wanted = Object.entries(edits.base).filter(([name, before]) => {
+    return open.has(name) && kinds[name] !== "theirs" && !isTakenBack(name, before);
+  });
   if (wanted.length === 0 && Object.keys(hidden).length === 0) return undefined;
   return { ...change, edits: editsIn(Object.fromEntries(wanted), record) };
 }
@@ -77,7 +91,10 @@ function beginningAt(version: Version, { Id, changedAt, edits, hidden }: Change)
 async function readVersions(sync: SyncRun, changes: readonly Change[]): Promise<Map<string, Version>> {
   const versions: Version[] = [];
   for (const [objectName, own] of groupsOf(changes, (change) => change.objectName)) {
-    const fields = new Set(["Id", "LastModifiedDate", ...own.flatMap(({ edits }) => Object.keys(edits?.base ?? {}))]);
+    const seen = sync.describe(objectName).fields.map(({ name }) => name);
+    const links = linksOfMachines().filter((name) => objectName === objectOf("IB") && seen.includes(name));
+    const changed = own.flatMap(({ edits }) => Object.keys(edits?.base ?? {}));
+    const fields = new Set(["Id", "LastModifiedDate", ...links, ...changed]);
     const ids = own.map(({ Id }) => Id);
     for (const condition of conditionsFor("Id", ids)) {
       const query = `SELECT ${[...fields]} FROM ${objectName} WHERE ${condition}`;
@@ -94,6 +111,7 @@ async function readVersions(sync: SyncRun, changes: readonly Change[]): Promise<
 function undisputedUntil(
   sync: SyncRun,
   { edits, record, decided }: Change,
+  kinds: Readonly<Record<string, Kind>>,
   version?: Version,
   sent: readonly FieldValues[] = [],
 ): string | undefined {
@@ -105,7 +123,7 @@ function undisputedUntil(
   const familiar = { base: {}, mine: decided ?? {} };
   // if the old value is unknown, only the dates can tell
   const isNews = (name: string) => edits?.base[name] !== null || changed > known;
-  const isDisputed = edits ? contested([...gone, familiar], edits, version).some(isNews) : changed > known;
+  const isDisputed = edits ? contested([...gone, familiar], edits, version, kinds).some(isNews) : changed > known;
   if (isDisputed && changed > decidedUntil) return undefined;
   // mostly the run's beginning, so that most changes go in one request
   return [afterSecond(changed), `${begunAt(sync).replace(" ", "T")}.000Z`].sort()[1];
@@ -115,8 +133,13 @@ function undisputedUntil(
  * The fields in which the org's value would be replaced by another one. An edit is sent as it is, so these include fields for
  * which the merge takes the org's value.
  */
-function contested(earlier: readonly Edit[], edit: Edit, version: Version): string[] {
-  const { edits, disputed } = merge([...earlier, edit], version);
+function contested(
+  earlier: readonly Edit[],
+  edit: Edit,
+  version: Version,
+  kinds: Readonly<Record<string, Kind>>,
+): string[] {
+  const { edits, disputed } = merge([...earlier, edit], version, kinds);
   const { mine } = edits.at(-1)!;
   return Object.keys(mine).filter((name) => disputed.includes(name) || mine[name] !== edit.mine[name]);
 }

@@ -393,6 +393,39 @@ it.each([
   expect([waiting(), conflicts()]).toEqual([[], []]);
 });
 
+it.each([
+  { moved: FILLER, into: "a0I000000000004EAA", other: "a0I000000000002EAA", elsewhere: null },
+  { moved: FILLER, into: "a0I000000000004EAA", other: "a0I000000000002EAA", elsewhere: "a0I000000000006EAA" },
+  { moved: "a0I000000000002EAA", into: "", other: FILLER, elsewhere: "a0I000000000006EAA" },
+])("asks nothing if the technician moves $moved into '$into', and others $other", async (move) => {
+  const [line, fan] = ["a0I000000000004EAA", "a0I000000000006EAA"];
+  await device.sync({ type: "ib", IBs: [line, fan] });
+  const record = { Id: move.moved, Parent: move.into, Site: "a0S000000000001EAA" };
+  await ask(UpdateIBHierarchy, { objectName: MACHINE, record });
+  const yard = "a0S000000000004EAA";
+  const there = { ZAVAZ__Parent__c: move.elsewhere, ZAVAZ__Top_Level__c: move.elsewhere, ZAVAZ__Site__c: yard };
+  const dispatcher = await Office.open(org);
+  await dispatcher.change(MACHINE, { Id: move.other, ...there });
+  const part = { ZAVAZ__Top_Level__c: move.elsewhere ?? move.other, ZAVAZ__Site__c: yard };
+  const parts = ["a0I000000000002EAA", "a0I000000000003EAA"].filter((Id) => Id !== move.other);
+  for (const Id of parts) await dispatcher.change(MACHINE, { Id, ...part });
+  await device.sync({ type: "incremental" });
+  expect(conflicts()).toEqual([]);
+  await device.sync({ type: "incremental" });
+  expect(waiting()).toEqual([]);
+  const links = "ZAVAZ__Parent__c, ZAVAZ__Top_Level__c";
+  const own = { ZAVAZ__Parent__c: move.into || null, ZAVAZ__Top_Level__c: move.into || null };
+  expect(await atOrg(MACHINE, `Id = '${move.moved}'`, links)).toMatchObject([own]);
+  expect(await atOrg(MACHINE, `Id = '${move.other}'`, `${links}, ZAVAZ__Site__c`)).toMatchObject([there]);
+});
+
+it.each([FILLER, "a0I000000000002EAA"])("asks about the topmost machine of %s that both have typed", async (Id) => {
+  await change(MACHINE, Id, { ZAVAZ__Top_Level__c: "a0I000000000004EAA" });
+  await (await Office.open(org)).change(MACHINE, { Id, ZAVAZ__Top_Level__c: "a0I000000000006EAA" });
+  await device.sync({ type: "incremental" });
+  expect(conflicts()).toMatchObject([{ Id, Type: "conflict" }]);
+});
+
 it("leaves a part where it was when the technician has moved it away from there and back", async () => {
   const [seal, yard] = ["a0I000000000003EAA", "a0S000000000004EAA"];
   await (await Office.open(org)).change(MACHINE, { Id: seal, ZAVAZ__Site__c: yard });

@@ -71,6 +71,28 @@ it.each([
   await org.stop();
 });
 
+it("leaves a part to others who have taken it out of the machine that the technician has moved", async () => {
+  const org = await startOrg();
+  const [whole, pump, line] = ["a0I000000000001EAA", "a0I000000000002EAA", "a0I000000000004EAA"];
+  const device = await WorkingDevice.start(org, "tablet", [MACHINES]);
+  device.set("IPAD018_SET016", "true");
+  await device.save(MACHINES, { Id: whole, ZAVAZ__Parent__c: line, ZAVAZ__Top_Level__c: line });
+  await device.save(MACHINES, { Id: pump, ZAVAZ__Top_Level__c: line });
+  const alone = { ZAVAZ__Parent__c: null, ZAVAZ__Top_Level__c: null };
+  await (await Office.open(org)).change(MACHINES, { Id: pump, ...alone });
+  passSeconds();
+  await device.sync(steps());
+  expect(device.read("SELECT * FROM ClientSyncConflict")).toEqual([]);
+  await device.sync(steps());
+  expect(device.read(UNSENT)).toEqual([]);
+  const [found] = await (await signIn(org)).query(
+    `SELECT ZAVAZ__Parent__c, ZAVAZ__Top_Level__c FROM ${MACHINES} WHERE Id = '${pump}'`,
+  );
+  expect(found).toMatchObject(alone);
+  device.stop();
+  await org.stop();
+});
+
 it("leaves it to an org whose own code names another topmost machine", async () => {
   const org = await startOrg();
   org.ownCode.push(({ object, record }) => {

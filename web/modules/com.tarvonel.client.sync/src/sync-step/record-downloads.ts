@@ -152,6 +152,7 @@ export class StepRecordDownloads extends StepSyncTimes {
       await this.#announceNew(type, others); // before they are stored, since that removes the time zone from their times
       if (action === "insert.incremental") await this._insertRecordIncremental(type, others);
       else {
+        await this._noteParts(type, ids);
         await this._insertReplaceRecordIncremental(type, others, before?.(ids));
         await compare(others);
       }

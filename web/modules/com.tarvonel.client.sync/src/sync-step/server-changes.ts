@@ -1,3 +1,4 @@
+import { packageName } from "#lib/utils";
 import {
   answersField,
   notesInChecklists,
@@ -17,6 +18,12 @@ import {
   type Kind,
   merge,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
+import {
+  kindsOfLinks,
+  type Part,
+  readParts,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/part-links";
+import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import type { SyncRecord } from "./described-records.ts";
 import { closeQuestions, mergeEdits } from "./merged-edits.ts";
 import { type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
@@ -46,6 +53,9 @@ declare module "../api.ts" {
 
 /** Merges the edits that wait for upload with the server's records. */
 export class StepServerChanges extends StepRecordDownloads {
+  /** Edited machines, as the device had them before others' changes arrived. */
+  readonly #parts = new Map<string, Part>();
+
   /**
    * Downloads the technician's new records after they have gone up. Edits that were made meanwhile continue from the values
    * that the server has filled in. Others may have changed a record already, because an earlier run had sent it, or because
@@ -76,6 +86,14 @@ export class StepServerChanges extends StepRecordDownloads {
     return received;
   }
 
+  /** Called before records are stored, since others may have put a part into another machine. */
+  async _noteParts(this: SyncStep, objectName: string, recordIds: readonly string[]): Promise<void> {
+    if (objectName !== packageName("Installed_Product__c") || !this._isTableInDatabase(objectName)) return;
+    const read = <Row extends object>(query: string) => this._initSQLServiceRequest<Row>({ query });
+    const parts = await readParts({ read, unsent: UNSENT_IDS_OF_APPLICATION }, recordIds);
+    for (const [id, part] of parts) this.#parts.set(id, part);
+  }
+
   /**
    * Merges others' changes of these records with the edits that wait for upload, and asks the technician if the two contradict
    * each other. Returns the ids of edited records for which the server had news. With `areOnTheirWay`, the server may already
@@ -88,7 +106,8 @@ export class StepServerChanges extends StepRecordDownloads {
       const id = String(record["Id"]);
       const gone = { base: {}, mine: answers.get(record)! };
       const arrived = areOnTheirWay ? edits.flatMap(versionsOf) : [];
-      const merged = merge([...edits, ...arrived, gone], record, kindsIn(record, computed));
+      const kinds = { ...kindsIn(record, computed), ...kindsOfLinks(edits, record, this.#parts.get(id)) };
+      const merged = merge([...edits, ...arrived, gone], record, kinds);
       if (merged.disputed.length > 0) this.__logger.warning(`Others have changed ${merged.disputed} of ${id}, too`);
       else if (merged.isComputedElsewhere) this._noteAtServer(id, { isComputedElsewhere: true });
       return merged;

@@ -2,7 +2,7 @@
  * Who wins when a technician and somebody else have changed the same record. Each field counts by itself:
  *
  * 1. If only one of them has changed it, that value counts, on the device and at the office. Typing the former value
- *    back is no change.
+ *    back is no change. A machine's place follows from what it is part of: see `part-links.ts`.
  * 2. Some changes are combined: if each side adds one to 3 visits, the result is 5. So are the answers of a checklist
  *    and the readings of a machine: only the same answer or reading counts as the same field. The results of formulas
  *    are computed again. A number that somebody has typed is a value like any other.
@@ -47,8 +47,11 @@ export interface Edit {
   isOnItsWay?: boolean;
 }
 
-/** How both sides' values of a field are combined. In all other fields, one of them replaces the other. */
-export type Kind = "answered" | "measured" | "counted" | "noted" | "computed";
+/**
+ * How both sides' values of a field are combined. In all other fields, one of them replaces the other. "mine" and "theirs" are
+ * for fields that follow from another one, which says whose value counts.
+ */
+export type Kind = "answered" | "measured" | "counted" | "noted" | "computed" | "mine" | "theirs";
 
 export interface Merged {
   /** The same edits, based on the server's present values. */
@@ -92,6 +95,8 @@ const JOINS: Record<Kind, Join> = {
   },
   noted: keepMine,
   computed: keepMine,
+  mine: keepMine,
+  theirs: takeTheirs,
 };
 
 /** `theirs` are the server's present values. A field that is missing there stays as it is. */
@@ -104,7 +109,7 @@ export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readon
     const touching = edits.filter(({ base }) => name in base);
     const isCounted = touching.every(({ base }) => countedIn(base).includes(name));
     const kind = isCounted ? "counted" : kinds[name];
-    const isChangedThere = !given.some((edit) => explains(edit, name, theirs[name], kind));
+    const isChangedThere = kind === "theirs" || !given.some((edit) => explains(edit, name, theirs[name], kind));
     if (isChangedThere && kind === "computed") merged.isComputedElsewhere = true;
     const join = !isChangedThere ? keepMine : kind ? JOINS[kind] : changedHere.has(name) ? ask : takeTheirs;
     if (putOnTop(touching, name, theirs[name], join)) merged.disputed.push(name);
