@@ -295,7 +295,9 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "ASTERWELL.GET_FD_PRODUCTS": { answer: Values[] | undefined };
 
     "ASTERWELL.GET_SYNC_CONFLICTS": { answer: SyncConflict[] };
-    "ASTERWELL.UPDATE_SYNC_CONFLICTS": { ask: { records: Pick<SyncConflict, "Id" | "Type" | "Action">[] } };
+    "ASTERWELL.UPDATE_SYNC_CONFLICTS": {
+      ask: { records: Pick<SyncConflict, "Id" | "Type" | "CreatedDate" | "Action">[] };
+    };
     /** Whether the message was sent. */
     "ASTERWELL.SEND_EXTERNAL_MSG": { ask: { appName: string; message: object }; answer: boolean };
     "ASTERWELL.EXECUTE_API": { ask: { method: string; recordIds: string[] } };

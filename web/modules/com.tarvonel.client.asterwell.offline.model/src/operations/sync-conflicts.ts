@@ -34,14 +34,17 @@ export class GetSyncConflicts extends Operation<"ASTERWELL.GET_SYNC_CONFLICTS"> 
 type Update = "ASTERWELL.UPDATE_SYNC_CONFLICTS";
 
 /**
- * Stores the technician's decisions, which the next sync carries out. Each one only counts for the type of conflict that was
- * shown, since a sync may have replaced it with another meanwhile.
+ * Stores the technician's decisions, which the next sync carries out. A sync may have replaced a conflict since it was shown: by
+ * one of another type, or by one with a later change of somebody else. That one still has to be decided.
  */
 export class UpdateSyncConflicts extends Operation<Update> {
   protected override async perform({ records }: Ask<Update>): Promise<undefined> {
     if (records.length > 0)
       await runAsOne(
-        records.map(({ Id, Type, Action }) => update<string>("ClientSyncConflict", { Action }, { Id, Type })),
+        records.map(({ Id, Type, CreatedDate, Action }) => {
+          const shown = { Id, Type, ...(Type === "conflict" && { CreatedDate }) };
+          return update<string>("ClientSyncConflict", { Action }, shown);
+        }),
       );
     return undefined;
   }

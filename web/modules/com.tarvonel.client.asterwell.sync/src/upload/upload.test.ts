@@ -956,20 +956,27 @@ it("asks about others' changes of a record that a first sync has left alone", as
   expect(await atOrg(MACHINE, `Id = '${FILLER}'`, "Name")).toMatchObject([{ Name: "Typed here" }]);
 });
 
-it("asks about others' changes that a sync finds while the technician still looks at what was wrong before", async () => {
-  await change(MACHINE, FILLER, { Name: "Typed here" });
-  org.switches.mishaps.push({ kind: "trigger fails", on: "Typed here", times: 2 });
-  await device.sync({ type: "incremental" });
-  const records = await ask(GetSyncConflicts, undefined);
-  expect(records).toMatchObject([{ Type: "error", Action: "CLIENT_OVERRIDE" }]);
-  await (await Office.open(org)).change(MACHINE, { Id: FILLER, Name: "Typed there" });
-  passSeconds(2);
-  await device.sync({ type: "incremental" });
-  await ask(UpdateSyncConflicts, { records });
-  await device.sync({ type: "incremental" });
-  expect(conflicts()).toMatchObject([{ Type: "conflict", Action: "" }]);
-  expect(await atOrg(MACHINE, `Id = '${FILLER}'`)).toMatchObject([{ Name: "Typed there" }]);
-});
+it.each(["what was wrong before", "an earlier change of theirs"])(
+  "asks about others' changes that a sync finds while the technician still looks at %s",
+  async (shown) => {
+    const other = await Office.open(org);
+    await change(MACHINE, FILLER, { Name: "Typed here" });
+    if (shown.includes("wrong")) org.switches.mishaps.push({ kind: "trigger fails", on: "Typed here", times: 2 });
+    else await other.change(MACHINE, { Id: FILLER, Name: "Typed there first" });
+    await device.sync({ type: "incremental" });
+    const records = await ask(GetSyncConflicts, undefined);
+    expect(records).toHaveLength(1);
+    await other.change(MACHINE, { Id: FILLER, Name: "Typed there" });
+    passSeconds(2);
+    await device.sync({ type: "incremental" });
+    await ask(UpdateSyncConflicts, {
+      records: records.map((each) => ({ ...each, Action: "CLIENT_OVERRIDE" as const })),
+    });
+    await device.sync({ type: "incremental" });
+    expect(conflicts()).toMatchObject([{ Type: "conflict", Action: "" }]);
+    expect(await atOrg(MACHINE, `Id = '${FILLER}'`)).toMatchObject([{ Name: "Typed there" }]);
+  },
+);
 
 it("follows a part that others have put into a machine that isn't here", async () => {
   const [part] = await atOrg(MACHINE, "Name = 'Seal Kit'", "Id");

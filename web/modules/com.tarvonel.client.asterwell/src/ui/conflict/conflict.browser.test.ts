@@ -15,6 +15,7 @@ const CONFLICTS = [
   {
     Id: "a0I1",
     Type: "conflict",
+    CreatedDate: "2027-01-05T08:00:00.000Z",
     Operation: "update",
     Message: "Conflict: Record modified online",
     Action: "",
@@ -68,7 +69,7 @@ it("keeps what the technician decides about each record", async () => {
   expect(handleIncrementalSync).toHaveBeenCalled();
   expect(saved).toHaveBeenCalledWith({
     records: [
-      { Id: "a0I1", Type: "conflict", Action: "" },
+      { Id: "a0I1", Type: "conflict", CreatedDate: "2027-01-05T08:00:00.000Z", Action: "" },
       { Id: "a0S1", Type: "error", Action: "CLIENT_DELETE" },
       { Id: "a0S2", Type: "error", Action: "CLIENT_OVERRIDE" },
     ],

@@ -81,9 +81,9 @@ export class Conflict {
   }
 }
 
-function decisionOf(record: Model): Pick<SyncConflict, "Id" | "Type" | "Action"> {
-  const { Id, Type, Action } = conflictOf(record);
-  return { Id, Type, Action };
+function decisionOf(record: Model): Pick<SyncConflict, "Id" | "Type" | "CreatedDate" | "Action"> {
+  const { Id, Type, CreatedDate, Action } = conflictOf(record);
+  return { Id, Type, CreatedDate, Action };
 }
 
 function conflictOf(record: Model): SyncConflict {
