@@ -435,6 +435,27 @@ it("leaves a part where it was when the technician has moved it away from there 
   expect(await atOrg(MACHINE, `Id = '${seal}'`, "ZAVAZ__Site__c")).toMatchObject([{ ZAVAZ__Site__c: yard }]);
 });
 
+it("brings along what others build into a machine while the technician takes it out again during a sync", async () => {
+  const [seal, line, Site] = ["a0I000000000003EAA", "a0I000000000004EAA", "a0S000000000001EAA"];
+  await device.sync({ type: "ib", IBs: [line] });
+  const move = (Parent: string) =>
+    ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: FILLER, Parent, Site } });
+  await move(line);
+  let isOut = false;
+  const asking = beforeAnswers(async () => {
+    if (isOut) return;
+    isOut = true;
+    await (await Office.open(org)).change(MACHINE, { Id: seal, ZAVAZ__Parent__c: FILLER, ZAVAZ__Top_Level__c: line });
+    await move("");
+  });
+  await device.sync({ type: "incremental" });
+  asking.mockRestore();
+  for (let times = 0; times < 2; times++) await device.sync({ type: "incremental" });
+  expect(await atOrg(MACHINE, `Id = '${seal}'`, "ZAVAZ__Top_Level__c")).toMatchObject([
+    { ZAVAZ__Top_Level__c: FILLER },
+  ]);
+});
+
 it("leaves a part in the place that others have chosen for it when its machine's move is given up", async () => {
   const [seal, yard] = ["a0I000000000003EAA", "a0S000000000004EAA"];
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: FILLER, Parent: "", Site: "a0S000000000001EAA" } });

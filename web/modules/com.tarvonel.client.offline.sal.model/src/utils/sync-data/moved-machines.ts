@@ -103,13 +103,13 @@ interface Note {
  * checks again, since it brings the parts that others have added during this one. While changes of machines wait here,
  * every sync checks, since nobody knows where the org has those machines. If the office's own code has set another
  * topmost machine than the one that was sent, that machine is left alone: the code would do the same again with each
- * sync.
+ * sync. If the machine has unsent changes, it was the technician who has moved it on.
  */
 export async function followMoved(device: Device): Promise<boolean> {
   const haveRejoined = await rejoinParts(device);
   const [machines, top] = [packageName("Installed_Product__c"), linksOfMachines()[1]!].map(sqlName);
   const notes = await device.read<Note>(`SELECT ${ID} AS Id, value,
-      value IN (${sqlLiteral([UNTOLD, FOLLOWS])}, coalesce(${top}, '')) AS isAsTold,
+      value IN (${sqlLiteral([UNTOLD, FOLLOWS])}, coalesce(${top}, '')) OR machine.Id IN (${device.unsent}) AS isAsTold,
       EXISTS (SELECT 1 FROM ${machines} WHERE Id NOT LIKE '%local%'
         AND (Id IN (${device.unsent}) OR Id IN (SELECT Id FROM ClientSyncConflict))) AS isAwaited
     FROM ClientCache LEFT JOIN ${machines} AS machine ON machine.Id = ${ID} WHERE key LIKE '${MOVED}%'`);
