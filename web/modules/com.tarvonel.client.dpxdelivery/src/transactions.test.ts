@@ -267,6 +267,26 @@ it("asks where the technician has gone on with a field on their phone, and not w
   expect(await technician.sync()).toBe(true);
 });
 
+it("asks where a colleague has put back an earlier value of the technician's, which the page has not shown", async () => {
+  const office = await Office.open(org);
+  const bring = async (city: string) => {
+    await office.change(ORDER, { Id: WORK_ORDER, ZAVAZ__City__c: city });
+    expect(await technician.sync()).toBe(true);
+  };
+  const first = await technician.open("WO_EDIT", WORK_ORDER);
+  first.type("ZAVAZ__City__c", "Husum");
+  await save(first);
+  expect(await technician.sync()).toBe(true);
+  await bring("Plön");
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  await bring("Husum");
+  page.type("ZAVAZ__City__c", "Kappeln");
+  await save(page);
+  expect(technician.device.read("SELECT Id FROM ClientSyncConflict")).toEqual([{ Id: WORK_ORDER }]);
+  technician.device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
+  expect(await technician.sync()).toBe(true);
+});
+
 it("adds up what two have put on one order without seeing each other's work, and asks nobody about the sum", async () => {
   const office = await Office.open(org);
   const forgetLayouts = () => technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'");

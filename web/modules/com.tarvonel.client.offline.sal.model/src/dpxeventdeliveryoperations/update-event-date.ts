@@ -37,7 +37,8 @@ export class UpdateEventDate extends Operation<"DPXEVENTDELIVERY.UPDATE_EVENT_DA
     const queryArray = shown ? notingDispute({ ...overwriting, known: shown.stored }) : [];
     if (queryArray.length > 0) await execQuery({ queryArray });
     const { isInsert, change } = await record.writeRecord();
-    noteOwnForm({ Id: record.Id, ...ends }); // the next move may begin before the calendar shows this one
+    // the next move may begin before the calendar shows this one
+    noteOwnForm({ Id: record.Id, LastModifiedDate: record["LastModifiedDate"], ...ends });
     await logChange(change ? { [isInsert ? "insertRecords" : "updateRecords"]: [change] } : {});
     return undefined;
   }

@@ -150,7 +150,7 @@ export class StepServerChanges extends StepRecordDownloads {
     if (!copy.answer) {
       const isOwn = record["LastModifiedById"] === this._getUserId(); // otherwise somebody has already changed it again
       copy.answer = isOwn ? answerTo(copy, record) : {};
-      noteOwnForm({ ...copy.answer, Id: id });
+      noteOwnForm({ ...copy.answer, Id: id, LastModifiedDate: record["LastModifiedDate"] });
     }
     const { answer, sent = {} } = copy;
     return Object.fromEntries(Object.entries(answer).filter(([field]) => field in sent));

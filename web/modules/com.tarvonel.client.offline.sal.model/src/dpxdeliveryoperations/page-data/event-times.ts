@@ -31,7 +31,8 @@ export function showWholeDays(record: TransactionRecord, type: string, row = kno
     (field) => [fieldOf(type, field), DatetimeUtil.convertToTimezone(days[field], undefined, true)] as const,
   );
   rememberRow(record as DataRecord, { ...row, ...Object.fromEntries(ends) } as StoredRow);
-  noteOwnForm({ Id: row["Id"], ...Object.fromEntries(ends.map(([field]) => [field, row[field]])) });
+  const noted = ["Id", "LastModifiedDate", ...ends.map(([field]) => field)];
+  noteOwnForm(Object.fromEntries(noted.map((field) => [field, row[field]])));
   for (const [field, time] of ends) record[field] = wrap(field, time);
 }
 

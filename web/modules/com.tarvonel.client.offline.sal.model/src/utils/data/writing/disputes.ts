@@ -15,15 +15,24 @@ interface Overwriting {
   known: FieldValues;
 }
 
-/** By record: the server's own form of values that the device holds in another form. */
-const ownForms = new Map<unknown, FieldValues>();
+interface OwnForm {
+  value: unknown;
+  /** The date of the version that has brought it. */
+  date: string;
+}
+
+/** By record and field: the server's own form of values that the device holds in another form. */
+const ownForms = new Map<unknown, Record<string, OwnForm>>();
 
 /**
  * Notes a value that the server has changed by itself: it cuts blanks at the end, changes midnights, and fills fields by
- * the office's rules. No other person has typed such a value.
+ * the office's rules. No other person has typed such a value. Pages that were read later know it, so if they find it in
+ * place of another one, somebody has put it back.
  */
-export function noteOwnForm({ Id, ...values }: FieldValues): void {
-  ownForms.set(Id, { ...ownForms.get(Id), ...values });
+export function noteOwnForm({ Id, LastModifiedDate, ...values }: FieldValues): void {
+  const date = String(LastModifiedDate ?? "");
+  const forms = Object.entries(values).map(([field, value]): [string, OwnForm] => [field, { value, date }]);
+  ownForms.set(Id, { ...ownForms.get(Id), ...Object.fromEntries(forms) });
 }
 
 /** Has the same effect as loading the page again. For tests. */
@@ -44,18 +53,20 @@ export function notingDispute(overwriting: Overwriting): Sql[] {
 /** Selects the record if it is in dispute at the moment of writing, by the rule of `merge`. */
 function disputed({ Id, objectName, values, known }: Overwriting): Sql {
   const own = ownForms.get(currentIdOf(Id)) ?? {};
+  const seen = String(known["LastModifiedDate"] ?? "");
   const notes = answersField() in known ? notesInChecklists() : [];
   const typed = Object.entries(values).filter(
     ([column]) => !isFollowingTime(objectName, column) && !notes.includes(column),
   );
   const isNews = typed.flatMap(([column, value]) => {
     if (column === answersField()) return newAnswers(known[column], value);
-    const familiar = [known[column], value, ...(column in own ? [own[column]] : [])];
+    const form = own[column];
+    const familiar = [known[column], value, ...(form && form.date >= seen ? [form.value] : [])];
     const cut = familiar.map((each) => String(each ?? "").trimEnd()); // as the server does
     return `(${[...familiar, ...cut].map((each) => differs(column, each)).join(" AND ")})`;
   });
   return `SELECT 1 FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(allIdsOf(Id))})
-    AND LastModifiedDate <> ${sqlLiteral(String(known["LastModifiedDate"] ?? ""))}
+    AND LastModifiedDate <> ${sqlLiteral(seen)}
     AND (${isNews.join(" OR ") || "0"})`;
 }
 
