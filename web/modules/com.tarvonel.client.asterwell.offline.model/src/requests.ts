@@ -266,7 +266,13 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       answer: AttributeIds;
     };
     "ASTERWELL.UPDATE_TA_TEMPLATE_FOR_SELECTD_IB": {
-      ask: { data: Values & AttributeIds; histroryData: Values[]; selectedIBNode: { id: string } };
+      ask: {
+        data: Values & AttributeIds;
+        /** The attributes as the technician saw them, if somebody else has changed the same values since. */
+        asRead?: Values;
+        histroryData: Values[];
+        selectedIBNode: { id: string };
+      };
       answer: AttributeIds;
     };
 

@@ -91,10 +91,10 @@ export class SaveTechnicalAttributeTemplateInstanceForIB extends Operation<Save>
 
 /** Stores changed attributes. The values of earlier days stay in the history. */
 export class UpdateTechnicalAttributeTemplateForIB extends Operation<Update> {
-  protected override async perform({ data, histroryData, selectedIBNode }: Ask<Update>): Promise<AttributeIds> {
+  protected override async perform({ data, asRead, histroryData, selectedIBNode }: Ask<Update>): Promise<AttributeIds> {
     const { IBAttributeInstanceId: instanceId, IBAttributeHistroryId: historyId } = data;
     if (!instanceId) throw new Error(`The attributes of ${selectedIBNode.id} have not been stored yet`);
-    const instance = changedEntry(INSTANCE, instanceId, data);
+    const instance = { ...changedEntry(INSTANCE, instanceId, data), asRead };
     if (historyId && isOfToday(historyId, histroryData)) {
       await SyncData.writeRecords([instance, changedEntry(HISTORY, historyId, data)]);
       return {};

@@ -1,6 +1,7 @@
 import { payloadColumn } from "#modules/com.tarvonel.client.asterwell.offline.model/src/attribute-payload";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { merge } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import type { IBNode } from "../ibtree/node.ts";
 import { RunningSaves } from "../running-saves.ts";
 import { type Attribute, inTurn, readAttributes, type Section, type StoredAttributes } from "./stored-attributes.ts";
@@ -14,6 +15,8 @@ interface Change {
   label: string;
   position: number;
   isOnlyOne: boolean;
+  /** The value that the technician has typed over. */
+  before?: Attribute["defaultValue"];
   value: Attribute["defaultValue"];
 }
 
@@ -47,8 +50,9 @@ export class AttributeChanges {
     const section = sections.find(({ technicalAttributes }) => technicalAttributes.includes(attribute))!.title;
     const position = namesakes(label, sections, section).indexOf(attribute);
     const isOnlyOne = namesakes(label, sections).length === 1;
+    const before = attribute.defaultValue ?? "";
     attribute.defaultValue = value;
-    this.changes.push({ section, label, position, isOnlyOne, value });
+    this.changes.push({ section, label, position, isOnlyOne, before, value });
   }
 
   save(): Promise<void> {
@@ -59,7 +63,8 @@ export class AttributeChanges {
 
   /**
    * Applies the changes to the values that are stored now, since a sync may have changed those. If the machine has no
-   * attributes of its own yet, it gets the template's, even without any change.
+   * attributes of its own yet, it gets the template's, even without any change. If somebody else has changed the same values,
+   * the technician is asked.
    */
   store(): Promise<void> {
     return inTurn(async () => {
@@ -68,16 +73,30 @@ export class AttributeChanges {
       const { row, payload, history: histroryData } = stored;
       const changes = [...this.changes];
       if (histroryData && changes.length === 0) return;
+      const column = payloadColumn(row);
+      const shown = shownBefore(changes, payload);
       const lost = changes.filter((change) => !apply(change, payload));
-      const data = { ...row, [payloadColumn(row)]: JSON.stringify(payload) };
+      const data = { ...row, [column]: JSON.stringify(payload) };
+      const edit = { base: { [column]: shown }, mine: { [column]: data[column] } };
+      const isDisputed = merge([edit], { [column]: row[column] }, { [column]: "measured" }).disputed.length > 0;
+      const asRead = isDisputed ? { ...row, [column]: shown, LastModifiedDate: "" } : undefined;
       const selectedIBNode = this.machine;
       await (histroryData
-        ? ask("ASTERWELL.UPDATE_TA_TEMPLATE_FOR_SELECTD_IB", { data, histroryData, selectedIBNode })
+        ? ask("ASTERWELL.UPDATE_TA_TEMPLATE_FOR_SELECTD_IB", { data, asRead, histroryData, selectedIBNode })
         : ask("ASTERWELL.SAVE_TA_TEMPLATE_INSTANCE_FOR_SELECTD_IB", { data, selectedIBNode }));
       this.changes.splice(0, changes.length);
       if (lost.length > 0) throw new Error(`The office has taken away ${lost.map(({ label }) => label)}`);
     });
   }
+}
+
+/** The stored values, but in place of those that the technician has changed, the ones that were on the screen. */
+function shownBefore(changes: readonly Change[], payload: StoredAttributes["payload"]): string {
+  const shown = structuredClone(payload);
+  for (const { before, ...change } of changes.toReversed()) {
+    if (before !== undefined) apply({ ...change, value: before }, shown);
+  }
+  return JSON.stringify(shown);
 }
 
 /** Returns false if the office has removed the attribute. If it has only been moved, it is still found. */
