@@ -11,6 +11,9 @@ import type { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-
 import { FileLine } from "#modules/com.tarvonel.client.sync/src/testing/file-line";
 import { signReport } from "#modules/com.tarvonel.client.sync/src/testing/signed-report";
 
+/** A signature changes it. */
+const STATUS = "ZAVAZ__Order_Status__c";
+
 /** Has a technician photograph something for an order, delete a photo, or get a report signed. */
 export function workWithFiles(work: RandomWork, book: DayBook, chance: Chance): () => Promise<void> {
   const { device } = work.technician;
@@ -27,13 +30,20 @@ export function workWithFiles(work: RandomWork, book: DayBook, chance: Chance): 
     if (book.signed.has(work.nameOf(recordId))) return;
     book.signed.add(work.nameOf(recordId));
     const names = () => device.read<{ name: string }>("SELECT name FROM QuillsheetHTML").map(({ name }) => name);
-    const before = names();
+    const readStatus = () => {
+      const [order] = device.read<{ status: string }>(
+        `SELECT ${STATUS} AS status FROM ZAVAZ__Service_Order__c WHERE Id = '${recordId}'`,
+      );
+      return order?.status ?? "";
+    };
+    const [before, statusBefore] = [names(), readStatus()];
     await new DocumentUtils().clearOrphanSignatures(); // the page does this when it opens
     const [{ status, reason }] = (await Promise.allSettled([signReport(recordId)])) as [PromiseRejectedResult];
     const [name] = names().filter((each) => !before.includes(each));
     if (name) {
       book.files.add(name.replace(/html$/, "pdf"));
-      book.typed.forget(work.nameOf(recordId), ["ZAVAZ__Order_Status__c"]);
+      book.typed.forget(work.nameOf(recordId), [STATUS]);
+      book.typed.replace(work.nameOf(recordId), STATUS, statusBefore, readStatus());
     } else book.signed.delete(work.nameOf(recordId));
     work.note(`The customer signs for ${recordId}: ${name ?? status} ${reason ?? ""}`);
   };

@@ -348,7 +348,11 @@ export class RandomWork extends BookedDevice {
     const wasStored = isStored();
     engine.saveToModel(false);
     engine.draft.writeAtOnce(unsavedInputOf(page));
-    if (this.technician.device.requestsLeft <= 0) return void (await this.#restart()); // it had already gone
+    if (this.technician.device.requestsLeft <= 0) {
+      await this.#restart(); // it had already gone, perhaps just after the draft was stored
+      engine.draft.forget();
+      return undefined;
+    }
     this.note(`${hand.process}: the power goes`);
     await this.#restart();
     if (this.chance.happens(0.3)) this.note(`A sync ${(await this.technician.sync()) ? "is completed" : "fails"}`);

@@ -253,6 +253,8 @@ export class RandomDay {
     const { Id, name, [field]: before = "" } = thing;
     const text = place?.name ?? this.#newText("office");
     const column = place ? SITE : field;
+    // an org that forgets the devices' ids is asked for new machines by their name and place
+    if (place && this.org.switches.forgetsLocalIds && !this.onDevice(MACHINE, `Id = '${Id}'`).length) return;
     this.#shared.add(`${Id} ${column}`);
     await this.office.change(object, { Id, [column]: place?.Id ?? text });
     this.typed.replace(name, field, before, text);
