@@ -25,8 +25,11 @@ export class DayBook {
   /** Notes the org's ids for new records, since devices forget them when they restart. */
   learn(ids: Readonly<Record<string, string>>): void {
     for (const [localId, given] of Object.entries(ids)) {
-      if (!this.#localIds.has(given) && this.#removed.has(given)) this.made.delete(localId);
+      const isNews = !this.#localIds.has(given);
       this.#localIds.set(given, localId);
+      if (isNews && this.#removed.has(given)) this.made.delete(localId);
+      // another device may have heard of the record before its own device did
+      if (this.made.delete(given)) this.make(localId);
     }
   }
 
