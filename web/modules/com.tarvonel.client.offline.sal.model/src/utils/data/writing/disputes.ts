@@ -62,8 +62,8 @@ function disputed({ Id, objectName, values, known }: Overwriting): Sql {
     if (column === answersField()) return newAnswers(known[column], value);
     const form = own[column];
     const familiar = [known[column], value, ...(form && form.date >= seen ? [form.value] : [])];
-    const cut = familiar.map((each) => String(each ?? "").trimEnd()); // as the server does
-    return `(${[...familiar, ...cut].map((each) => differs(column, each)).join(" AND ")})`;
+    const cut = familiar.map((each) => (typeof each === "string" ? each.trimEnd() : each)); // as the server does
+    return `(${[...new Set([...familiar, ...cut])].map((each) => differs(column, each)).join(" AND ")})`;
   });
   return `SELECT 1 FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(allIdsOf(Id))})
     AND LastModifiedDate <> ${sqlLiteral(seen)}
