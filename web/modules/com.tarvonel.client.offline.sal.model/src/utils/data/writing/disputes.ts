@@ -76,8 +76,9 @@ function newAnswers(known: unknown, typed: unknown): Sql[] {
   const stored = `iif(json_valid(${column}), ${column}, '{}')`;
   const before = answersIn(known);
   return Object.entries(changedAnswers(known, typed)).map(([question, answer]) => {
-    const paths = [`$."${question}".fieldvalue.key`, `$."${question}"`].map((path) => sqlLiteral(path));
-    const answerIn = (text: Sql) => `coalesce(${paths.map((path) => `json_extract(${text}, ${path})`)}, '') || ''`;
+    const answerIn = (text: Sql) => `coalesce((
+      SELECT iif(type = 'object', json_extract(value, '$.fieldvalue.key'), value)
+      FROM json_each(${text}) WHERE key = ${sqlLiteral(question)}), '') || ''`;
     const familiar = [before[question], answer].map((each) => sqlLiteral(JSON.stringify({ [question]: each })));
     return `${answerIn(stored)} NOT IN (${familiar.map(answerIn)})`;
   });
