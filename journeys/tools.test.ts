@@ -146,9 +146,10 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
   await button("Start Purge").waitFor();
   void device.sync("CONFIG"); // the purge takes its place, and must cover the screen all the same
   await page.waitForTimeout(300); // a quicker tap would be a double tap
-  const isCovered = page.locator("#purgeCancel:enabled").waitFor();
+  container.switches.networkDelay = 1000; // a purge can be cancelled only until its first answer
   await button("Start Purge").tap();
-  await isCovered;
+  await page.locator("#purgeCancel:enabled").waitFor();
+  container.switches.networkDelay = 50;
   await waitForSuccess("purgeSyncStatus");
 
   await page.locator("#resetAppButton:enabled").tap();
