@@ -144,7 +144,6 @@ it.each(Object.entries(SYNCS))("%s ends well, however often it was interrupted",
   const begin = async () => {
     await button(name).tap();
     await answer(start);
-    await progress().waitFor();
   };
   container.switches.networkDelay = POOR_CONNECTION / 5;
   await button(name).tap();
@@ -156,10 +155,12 @@ it.each(Object.entries(SYNCS))("%s ends well, however often it was interrupted",
   await phone.pressBack();
   await answer("Yes"); // stops the sync
   await begin();
+  await progress().waitFor();
   await phone.setNetwork(false);
   await answer("Cancel");
   await phone.setNetwork(true);
   await begin();
+  await progress().waitFor();
   await phone.stop();
   await phone.start();
   await goToSyncs();

@@ -217,8 +217,7 @@ it("asks where the office has given an open task other words than the technician
   await description().fill("Clean tools and van");
   await button("Save").tap();
   await description().waitFor({ state: "detached" });
-  await button("Tools").tap();
-  await button("Resolve").tap();
+  await page.locator(".tools-conflict-row", { hasText: "Clean tools and van" }).tap(); // the list opens by itself
   await button("View").tap();
   await task("Clean tools and van").waitFor();
   expect((await tasksOfOrg()).flat()).toContain("Clean all tools");

@@ -219,10 +219,12 @@ it("serves who has only a keyboard", async () => {
   await press("Cancel");
   await button("Sync Config Now").and(page.locator(":enabled")).waitFor();
 
-  const mayGoOn = page.getByText("You will be notified when the sync is complete.").waitFor();
   await press("Purge Data Now");
+  await button("Start Purge").waitFor();
+  device.container.switches.networkDelay = 1000;
   await press("Start Purge");
-  await mayGoOn;
+  await page.getByText("You will be notified when the sync is complete.").waitFor();
+  device.container.switches.networkDelay = 0;
   await page.getByText("Purge data complete").waitFor();
 });
 
