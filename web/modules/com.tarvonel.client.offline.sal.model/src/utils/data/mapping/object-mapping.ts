@@ -1,4 +1,4 @@
-import { isEmpty, KLOR, NUMBER_TYPES, type Outcome, withFallback } from "#lib/utils";
+import { isEmpty, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { DataRecord, type FieldSet, unwrap, type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Row } from "../../../tables.ts";
 import { answer } from "../../answer.ts";
@@ -12,7 +12,7 @@ import { getRecord } from "../reading/read-record.ts";
 import { storedPart } from "../writing/column-values.ts";
 import { copiedTo } from "./date-words.ts";
 import { mappedField, mappedMoment, mappedReference } from "./mapping-words.ts";
-import { wantedBy, withDecimals } from "./typed-values.ts";
+import { roundedFor, wantedBy } from "./typed-values.ts";
 
 type Mapping = Row<"SFObjectMappingComponent">;
 type Values = Record<string, unknown>;
@@ -98,7 +98,7 @@ class Mapper {
     const found = mapping.mapping_value
       ? this.#fixedValue(name, type, mapping.mapping_value, target)
       : this.#copiedValue(name, type, mapping, source);
-    const value = NUMBER_TYPES.includes(type) ? withDecimals(found, field?.scale) : found;
+    const value = roundedFor(field, found);
     const wanted = wantedBy(type, storedPart(value), name);
     if (wanted) {
       // no page could be saved with this value, and the technician may not even see the field

@@ -16,7 +16,7 @@ import type { StoredRow } from "../writing/compare-rows.ts";
 import { runPlans, type Written } from "../writing/write-intent.ts";
 import { planUpdate } from "../writing/write-record.ts";
 import { copiedTo, isDateWord, meaningFor } from "./date-words.ts";
-import { TIMES, wantedBy } from "./typed-values.ts";
+import { roundedFor, TIMES, wantedBy } from "./typed-values.ts";
 
 export type SourceUpdate = Row<"SFSourceUpdate"> & Pick<Row<"SFProcessComponent">, "component_type" | "layout_id">;
 
@@ -133,7 +133,7 @@ export function changeField(
   if (field["updateable"] === false && type !== "reference") {
     return void logger().error(`Source Update: ${name} is read-only for this technician. Please correct the mapping!`);
   }
-  const value = valueFor(type);
+  const value = roundedFor(field, valueFor(type));
   const current = Number(storedPart(source.getValue(field)) || 0);
   const isSum = action === "Increase" || action === "Decrease";
   const added = Number(value || 0) * (action === "Increase" ? 1 : -1);

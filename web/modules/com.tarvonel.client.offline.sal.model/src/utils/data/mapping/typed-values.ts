@@ -37,6 +37,11 @@ export function withDecimals(value: unknown, decimals?: number): unknown {
   return result === Number(value) ? value : result;
 }
 
+/** Rounds a value if its field holds numbers. */
+export function roundedFor(field: { type?: string; scale?: number } | undefined, value: unknown): unknown {
+  return NUMBER_TYPES.includes(field?.type ?? "") ? withDecimals(value, field!.scale) : value;
+}
+
 /** Rounds as the server does. */
 export function rounded(value: number, decimals: number): number {
   const [digits, exponent = 0] = Math.abs(value).toString().split("e");
