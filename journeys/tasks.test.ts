@@ -167,12 +167,14 @@ it("is entered only once, even if the power goes right after it is stored", asyn
     const { Cache } = com.tarvonel.client.offline.sal.model.utils;
     Object.assign(Cache, { deleteFromDBCache: () => {} }); // nothing is deleted after the power has gone
     const { send } = WebSocket.prototype;
+    const isAwake = new Promise((wakeDevice) => Object.assign(window, { wakeDevice }));
     WebSocket.prototype.send = function (message) {
-      setTimeout(() => send.call(this, message), 200); // a slow device
+      void isAwake.then(() => send.call(this, message));
     };
   });
   await button("Save").tap();
   await page.locator(".tasks-box [inert]", { has: description() }).waitFor(); // what is typed now would be lost
+  await page.evaluate("wakeDevice()");
   await task("Fetch oil").waitFor();
   await page.reload();
   await filled.device.waitUntilReady();
