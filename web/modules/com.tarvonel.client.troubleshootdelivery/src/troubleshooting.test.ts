@@ -65,6 +65,10 @@ it("lists a product's documents, and without an answer those that are known", as
   const [alarms] = technician.device.read<{ Id: string }>(
     "SELECT Id FROM Product_Troubleshoot_Documents WHERE Name = 'Pressure alarms'",
   );
+  org.switches.mishaps = [{ kind: "foreign network" }];
+  await expect(download(alarms!.Id)).rejects.toMatchObject({ isSuccess: false });
+  org.switches.mishaps = [];
+  expect(await list()).toEqual(all);
   await download(alarms!.Id);
   const marked = ["Pressure alarms*", ...all.slice(1)];
   expect(await list()).toEqual(marked);

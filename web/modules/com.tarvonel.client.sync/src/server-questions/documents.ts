@@ -38,6 +38,8 @@ export interface WantedDocument {
 export class DownloadDocumentOnDemand extends RequestBase {
   trigger({ Id, Name, docType }: WantedDocument) {
     return this.answerWith(async () => {
+      // fails in a hotel's network, whose log-in page would otherwise be stored as the document
+      await queryServer(`SELECT Id FROM ${docType} WHERE Id = ${queryLiteral(Id)}`);
       await askDevice({
         type: "Download",
         sourceObject: docType,
