@@ -15,6 +15,7 @@ const LINE_TYPES = {
   Start: "datetime",
   End: "datetime",
   Due: "datetime",
+  Price: "currency",
   Note: "string",
   Name: "string",
 };
@@ -64,6 +65,7 @@ it("gives new lines what the open page knows", async () => {
       ZAVAZ__Product__c: "01t000000000001",
       Billable: wrapped("false"),
       Due: wrapped("2026-12-30 19:00:00"),
+      Price: 12.35,
     } as never,
     {
       mappedValues: [
@@ -71,6 +73,7 @@ it("gives new lines what the open page knows", async () => {
         { key: "ZAVAZ__Product__c", value: "Pump" },
         { key: "Billable", value: "true" },
         { key: "Due", value: "2026-12-31" },
+        { key: "Price", value: "12.345" }, // more decimals than the field has
         { key: "Missing", value: "x" },
       ],
       mappedLiterals: [
@@ -90,6 +93,7 @@ it("gives new lines what the open page knows", async () => {
     ZAVAZ__Product__c: pair("01t000000000001", "Pump"),
     Billable: pair("true"),
     Due: pair("2026-12-30 19:00:00"),
+    Price: { key: 12.35, value: 12.35 },
     Start: pair(start),
     End: pair(start),
     Account: ACME,

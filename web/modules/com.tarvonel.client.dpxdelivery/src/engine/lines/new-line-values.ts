@@ -11,7 +11,10 @@ import {
   mappedMoment,
   mappedReference,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/mapping-words";
-import { wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
+import {
+  wantedBy,
+  withDecimals,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
 import type { Pair } from "../fields/binding.ts";
 import { objectNameIn } from "../layout-fields.ts";
 import type { DPXPageModel } from "../page-model.ts";
@@ -89,7 +92,8 @@ class NewLine {
   #set(fieldapiname: string, { key, value }: Pair): void {
     if (fieldapiname === this.#chosenField || fieldapiname in this.parent) return;
     const type = this.#typeOf(fieldapiname);
-    const shown = copiedTo(type, value ?? "");
+    const decimals = this.model.getModelRoot().getDecimals(this.#objectName, fieldapiname);
+    const shown = withDecimals(copiedTo(type, value ?? ""), decimals);
     const stored = type === "reference" ? key : shown;
     if (wantedBy(type, stored, fieldapiname)) return;
     this.line[fieldapiname] = { fieldapiname, fieldvalue: { key: stored ?? "", value: shown } };
