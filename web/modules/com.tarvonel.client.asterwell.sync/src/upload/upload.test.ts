@@ -419,6 +419,31 @@ it.each([
   expect(await atOrg(MACHINE, `Id = '${move.other}'`, `${links}, ZAVAZ__Site__c`)).toMatchObject([there]);
 });
 
+it.each([
+  { what: "left there", Site: "a0S000000000002EAA" },
+  { what: "put elsewhere", Site: "a0S000000000004EAA" },
+])("brings no part along that others have taken out of a machine, and $what", async ({ Site }) => {
+  const [pump, seal] = ["a0I000000000002EAA", "a0I000000000003EAA"];
+  await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: FILLER, Parent: "", Site: "a0S000000000001EAA" } });
+  const dispatcher = await Office.open(org);
+  await dispatcher.change(MACHINE, {
+    Id: pump,
+    ZAVAZ__Parent__c: null,
+    ZAVAZ__Top_Level__c: null,
+    ZAVAZ__Site__c: Site,
+  });
+  await dispatcher.change(MACHINE, { Id: seal, ZAVAZ__Top_Level__c: pump, ZAVAZ__Site__c: Site });
+  for (let times = 0; times < 2; times++) {
+    await device.sync({ type: "incremental" });
+    expect(conflicts()).toEqual([]);
+  }
+  expect(await atOrg(MACHINE, `Id IN ('${FILLER}', '${pump}', '${seal}')`, "Name, ZAVAZ__Site__c")).toMatchObject([
+    { Name: "Dosing Pump No. 2001", ZAVAZ__Site__c: Site },
+    { Name: "FM-20 No. 1001", ZAVAZ__Site__c: "a0S000000000001EAA" },
+    { Name: "Seal Kit", ZAVAZ__Site__c: Site },
+  ]);
+});
+
 it.each([FILLER, "a0I000000000002EAA"])("asks about the topmost machine of %s that both have typed", async (Id) => {
   await change(MACHINE, Id, { ZAVAZ__Top_Level__c: "a0I000000000004EAA" });
   await (await Office.open(org)).change(MACHINE, { Id, ZAVAZ__Top_Level__c: "a0I000000000006EAA" });

@@ -71,13 +71,16 @@ it.each([
   await org.stop();
 });
 
-it("leaves a part to others who have taken it out of the machine that the technician has moved", async () => {
+it.each([
+  { where: "into another one", links: { ZAVAZ__Top_Level__c: "a0I000000000004EAA" }, Parent: "a0I000000000004EAA" },
+  { where: "to another place", links: { ZAVAZ__Site__c: "a0S000000000001EAA" } },
+])("leaves a part to others who have taken it out of a machine that the technician has moved $where", async (move) => {
   const org = await startOrg();
-  const [whole, pump, line] = ["a0I000000000001EAA", "a0I000000000002EAA", "a0I000000000004EAA"];
+  const [whole, pump] = ["a0I000000000001EAA", "a0I000000000002EAA"];
   const device = await WorkingDevice.start(org, "tablet", [MACHINES]);
   device.set("IPAD018_SET016", "true");
-  await device.save(MACHINES, { Id: whole, ZAVAZ__Parent__c: line, ZAVAZ__Top_Level__c: line });
-  await device.save(MACHINES, { Id: pump, ZAVAZ__Top_Level__c: line });
+  await device.save(MACHINES, { Id: whole, ...move.links, ...(move.Parent && { ZAVAZ__Parent__c: move.Parent }) });
+  await device.save(MACHINES, { Id: pump, ...move.links });
   const alone = { ZAVAZ__Parent__c: null, ZAVAZ__Top_Level__c: null };
   await (await Office.open(org)).change(MACHINES, { Id: pump, ...alone });
   passSeconds();
@@ -86,9 +89,9 @@ it("leaves a part to others who have taken it out of the machine that the techni
   await device.sync(steps());
   expect(device.read(UNSENT)).toEqual([]);
   const [found] = await (await signIn(org)).query(
-    `SELECT ZAVAZ__Parent__c, ZAVAZ__Top_Level__c FROM ${MACHINES} WHERE Id = '${pump}'`,
+    `SELECT ZAVAZ__Parent__c, ZAVAZ__Top_Level__c, ZAVAZ__Site__c FROM ${MACHINES} WHERE Id = '${pump}'`,
   );
-  expect(found).toMatchObject(alone);
+  expect(found).toMatchObject({ ...alone, ZAVAZ__Site__c: "a0S000000000002EAA" });
   device.stop();
   await org.stop();
 });

@@ -14,7 +14,7 @@ import { type Device, linksOfMachines, type Machine } from "./moved-machines.ts"
 /** A part and its machine, as they are on the device. */
 export interface Part {
   part: Machine;
-  whole: Machine;
+  whole: Machine & { isUnsent?: number };
 }
 
 /** Finds those of the machines that are parts with unsent changes. */
@@ -26,7 +26,7 @@ export async function readParts(
   const [machines, parent] = [packageName("Installed_Product__c"), linksOfMachines()[0]!];
   const isEdited = `Id IN (${sqlLiteral(machineIds)}) AND Id IN (${unsent})`;
   // in one statement, since the technician may be moving the machine right now
-  const found = await read<Machine>(`SELECT * FROM ${sqlName(machines)}
+  const found = await read<Part["whole"]>(`SELECT *, Id IN (${unsent}) AS isUnsent FROM ${sqlName(machines)}
     WHERE ${isEdited} OR Id IN (SELECT ${sqlName(parent)} FROM ${sqlName(machines)} WHERE ${isEdited})`);
   const known = new Map(found.map((machine) => [machine.Id, machine]));
   return new Map(
@@ -46,10 +46,12 @@ export function kindsOfLinks(edits: readonly Edit[], theirs: FieldValues, known?
   const own = edits.find(({ base, mine }) => parent in base && !isSame(base[parent], mine[parent]));
   const following = edits.find(({ base }) => top in base);
   const isPutElsewhere = isNews(parent, own ? own.base : known?.part);
-  const hasFollowed = isNews(top, following?.base);
-  if (own) return hasFollowed && !isPutElsewhere ? kindOf([top, ...place], "mine") : {};
-  if (!known || !following || !(hasFollowed || isPutElsewhere)) return {};
+  if (own) return isNews(top, following?.base) && !isPutElsewhere ? kindOf([top, ...place], "mine") : {};
+  if (!known) return {};
   const { part, whole } = known;
+  // a machine that only moves to another place remains the topmost one
+  const before = following ? following.base : whole.isUnsent ? part : undefined;
+  if (!before || !(isNews(top, before) || isPutElsewhere)) return {};
   if (!isSame(part[top], whole[top] || whole.Id)) return {}; // somebody has typed it into the part
   return kindOf([top, ...place.filter((name) => isSame(part[name], whole[name]))], "theirs");
 }
