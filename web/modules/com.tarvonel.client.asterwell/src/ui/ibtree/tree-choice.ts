@@ -129,6 +129,6 @@ export class TreeChoice {
   }
 }
 
-export async function isOnDevice({ id, nodeType }: IBNode): Promise<boolean> {
+export async function isOnDevice({ id, nodeType }: Pick<IBNode, "id" | "nodeType">): Promise<boolean> {
   return (await ask("ASTERWELL.GET_PAGEDATA", { objectName: objectOf(nodeType), id })) !== undefined;
 }

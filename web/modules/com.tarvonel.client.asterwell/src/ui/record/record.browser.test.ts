@@ -520,15 +520,19 @@ it("keeps an edit to which the rules object on the page, and in the cache, when 
   expect([page.getByRole("alertdialog").query(), held.size]).toEqual([null, 1]);
 });
 
-it("says which edit is lost, and forgets it, when the office's new configuration comes and its record has gone", async () => {
-  await userEvent.fill(field("Name"), "Bad pump");
+it.each([
+  { what: "that the rules forbid", name: "Bad pump", when: "the office's new configuration comes" },
+  { what: "that the rules warn of", name: "New pump", when: "the tree is read anew" },
+])("says which edit $what is lost, and forgets it, when $when and its record has gone", async ({ name, when }) => {
+  await userEvent.fill(field("Name"), name);
   await userEvent.tab();
   await expect.element(page.getByRole("alert")).toBeVisible();
   (document.activeElement as HTMLElement).blur();
   stored.delete("pump");
-  record.meta.triggerEvent(new Event("MODEL.UPDATE", record.meta));
+  if (when.includes("tree")) record.tree.fire("reset");
+  else record.meta.triggerEvent(new Event("MODEL.UPDATE", record.meta));
   const message = page.getByRole("alertdialog");
-  await expect.element(message).toHaveTextContent("Bad pump: Name");
+  await expect.element(message).toHaveTextContent(`${name}: Name`);
   await userEvent.click(message.getByRole("button"));
   await expect.poll(() => held.size).toBe(0);
 });

@@ -178,24 +178,34 @@ export class Record extends Container<RecordOptions> {
   }
 
   /**
-   * Takes the last edit, and makes sure that the technician is told if it can't be saved. If the page is about to show the record
-   * again, as `next`, the edit comes back with it, and so do the rules' objections, unless a sync has removed the record.
+   * Takes the last edit, and makes sure that the technician is told if it can't be saved. A record that is about to come back to
+   * the page brings the edit along, with the rules' objections to it.
    */
-  #leave(next?: IBNode): void {
+  #leave(comesBack = false): void {
     const record = this.#record;
     if (!record) return;
     this.#view!.takeEdits();
-    const { unusable } = this.#view!;
+    const { unusable, nodeType } = this.#view!;
     this.#endDispute();
     this.#record = undefined;
-    this.#questions = Promise.all([this.#questions, this.#settleLeft(record, unusable, next)]);
+    const settling = async () => {
+      if (unusable.length > 0) await tellOfLoss(unusable, record.name);
+      await savesEnd(record.id);
+      if (!record.findings) return;
+      if (!(await isOnDevice({ id: record.id, nodeType }))) await this.#tellOfRemoval(record);
+      // the technician had hardly any time to see them on the page
+      else if (!comesBack || record.isStored) await this.#askAbout(record);
+    };
+    this.#questions = Promise.all([this.#questions, settling()]);
   }
 
-  async #settleLeft(record: EditedRecord, unusable: string[], next?: IBNode): Promise<void> {
-    if (unusable.length > 0) await tellOfLoss(unusable, record.name);
-    await savesEnd(record.id);
-    if (next && !record.isStored && (await isOnDevice(next))) return;
-    if (record.findings) await this.#askAbout(record); // the technician had hardly any time to see them on the page
+  /** After a sync has removed the record, there is nothing left to correct or confirm. */
+  async #tellOfRemoval(record: EditedRecord): Promise<void> {
+    const { name } = record;
+    const reason = translateWords("{{name}} is not available on this device.", { name });
+    const message = [unsaved(name, record.editedLabels), reason].join("\n");
+    if (!record.isStored) await alert({ title: headingOf(true), message });
+    await record.giveUp();
   }
 
   async #askAbout(record: EditedRecord): Promise<void> {
@@ -216,8 +226,8 @@ export class Record extends Container<RecordOptions> {
     if (answer === "no") await record.giveUp();
   }
 
-  #reset(next?: IBNode): void {
-    this.#leave(next);
+  #reset(comesBack = false): void {
+    this.#leave(comesBack);
     this.#node = this.#view = undefined;
     for (const view of this.#views.values()) view.destroy();
     this.#views.clear();
@@ -229,7 +239,7 @@ export class Record extends Container<RecordOptions> {
     await this.tree.workEnds(() => this.element.querySelector(":focus:read-write") !== null);
     if (this.isDestroyed) return;
     const node = this.#node;
-    this.#reset(node);
+    this.#reset(node !== undefined);
     if (node) void this.#show(node); // the sync may also have removed the record, and then the tree clears the page
     await this.#saveHeld();
   }
