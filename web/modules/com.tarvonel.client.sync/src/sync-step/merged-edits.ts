@@ -8,7 +8,11 @@ import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { deleteFrom, sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { LoggedChange } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { rewriteLogs } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change-log";
-import { asking, isUnasked } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
+import {
+  asking,
+  isUnasked,
+  renewingQuestion,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
 import { adding, countedIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import { editIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
 import {
@@ -81,7 +85,7 @@ function idOf({ Id }: SyncRecord): string {
 
 /** Asks the technician about what has arrived. Whether the server has taken an earlier version no longer matters. */
 function disputing(Id: string): Sql[] {
-  return [`${update("ClientSyncLog", { sent: "" }, { Id })} AND ${isUnasked(Id)}`, ...asking(Id)];
+  return [`${update("ClientSyncLog", { sent: "" }, { Id })} AND ${isUnasked(Id)}`, renewingQuestion(Id), ...asking(Id)];
 }
 
 function isAgreed({ base, mine }: Edit): boolean {

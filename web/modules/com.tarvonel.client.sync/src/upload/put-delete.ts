@@ -2,7 +2,10 @@ import { KLOR } from "#lib/utils";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { standingOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
+import {
+  renewingQuestion,
+  standingOf,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
 import { CHANGED_AND_DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { ServerReply } from "../api.ts";
 import { readAtServer } from "../download/at-server.ts";
@@ -101,6 +104,7 @@ export class SyncPutDelete extends UploadStep implements Responder {
           });
           asked.add(Id);
         }
+        if (isNews(record)) await this._initSQLServiceRequest({ query: renewingQuestion(Id) });
         // the decision will be about this version. Noted last: if the power fails before that, the technician is asked once more
         const seen = sqlLiteral(String(toStoredTime(record["LastModifiedDate"])));
         await this._initSQLServiceRequest({

@@ -143,18 +143,24 @@ it.each([
   expect(conflicts()).toEqual([{ Id, operation: "insert", error_type: "error", override_flag: "" }]);
 });
 
-it("asks about others' changes that a sync finds while the technician still looks at what was wrong before", async () => {
-  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
-  org.switches.mishaps.push({ kind: "trigger fails", on: "Oslo", times: 2 });
-  await device.sync();
-  const [record] = device.read<{ local_id: number; Id: string }>("SELECT * FROM ClientSyncConflict");
-  await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
-  await device.sync();
-  expect(await ask(UpdateConflict, { action: "CLIENT_OVERRIDE", record: record! })).toBe(null);
-  await device.sync();
-  expect(conflicts()).toMatchObject([{ error_type: "conflict", override_flag: "" }]);
-  expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Bergen" }]);
-});
+it.each(["what was wrong before", "an earlier change of theirs", "an earlier change of what they have deleted"])(
+  "asks about others' changes that a sync finds while the technician still looks at %s",
+  async (shown) => {
+    const other = await Office.open(org);
+    if (shown.includes("deleted")) await device.delete(KNOWN);
+    else await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
+    if (shown.includes("wrong")) org.switches.mishaps.push({ kind: "trigger fails", on: "Oslo", times: 2 });
+    else await other.change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Hamar" });
+    await device.sync();
+    const [record] = device.read<{ local_id: number; Id: string }>("SELECT * FROM ClientSyncConflict");
+    await other.change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
+    await device.sync();
+    expect(await ask(UpdateConflict, { action: "CLIENT_OVERRIDE", record: record! })).toBe(null);
+    await device.sync();
+    expect(conflicts()).toMatchObject([{ error_type: "conflict", override_flag: "" }]);
+    expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Bergen" }]);
+  },
+);
 
 it("blames no single change over which the org stumbles only for a moment", async () => {
   org.switches.mishaps.push({ kind: "service fails", on: "Oslo", times: 1 });

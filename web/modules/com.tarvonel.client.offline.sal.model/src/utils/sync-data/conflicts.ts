@@ -48,6 +48,15 @@ export function asking(Id: string, found = "SELECT 1"): Sql[] {
   ];
 }
 
+/**
+ * Gives the question about a record a new number, because somebody has changed the record once more. If the technician is just
+ * deciding about the earlier version, that decision finds no question any more.
+ */
+export function renewingQuestion(Id: string): Sql {
+  const next = "SELECT max(local_id) + 1 FROM ClientSyncConflict";
+  return `UPDATE ClientSyncConflict SET local_id = (${next}) WHERE Id = ${sqlLiteral(Id)}`;
+}
+
 /** Whether both sides changed the record and the technician has not decided yet. */
 export function isRecordInConflict(recordId: string): Outcome<boolean> {
   const query = "SELECT operation FROM ClientSyncConflict WHERE Id IN (?) AND error_type = 'conflict'";
