@@ -1,15 +1,18 @@
 import type { Locator, Page } from "playwright-core";
 import { expect, it } from "vitest";
+import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
+import type { Org } from "#org/org";
 import type { Device } from "./device.ts";
 import { shareDevice } from "./shared-device.ts";
 
 const ORDER = "a0W000000000001EAA";
 
 let tablet: Device;
+let org: Org;
 let page: Page;
 
 shareDevice("tablet", async (filled) => {
-  ({ device: tablet } = filled);
+  ({ device: tablet, org } = filled);
   await openChecklists();
 });
 
@@ -218,4 +221,49 @@ it("leads from a checklist that the office has refused to its order", async () =
   await tap("Resolve");
   await tap("View");
   await page.locator(".dpx-console-titlebar", { hasText: "WO-00001" }).waitFor();
+});
+
+it("asks before an answer from before a power cut replaces one that somebody has given since", async () => {
+  const missing = () => page.getByLabel("What is missing?", { exact: true });
+  const answer = async (item: string) => {
+    await missing().tap();
+    await page.getByRole("option", { name: item }).tap();
+    await tap("Apply");
+    await expect.poll(() => tablet.readDrafts()).toContain(item);
+  };
+  await tablet.pressBack();
+  await openChecklists();
+  await row("Van stock").getByRole("button", { name: "Start New" }).tap();
+  await answer("Oil");
+  await tablet.pressBack();
+  await tap("Save");
+  await row("Van stock").waitFor();
+  await tablet.sync();
+  await row("Van stock").tap();
+  await expect.poll(() => missing().inputValue()).toBe("Oil");
+  await page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
+  await answer("Filter");
+  const [checklist] = await page.evaluate(() => {
+    const query = "SELECT Id FROM ZAVAZ__Checklist__c WHERE ZAVAZ__ChecklistJSON__c LIKE '%\"Oil\"%'";
+    return com.tarvonel.client.offline.sal.model.utils.execQuery<{ Id: string }>({ query });
+  });
+  await tablet.stop();
+  const given = { ...checklist!, ZAVAZ__ChecklistJSON__c: '{"Q9":"Hose set"}' };
+  await (await Office.open(org)).change("ZAVAZ__Checklist__c", given);
+
+  await tablet.start();
+  await tablet.waitUntilReady();
+  await tablet.sync();
+  await openChecklists();
+  await row("Van stock").tap();
+  await expect.poll(() => missing().inputValue()).toContain("Filter");
+  await tablet.pressBack();
+  await tap("Save");
+  await row("Van stock").waitFor();
+  const conflicts = () =>
+    page.evaluate(() => {
+      const query = "SELECT Id FROM ClientSyncConflict WHERE error_type = 'conflict'";
+      return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+    });
+  await expect.poll(conflicts).toEqual([checklist]);
 });

@@ -9,7 +9,6 @@ import type {
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { SaveParameters } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import {
-  type Answers,
   answersField,
   changedAnswers,
   lostAnswers,
@@ -18,7 +17,7 @@ import { knownRow } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { beginningOf, define, type Item } from "#toolkit/toolkit";
 import { EditView } from "../editview/edit-view.ts";
-import { AnswerDraft } from "./answer-draft.ts";
+import { AnswerDraft, type AnswerInput, rememberReplaced, replacedBy } from "./answer-draft.ts";
 import "./checklist-issue-indicator.ts";
 import { CheckListSections } from "./checklist-sections.ts";
 import { SectionBar } from "./section-bar.ts";
@@ -32,7 +31,7 @@ export class CheckListEditView extends EditView {
   #sections!: CheckListSections;
   #draft?: AnswerDraft;
   /** Answers from before the device shut down, kept until the checklist is loaded. */
-  #earlierAnswers?: Answers | null;
+  #earlierAnswers?: AnswerInput | null;
 
   get #checklist(): DPXChecklistPageMetaModel {
     return this.pageModel as DPXChecklistPageMetaModel;
@@ -131,11 +130,13 @@ export class CheckListEditView extends EditView {
   }
 
   /** Takes only the changed answers: a colleague may answer the rest before the draft is restored. */
-  override takeInput(): Answers | undefined {
+  override takeInput(): AnswerInput | undefined {
     const record = this.dataModel!.getData()!.getRawValues();
     const answers = JSON.stringify(this.#checklist.getQuestionData(record));
-    const changed = changedAnswers(knownRow(record)?.[answersField()], answers);
-    return Object.keys(changed).length > 0 ? changed : undefined;
+    const known = knownRow(record);
+    const changed = changedAnswers(known?.[answersField()], answers);
+    if (Object.keys(changed).length === 0) return undefined;
+    return known ? { ...changed, before: replacedBy(changed, known) } : changed;
   }
 
   override onDataUpdated(event: Event<DPXPageModel>): void {
@@ -144,7 +145,8 @@ export class CheckListEditView extends EditView {
     super.onDataUpdated(event);
   }
 
-  #resume(page: DPXPageModel, answers: Answers): void {
+  #resume(page: DPXPageModel, { before, ...answers }: AnswerInput): void {
+    if (before) rememberReplaced(page.getData()!.getRawValues(), before);
     for (const [question, answer] of Object.entries(answers)) page.setReferenceValueToPath(question, answer);
     const asked = this.#checklist.getQuestions().map(({ name }) => name);
     this.deliveryEngine.tellOfLostTexts(lostAnswers(answers, asked));

@@ -94,7 +94,7 @@ async function tellOfLostPages(drafts: StoredDraft[]): Promise<void> {
   const lost = drafts.filter(({ key, hasProcess }) => !hasProcess && !beingTold.has(key));
   for (const { key } of lost) beingTold.add(key);
   const texts = lost.flatMap(({ key, value }) => {
-    const { writtenAt: _, ...input } = JSON.parse(value);
+    const { writtenAt: _, before: __, ...input } = JSON.parse(value);
     return isChecklist(key) ? lostAnswers(input, []) : textsIn(input);
   });
   const text = translatePageWords("The office has taken away the page on which you had typed this: {{texts}}");
