@@ -95,7 +95,7 @@ it("lets a technician decide about conflicts, and brings the decision to the org
     await page.getByText("Resolution Needed").waitFor(); // the list of conflicts has opened by itself
     await page.getByText("WO-00003").filter({ visible: true }).tap();
     for (const side of ["mobile device", "server"]) {
-      const change = page.locator(".x-field").filter({ hasText: `last modified on ${side}` });
+      const change = page.locator(".x-field").filter({ hasText: `last modified on ${side}`, visible: true });
       const time = (await change.innerText()).split("\n").at(-1);
       const age = await page.evaluate((time) => Date.now() - Date.parse(time!), time);
       expect(Math.abs(age)).toBeLessThan(A_WHILE);
