@@ -126,7 +126,8 @@ it("writes back into the source record what a process changes there", async () =
   const update = (source_field_name: string, action: Row<"SFSourceUpdate">["action"], display_value: string) =>
     device.fill("SFSourceUpdate", [{ target_process_node: "C1", source_field_name, action, display_value }]);
   update("ZAVAZ__Latitude__c", "Increase", "0.2");
-  update("ZAVAZ__longitude__C", "Decrease", "2.1234565"); // more decimals than the field has
+  update("ZAVAZ__Longitude__c", "Set", "4.1234565"); // more decimals than the field has
+  update("ZAVAZ__longitude__C", "Decrease", "2");
   update("ZAVAZ__Order_Status__c", "Set", "Closed");
   update(flag, "Set", "FALSE");
   update("Missing__c", "Set", "x");
@@ -141,7 +142,7 @@ it("writes back into the source record what a process changes there", async () =
       `SELECT ZAVAZ__Latitude__c AS a, ZAVAZ__Longitude__c AS b, ZAVAZ__Order_Status__c AS c, ${flag} AS d,
         ZAVAZ__Actual_Resolution__c AS e, ZAVAZ__City__c AS f FROM ${ORDER}`,
     ),
-  ).toEqual([{ a: 0.3, b: -2.123457, c: "Closed", d: "false", e: null, f: null }]);
+  ).toEqual([{ a: 0.3, b: 2.123457, c: "Closed", d: "false", e: null, f: null }]);
   await Data.writeSyncRecords(); // waits until all changes are logged
   expect(device.read("SELECT operation FROM ClientSyncLog")).toEqual([{ operation: "update" }]);
 });

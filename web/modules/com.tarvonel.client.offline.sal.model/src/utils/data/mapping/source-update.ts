@@ -133,11 +133,12 @@ export function changeField(
   if (field["updateable"] === false && type !== "reference") {
     return void logger().error(`Source Update: ${name} is read-only for this technician. Please correct the mapping!`);
   }
-  const value = roundedFor(field, valueFor(type));
+  const value = valueFor(type);
   const current = Number(storedPart(source.getValue(field)) || 0);
   const isSum = action === "Increase" || action === "Decrease";
   const added = Number(value || 0) * (action === "Increase" ? 1 : -1);
-  const result = isSum ? withoutRoundingErrors(current + added) : value;
+  // a sum isn't rounded before the server does: two lines may each add a half
+  const result = isSum ? withoutRoundingErrors(current + added) : roundedFor(field, value);
   const wanted = (isSum && wantedBy("double", result)) || wantedBy(type, result, name); // no sum is a date
   if (wanted) {
     return void logger().error(`Source Update: ${name} takes ${wanted}, not "${value}". Please correct the mapping!`);
