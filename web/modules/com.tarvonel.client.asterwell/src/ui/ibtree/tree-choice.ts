@@ -1,3 +1,4 @@
+import { withFallback } from "#lib/utils";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
@@ -129,6 +130,8 @@ export class TreeChoice {
   }
 }
 
+/** Whether a sync has left the record on the device. While the device can't be read, nobody should take it for removed. */
 export async function isOnDevice({ id, nodeType }: Pick<IBNode, "id" | "nodeType">): Promise<boolean> {
-  return (await ask("ASTERWELL.GET_PAGEDATA", { objectName: objectOf(nodeType), id })) !== undefined;
+  const found = ask("ASTERWELL.GET_PAGEDATA", { objectName: objectOf(nodeType), id });
+  return (await withFallback(found, () => null)) !== undefined;
 }

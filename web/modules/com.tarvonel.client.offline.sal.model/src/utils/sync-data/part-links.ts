@@ -50,7 +50,7 @@ export function kindsOfLinks(edits: readonly Edit[], theirs: FieldValues, known?
   if (!known) return {};
   const { part, whole } = known;
   // a machine that only moves to another place remains the topmost one
-  const before = following ? following.base : whole.isUnsent ? part : undefined;
+  const before = following?.base ?? (whole.isUnsent && part);
   if (!before || !(isNews(top, before) || isPutElsewhere)) return {};
   if (!isSame(part[top], whole[top] || whole.Id)) return {}; // somebody has typed it into the part
   return kindOf([top, ...place.filter((name) => isSame(part[name], whole[name]))], "theirs");
