@@ -27,15 +27,6 @@ export async function onFilledDevice<Result>(
   }
 }
 
-/** How scripts of the page reach the database. */
-declare const com: {
-  tarvonel: {
-    client: {
-      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
-    };
-  };
-};
-
 /** The database behind a page. Since a page can't be faster than its database alone, the two are compared. */
 export async function databaseOf(page: Page): Promise<Database> {
   const { run } = Database.prototype;

@@ -9,17 +9,6 @@ const PARTS = 1_000;
 const CUSTOMER = "001000000000001AAA";
 const TEXT = "machine 471";
 
-/** How scripts of the page find the explorer's requests and the data layer. */
-declare const com: {
-  tarvonel: {
-    client: {
-      asterwell: { impl: typeof import("#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus") };
-      lib: { api: typeof import("#lib/api") };
-      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
-    };
-  };
-};
-
 /** Reads what the explorer needs for its tree and its search, compared with a single statement that finds the same machines. */
 export function measureExplorer(): Promise<Measurement[]> {
   return onFilledDevice("tablet", async (device) => {

@@ -14,15 +14,6 @@ const SIZE = 1_000_000;
 const AT_ONCE = 3;
 const OBJECTS = "/services/data/v20.0/sobjects";
 
-/** How scripts of the page reach the database. */
-declare const com: {
-  tarvonel: {
-    client: {
-      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
-    };
-  };
-};
-
 /** Downloads files of records to a laptop, compared with plain requests that store the same files, as many at a time. */
 export async function measureFiles(): Promise<Measurement[]> {
   const org = await startOrg();

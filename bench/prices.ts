@@ -4,18 +4,6 @@ import { median } from "./median.ts";
 
 const LINES = 200;
 
-/** How scripts of the page reach the container. */
-declare const com: {
-  tarvonel: {
-    client: {
-      nativeservice: {
-        Client: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/nativeservice").AbstractClient;
-      };
-      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
-    };
-  };
-};
-
 /** Prices a large work order with the org's own snippet, compared with the database's own time for the queries behind them. */
 export function measurePrices(): Promise<Measurement[]> {
   return onTablet(async (page) => {

@@ -4,15 +4,6 @@ import { median } from "./median.ts";
 
 const RECORDS = 1000;
 
-/** How scripts of the page find the data layer. */
-declare const com: {
-  tarvonel: {
-    client: {
-      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
-    };
-  };
-};
-
 /** Saves and edits work orders with their change log, and reads them with their references, compared with plain statements. */
 export function measureRecords(): Promise<Measurement[]> {
   return onTablet(async (page) => {

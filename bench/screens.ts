@@ -10,14 +10,6 @@ const FIELDS = 40;
 /** Milliseconds. People notice when a frame takes longer. */
 const SMOOTH = 50;
 
-/** How scripts of the page find what they need. */
-declare const com: {
-  tarvonel: {
-    client: {
-      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
-    };
-  };
-};
 declare global {
   /** Opens a screen of the work order, and returns it with the time until it could be used. */
   var openScreen: (view: string, process: string) => Promise<{ view: TransactionView; time: number }>;

@@ -7,17 +7,6 @@ const ORDERS = 50_000;
 const KEYWORD = "pump 4711";
 const LONGEST = 100;
 
-/** How scripts of the page find the searches and the data layer. */
-declare const com: {
-  tarvonel: {
-    client: {
-      dpxsearchdelivery: { engine: typeof import("#modules/com.tarvonel.client.dpxsearchdelivery/src/engine") };
-      lib: { api: typeof import("#lib/api") };
-      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
-    };
-  };
-};
-
 /**
  * Searches five fields of many work orders, compared with a single statement that finds the same rows, and with a time limit.
  */

@@ -12,16 +12,6 @@ const ROWS = [
   "SELECT * FROM ZAVAZ__Service_Order_Line__c WHERE ZAVAZ__Service_Order__c = 'a0W000000000001EAA' ORDER BY Name",
 ];
 
-/** How scripts of the page find what they need. */
-declare const com: {
-  tarvonel: {
-    client: {
-      lib: { api: typeof import("#lib/api") };
-      dpxdelivery: { engine: typeof import("#modules/com.tarvonel.client.dpxdelivery/src/engine") };
-      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
-    };
-  };
-};
 declare global {
   var openedOrder: DeliveryEngineImpl;
 }

@@ -14,15 +14,6 @@ const RECORDS = 5000;
 /** The size at which the demonstration org has that many work orders for one technician. */
 const SCALE = 250;
 
-/** How scripts of the page reach the database. */
-declare const com: {
-  tarvonel: {
-    client: {
-      offline: { sal: { model: { utils: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/utils") } } };
-    };
-  };
-};
-
 /** Uploads changed work orders until the org has confirmed them, compared with a plain request of the same size. */
 export async function measureUpload(): Promise<Measurement[]> {
   const org = await startOrg({ scale: SCALE });
