@@ -28,6 +28,7 @@ import { inSectionsOf, resumeInput } from "./resume-input.ts";
 import { Settings } from "./settings.ts";
 import { TellingEngine } from "./telling-engine.ts";
 import type { UnsavedInput } from "./unsaved-input.ts";
+import { type Wait, waitUnlessReplaced } from "./wait.ts";
 
 /** A process that the technician left to open one of its lines. */
 export interface LeftProcess extends Target {
@@ -143,7 +144,7 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.#sourceRecordId = recordId;
     this.draft = pageDraft(this);
     const signal = this.#enter("loading");
-    this.#load(signal).catch((reason) => {
+    this.#load(waitUnlessReplaced(signal)).catch((reason) => {
       if (signal.aborted) return;
       this.logger.error(reason);
       this.#fail(textOf(reason));
@@ -157,11 +158,10 @@ export class DeliveryEngineImpl extends TellingEngine {
     return this.#work.signal;
   }
 
-  async #load(signal: AbortSignal): Promise<void> {
-    const { page, settings, refusal } = await loadPage(this, signal);
+  async #load(wait: Wait): Promise<void> {
+    const { page, settings, refusal } = await wait(loadPage(this, wait));
     const isChecklist = this.additionalInfo.dpwActionType === "CHECKLIST";
-    const input = isChecklist ? undefined : await this.#takeUpDraft(page, signal);
-    signal.throwIfAborted();
+    const input = isChecklist ? undefined : await wait(this.#takeUpDraft(page, wait));
     if (!page) {
       this.logger.error("Not qualified!");
       return this.#refuse(refusal, input);
@@ -183,10 +183,8 @@ export class DeliveryEngineImpl extends TellingEngine {
     // the records of a read-only page are read while the views build its editors
     const reading = this.holdsRecords ? undefined : this.#reader.read();
     reading?.then(undefined, () => undefined); // `processPageData` handles a failure
-    if (reading) await new Promise((sent) => setTimeout(sent)); // sends the request before the editors are built
-    signal.throwIfAborted();
-    await this.onEngineReady?.handler.call(this.onEngineReady.context);
-    signal.throwIfAborted();
+    if (reading) await wait(new Promise((sent) => setTimeout(sent))); // sends the request before the editors are built
+    await wait(this.onEngineReady?.handler.call(this.onEngineReady.context));
     KLOR.getClient().getProgressMonitor().finish();
     this.#enter("open");
     // a sync may have ended since the records were read, and the page was not yet there to hear of it
@@ -194,12 +192,11 @@ export class DeliveryEngineImpl extends TellingEngine {
   }
 
   /** Chooses the page's draft, and returns what was typed on the page before a power cut. */
-  async #takeUpDraft(page: DPXPageMetaModel | undefined, signal: AbortSignal): Promise<UnsavedInput | undefined> {
+  async #takeUpDraft(page: DPXPageMetaModel | undefined, wait: Wait): Promise<UnsavedInput | undefined> {
     // a page that creates a record from nothing has the same draft wherever it is opened
     const recordId = page?.getProcessType() === "STANDALONE CREATE" ? undefined : this.#sourceRecordId;
     const drafted = { recordId, processId: this.processId };
-    const stored = await storedDrafts(drafted);
-    if (signal.aborted) return undefined;
+    const stored = await wait(storedDrafts(drafted));
     const others = DeliveryEngineImpl.engines.filter((other) => other !== this && other.#phase !== "closed");
     const inUse = others.map(({ draft }) => draft.keyOf());
     this.draft = chooseDraft(drafted, { stored, inUse, isSaved: this.additionalInfo.savedId !== undefined });

@@ -9,6 +9,7 @@ import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 import { DPXPageMetaModel } from "./page-meta-model.ts";
 import { platform } from "./platform.ts";
 import { Settings } from "./settings.ts";
+import type { Wait } from "./wait.ts";
 
 /** Process types whose record only one page may edit at a time. */
 const EDITING = ["STANDALONE EDIT", "SOURCE TO TARGET CHILD", "CHECKLIST"];
@@ -23,26 +24,26 @@ export interface Loaded {
 }
 
 /** Builds the page that the engine's process and record call for. Its records are read later. */
-export async function loadPage(engine: DeliveryEngineImpl, signal: AbortSignal): Promise<Loaded> {
+export async function loadPage(engine: DeliveryEngineImpl, wait: Wait): Promise<Loaded> {
   const { recordId, processId, additionalInfo } = engine;
   if (additionalInfo.dpwActionType !== "CHECKLIST") {
-    const { isQualified, errorMessage = "" } = await qualify(engine);
+    const { isQualified, errorMessage = "" } = await wait(qualify(engine));
     if (isQualified === false) return { refusal: errorMessage };
   }
-  signal.throwIfAborted();
 
   const progress = KLOR.getClient().getProgressMonitor();
   progress.start({ params: { stepTitle: "Loading DPX Delivery Engine..." } });
   progress.finishStep({ stepTitle: "Retrieving user information..." });
   progress.finishStep({ stepTitle: "Retrieving pagelayout and settings..." });
   const isFirst = engine.getNavigationStack().length === 0;
-  const [userInfo, layout, isOpenElsewhere, settings] = await Promise.all([
-    request(engine, "DPXDELIVERY.GET_USERINFO", {}),
-    request(engine, "DPXDELIVERY.GET_PAGELAYOUT", { recordId, processId, additionalInfo }),
-    request(engine, "DPXDELIVERY.GET_RECORD_ALREADY_OPEN", { recordId, additionalInfo }),
-    isFirst ? request(engine, "DPXDELIVERY.RETRIEVE_SETTINGS", { moduleId: "DPX002" }) : undefined,
-  ]);
-  signal.throwIfAborted();
+  const [userInfo, layout, isOpenElsewhere, settings] = await wait(
+    Promise.all([
+      request(engine, "DPXDELIVERY.GET_USERINFO", {}),
+      request(engine, "DPXDELIVERY.GET_PAGELAYOUT", { recordId, processId, additionalInfo }),
+      request(engine, "DPXDELIVERY.GET_RECORD_ALREADY_OPEN", { recordId, additionalInfo }),
+      isFirst ? request(engine, "DPXDELIVERY.RETRIEVE_SETTINGS", { moduleId: "DPX002" }) : undefined,
+    ]),
+  );
   if ("error" in layout) throw layout.error;
 
   progress.start({ params: { stepTitle: "Processing pagelayout and settings..." } });
@@ -50,8 +51,7 @@ export async function loadPage(engine: DeliveryEngineImpl, signal: AbortSignal):
   if (isOpenElsewhere) showOnly(layout, engine);
   const isChecklist = layout.response.dpxProcessType.startsWith("CHECKLIST");
   const page = new (isChecklist ? DPXChecklistPageMetaModel : DPXPageMetaModel)(layout, userInfo, engine);
-  await page.initialize();
-  signal.throwIfAborted();
+  await wait(page.initialize());
   progress.start({ params: { stepTitle: "Starting to layout..." } });
   return { page, settings: settings && new Settings(settings) };
 }
