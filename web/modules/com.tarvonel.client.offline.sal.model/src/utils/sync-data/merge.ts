@@ -20,6 +20,9 @@
  * 7. If the technician has deleted a record that others have changed since, they are asked before the deletion is sent,
  *    and again if others go on changing the record.
  *
+ * The last two are about whole records: `download/take-deletions.ts` and `upload/put-delete.ts` in the module
+ * `com.tarvonel.client.sync` apply them.
+ *
  * An office can have its devices send whole records. It then objects as soon as anybody else has changed another field,
  * and the technician is asked about that as well.
  */
