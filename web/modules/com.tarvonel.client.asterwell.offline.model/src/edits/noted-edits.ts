@@ -1,8 +1,10 @@
 /** What an explorer with its own database notes about an edit for the next sync. */
 import type { Sql } from "#lib/utils/sql-literal";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { isFormOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
+import { objectOf } from "../records.ts";
 import { changeLog, withServerId } from "./change-log.ts";
 import { addingEntry, baseIn, type LoggedRecord, logged, openingDecision, removingEntries } from "./own-log.ts";
 import type { Planned } from "./planned-edit.ts";
@@ -58,4 +60,13 @@ export function notingReferences({ objectName, values, fields }: Planned): Sql[]
       });
     }),
   ];
+}
+
+/** The ids of new records that the explorer's records refer to, but that only Ferrodesk has. */
+export async function foreignIds(): Promise<string[]> {
+  const tables = ["Product2", ...(["ACCOUNT", "LOCATION", "SUBLOCATION", "IB"] as const).map(objectOf)];
+  const own = tables.map((table) => `SELECT Id FROM ${table}`).join(" UNION ALL ");
+  const query = `SELECT local_id FROM SyncDependentLog WHERE local_id NOT IN (${own}) ORDER BY rowid`;
+  const rows = await execQuery<{ local_id: string }>({ query });
+  return rows.map((row) => row.local_id);
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
-import { holdEdit, readHeldEdit } from "#modules/com.tarvonel.client.asterwell/src/ui/record/held-edits";
+import { holdEdit, readHeldEdit } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/held-edits";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
 import { DeleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";

@@ -1,5 +1,11 @@
 import { KLOR } from "#lib/utils";
 import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
+import {
+  forgetHeldEdit,
+  type HeldEdit,
+  holdEdit,
+  holdingOnly,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/held-edits";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type {
@@ -8,7 +14,6 @@ import type {
   Values,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { RunningSaves } from "../running-saves.ts";
-import { forgetHeldEdit, type HeldEdit, holdEdit, holdingOnly } from "./held-edits.ts";
 
 /** The information that all records of an object share. */
 export type RecordInfo = Pick<SaveQuestion, "objectName" | "meta" | "dataValidationRules" | "requiredFields">;

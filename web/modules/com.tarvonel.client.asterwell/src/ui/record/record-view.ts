@@ -4,6 +4,7 @@ import {
   requiredFields,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/listed-fields";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
+import { readHeldEdit } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/held-edits";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import {
   type NodeType,
@@ -18,7 +19,6 @@ import type { IBNode } from "../ibtree/node.ts";
 import { saveWhileTyping } from "../saving.ts";
 import { clearedBy } from "./dependent-picklists.ts";
 import { EditedRecord, type RecordInfo, readAfterSaves } from "./edited-record.ts";
-import { readHeldEdit } from "./held-edits.ts";
 import { pageFields } from "./page-fields.ts";
 import type { Record as RecordPage } from "./record.ts";
 import { ShownField } from "./shown-field.ts";

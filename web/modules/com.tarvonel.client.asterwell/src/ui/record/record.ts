@@ -1,4 +1,5 @@
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
+import { heldRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/held-edits";
 import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { SaveOutcome } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { alert, decide } from "#modules/com.tarvonel.client.asterwell.ui.components/src/questions";
@@ -14,7 +15,6 @@ import { saveOutOfSight, tellOfLoss, unsaved } from "../saving.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 import { type EditedRecord, saves, savesEnd, takeFromLastPage } from "./edited-record.ts";
 import { Findings, headingOf, messagesOf } from "./findings.ts";
-import { heldRecords } from "./held-edits.ts";
 import { RecordView } from "./record-view.ts";
 
 export interface RecordOptions extends ScreenOptions {

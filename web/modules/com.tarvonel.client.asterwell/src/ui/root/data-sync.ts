@@ -1,5 +1,4 @@
-import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { foreignIds } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/noted-edits";
 import {
   APPLICATION_CLOSED,
   type UnsentReasons,
@@ -37,13 +36,4 @@ export class DataSync {
     this.#waiting = undefined;
     this.syncs.startSync("incremental", { awaited });
   }
-}
-
-/** The ids of new records that the explorer's records refer to, but that only Ferrodesk has. */
-async function foreignIds(): Promise<string[]> {
-  const tables = ["Product2", ...(["ACCOUNT", "LOCATION", "SUBLOCATION", "IB"] as const).map(objectOf)];
-  const own = tables.map((table) => `SELECT Id FROM ${table}`).join(" UNION ALL ");
-  const query = `SELECT local_id FROM SyncDependentLog WHERE local_id NOT IN (${own}) ORDER BY rowid`;
-  const rows = await execQuery<{ local_id: string }>({ query });
-  return rows.map((row) => row.local_id);
 }

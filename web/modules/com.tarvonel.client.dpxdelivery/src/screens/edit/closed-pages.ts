@@ -2,14 +2,12 @@ import type { Event as BusEvent } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { deleteFilesOfLostPages } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/delete-attachments";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import { lostAnswers } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/checklist-answers";
 import {
-  ANSWER_INPUT,
-  lostAnswers,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/checklist-answers";
-import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
-import { isTableInDatabase } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
-import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { PAGE_INPUT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/page-input";
+  isChecklist,
+  readUnsavedPages,
+  type UnsavedPage,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/unsaved-pages";
 import { translatePageWords } from "#toolkit/core/texts";
 import { quoted } from "../../engine/input-notices.ts";
 import { textsIn } from "../../engine.ts";
@@ -45,7 +43,7 @@ export function watchClosedPages(): void {
     const syncs = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
     syncs?.bind("SYNC_COMPLETED", ({ data }: BusEvent<{ syncType?: string }>) => {
       if (data?.syncType !== "CONFIG" || openWork.size > 0) return;
-      readDrafts()
+      readUnsavedPages()
         .then(tellOfLostPages)
         .catch((reason) => logger().error(reason));
     });
@@ -58,44 +56,25 @@ export function watchClosedPages(): void {
 export async function tellOfClosedPages(): Promise<void> {
   if (openWork.size > 0) return; // the stored titles are those of pages that are open now
   deleteFilesOfLostPages().catch((reason) => logger().error(reason));
-  const drafts = await readDrafts();
+  const drafts = await readUnsavedPages();
   void tellOfLostPages(drafts);
   const closed = await Cache.readObjectFromDBCache<string[]>(KEY);
   if (!closed?.length) return;
   write();
   // if the power went just after a save, there is no draft to continue with
-  if (drafts.some(({ key, hasProcess }) => hasProcess && !isChecklist(key))) tellOfClosed(closed);
-}
-
-interface StoredDraft {
-  key: string;
-  value: string;
-  /** 0 if the office has removed the process, so that no page can show the draft. */
-  hasProcess: number;
-}
-
-async function readDrafts(): Promise<StoredDraft[]> {
-  if (!isTableInDatabase("SFProcess")) return [];
-  const isKnown = "SELECT 1 FROM SFProcess WHERE key LIKE '%.' || process_unique_id";
-  const query = `SELECT key, value, EXISTS (${isKnown}) OR NOT EXISTS (SELECT 1 FROM SFProcess) AS hasProcess
-    FROM ClientCache WHERE key LIKE '${DRAFT}${PAGE_INPUT}%' OR key LIKE '${DRAFT}${ANSWER_INPUT}%'`;
-  return execQuery<StoredDraft>({ query });
-}
-
-function isChecklist(key: string): boolean {
-  return key.startsWith(DRAFT + ANSWER_INPUT);
+  if (drafts.some((draft) => draft.hasProcess && !isChecklist(draft))) tellOfClosed(closed);
 }
 
 /** The keys of drafts whose texts are on screen right now. */
 const beingTold = new Set<string>();
 
 /** Shows what was typed on pages that the office has since removed, so that the technician can write it down elsewhere. */
-async function tellOfLostPages(drafts: StoredDraft[]): Promise<void> {
+async function tellOfLostPages(drafts: UnsavedPage[]): Promise<void> {
   const lost = drafts.filter(({ key, hasProcess }) => !hasProcess && !beingTold.has(key));
   for (const { key } of lost) beingTold.add(key);
-  const texts = lost.flatMap(({ key, value }) => {
-    const { writtenAt: _, before: __, ...input } = JSON.parse(value);
-    return isChecklist(key) ? lostAnswers(input, []) : textsIn(input);
+  const texts = lost.flatMap((draft) => {
+    const { writtenAt: _, before: __, ...input } = JSON.parse(draft.value);
+    return isChecklist(draft) ? lostAnswers(input, []) : textsIn(input);
   });
   const text = translatePageWords("The office has taken away the page on which you had typed this: {{texts}}");
   const title = translatePageWords("Changes Not Saved");

@@ -7,7 +7,7 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/machines";
 import { execQuery, type OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { getConsole } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
-import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
+import { isAnythingLogged } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { translate } from "#toolkit/core/texts";
 import { holdLandscape } from "#toolkit/shared/orientation";
 import { viewport } from "#toolkit/toolkit";
@@ -89,9 +89,7 @@ export class Gearlens extends BaseObject {
  * machines can still be deleted.
  */
 async function sendChanges(): Promise<void> {
-  const query = `SELECT Id FROM ${BOTH_LOGS} LIMIT 1`;
-  const waiting = await withFallback(execQuery({ query }), () => []);
-  if (waiting.length > 0) getConsole()?.getSyncImpl?.()?.performAggressiveSync();
+  if (await withFallback(isAnythingLogged(), () => false)) getConsole()?.getSyncImpl?.()?.performAggressiveSync();
 }
 
 KLOR.Package("com.tarvonel.client.dpxdelivery.ui.largemodern.gearlens").Class("Gearlens", Gearlens);

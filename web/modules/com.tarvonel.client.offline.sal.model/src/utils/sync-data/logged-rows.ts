@@ -20,6 +20,11 @@ const COLUMNS = "Id, parent_id, record_type, operation, modified_at, old_values,
 export const BOTH_LOGS = `(SELECT ${COLUMNS}, sent, NULL AS object_name, NULL AS change_type FROM ClientSyncLog
   UNION ALL SELECT ${COLUMNS}, '', object_name, change_type FROM ClientSuccSyncLog)`;
 
+/** Whether any change waits for an upload. */
+export function isAnythingLogged(): Outcome<boolean> {
+  return execQuery({ query: `SELECT Id FROM ${BOTH_LOGS} LIMIT 1` }).then((rows) => rows.length > 0);
+}
+
 /** Reads both logs' rows about records, and about the lines of headers. */
 export function readLoggedRows(recordIds: string[], headerIds: string[] = []): Outcome<LoggedRow[]> {
   return execQuery<LoggedRow>({ query: rowsOf(recordIds, headerIds) });

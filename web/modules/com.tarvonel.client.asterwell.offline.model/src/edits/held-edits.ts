@@ -4,13 +4,13 @@
  */
 
 import type { Sql } from "#lib/utils/sql-literal";
-import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
-import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { DRAFT, keysOfDrafts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { StoredRecord } from "../records.ts";
+import type { Values } from "../requests.ts";
+import { currentIdOf } from "./change-log.ts";
 
 /** For each field, the value that was read and the edited one. */
 export type HeldEdit = Record<string, [known: Values[string], edited: Values[string]]>;

@@ -1,0 +1,26 @@
+import { ANSWER_INPUT } from "./data/fields/checklist-answers.ts";
+import { DRAFT } from "./draft.ts";
+import { isTableInDatabase } from "./meta-data/object-maps.ts";
+import { execQuery } from "./query.ts";
+import { PAGE_INPUT } from "./sync-data/page-input.ts";
+
+/** The stored input of a page or a checklist that hasn't been saved. */
+export interface UnsavedPage {
+  /** The key of its draft. */
+  key: string;
+  value: string;
+  /** 0 if the office has removed the process, so that no page can show the draft. */
+  hasProcess: number;
+}
+
+export async function readUnsavedPages(): Promise<UnsavedPage[]> {
+  if (!isTableInDatabase("SFProcess")) return [];
+  const isKnown = "SELECT 1 FROM SFProcess WHERE key LIKE '%.' || process_unique_id";
+  const query = `SELECT key, value, EXISTS (${isKnown}) OR NOT EXISTS (SELECT 1 FROM SFProcess) AS hasProcess
+    FROM ClientCache WHERE key LIKE '${DRAFT}${PAGE_INPUT}%' OR key LIKE '${DRAFT}${ANSWER_INPUT}%'`;
+  return execQuery<UnsavedPage>({ query });
+}
+
+export function isChecklist({ key }: UnsavedPage): boolean {
+  return key.startsWith(DRAFT + ANSWER_INPUT);
+}
