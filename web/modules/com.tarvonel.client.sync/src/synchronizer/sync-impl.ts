@@ -188,7 +188,10 @@ export class SyncImpl extends InformedSync {
     this.stopSync();
   }
 
-  /** Operations call this before they write what the technician has changed. */
+  /**
+   * Operations, also those of offices' own modules, call this before they write what the technician has changed. There is
+   * nothing to prepare here, but an office's own synchronizer may do so.
+   */
   onSaveStarted(): void {}
 
   /** Operations call this when the changes are written. */

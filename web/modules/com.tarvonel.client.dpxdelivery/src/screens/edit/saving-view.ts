@@ -191,6 +191,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     this.draft.writeWaiting(); // the device may go off during the save, which stores no drafts
     this.#beginSave();
     try {
+      // a save that is stopped gets no answer, unless the technician confirms the warnings that `#stop` shows
       const state = await request(this.deliveryEngine, this._getSaveRecordEventName(), {
         data: this.dataModel.getData()!,
         sourceRecordId: this.deliveryEngine.getSourceRecordId(),
