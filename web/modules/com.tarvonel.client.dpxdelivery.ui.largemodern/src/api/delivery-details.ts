@@ -128,8 +128,7 @@ export class DeliveryDetails extends KLORNavContainer implements EditorHost {
         readOnly: this.getReadOnly(),
         view: this.getView(),
         isDesktop: isLaptop,
-        showLastColumn: true,
-        ...(isLaptop ? { maxCols: 200, scrollable: "horizontal" } : { maxCols: 4, width: "100%" }),
+        ...(isLaptop ? { maxCols: 200, scrollable: "horizontal" } : { width: "100%" }),
       });
     }
   }
