@@ -10,7 +10,7 @@ const HELP_URL = "https://docs.tarvonel.example/TarvonelHelp/Summer14/en_us/klor
 export function checklistListLayout(): PageLayoutDocument {
   const processTitle = translatePageWords("Checklists");
   const headerLayout = {
-    Id: "xxx",
+    Id: "xxx", // no layout of the office has this id, by which other modules may know the page
     ...packageFields({
       Object_Name__c: packageName("Checklist__c"),
       Page_Layout_ID__c: "Checklist",

@@ -5,6 +5,7 @@ import type {
   DPXDeliveryData,
   TransactionRecord,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { WITHOUT_ADDRESS } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { lostTexts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/lost-texts";
 import {
   isTooLong,
@@ -162,7 +163,7 @@ function keepUnseen(data: DPXDeliveryData, alias: string, changed: ChangedRecord
       continue; // hidden from the technician altogether
     else if (!line.before) unseen.push(line.values);
     else {
-      const stored: TransactionRecord = { Id, attributes: { type, url: "TODO" } };
+      const stored: TransactionRecord = { Id, attributes: { type, url: WITHOUT_ADDRESS } };
       rememberRow(stored as DataRecord, { Id, ...line.before } as StoredRow);
       unseen.push(Object.assign(stored, line.values));
     }

@@ -15,6 +15,7 @@ import {
   type PageData,
   type PageDataSet,
   type TransactionRecord,
+  WITHOUT_ADDRESS,
 } from "./page-data.ts";
 
 export interface DeletedLine {
@@ -265,7 +266,7 @@ function nameRecordType(record: TransactionRecord): TransactionRecord {
 
 function plainCopy(record: PageDataSet["sobjectinfo"]): TransactionRecord {
   if (!(record instanceof DataRecord)) return KLOR.cloneObject(record);
-  const copy: TransactionRecord = { attributes: { type: record.getTableName(), url: "TODO" } };
+  const copy: TransactionRecord = { attributes: { type: record.getTableName(), url: WITHOUT_ADDRESS } };
   record.forEachField(({ name }) => {
     if (record[name] !== undefined) copy[name] = record[name];
   });
@@ -275,7 +276,7 @@ function plainCopy(record: PageDataSet["sobjectinfo"]): TransactionRecord {
 
 /** Keeps the earlier attributes, since a save needs to know what the record was like when it was read. */
 function dataSetOf(objectName: string, changed: Pair[], earlier: TransactionRecord = {}): PageDataSet {
-  const attributes = { url: "TODO", type: objectName, ...earlier.attributes };
+  const attributes = { url: WITHOUT_ADDRESS, type: objectName, ...earlier.attributes };
   // a failed calculation (NaN or infinity) is left out, since it couldn't be saved
   const values = changed.filter(({ value }) => typeof value !== "number" || Number.isFinite(value));
   const pairs = new Map([...pairsOf(earlier), ...values.map(storedPair)].map((pair) => [pair.key, pair]));

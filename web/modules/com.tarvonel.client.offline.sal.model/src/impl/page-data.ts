@@ -57,6 +57,12 @@ export interface TransactionRecord {
   [field: string]: unknown;
 }
 
+/**
+ * The `url` in the attributes of records that were put together on the device. The server's records have their address there,
+ * and an office's code snippet may expect a text.
+ */
+export const WITHOUT_ADDRESS = "TODO";
+
 export function listOf<Item>(items: Item | Item[] | null | undefined): Item[] {
   return items ? ([items].flat() as Item[]) : [];
 }
