@@ -1,4 +1,4 @@
-import type { Accessors, ContainerOptions, Plugin } from "#toolkit/toolkit";
+import type { Accessors, ContainerOptions, Defaults, Plugin } from "#toolkit/toolkit";
 import { Carousel, type Component, type Listener } from "#toolkit/toolkit";
 import { userNow } from "./days.ts";
 import { MonthEventDots, type MonthEventDotsOptions } from "./events/event-dots.ts";
@@ -52,7 +52,8 @@ export interface CalendarCarousel
   extends Accessors<Required<Pick<CalendarCarouselOptions, "viewMode" | "maxWeekDays" | "enableSwipeNavigate">>>,
     Accessors<Pick<CalendarCarouselOptions, "enableSimpleEvents" | "enableEventBars" | "viewConfig">> {}
 export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
-  static override readonly options: CalendarCarouselOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<CalendarCarousel> = {
+    ...Carousel.options,
     viewMode: "month",
     enableSwipeNavigate: true,
     enableSimpleEvents: false,

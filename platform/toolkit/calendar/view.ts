@@ -1,5 +1,13 @@
 import { html, render, type TemplateResult } from "lit-html";
-import { type Accessors, Container, type Listeners, listenToGestures, Store, type Template } from "#toolkit/toolkit";
+import {
+  type Accessors,
+  Container,
+  type Defaults,
+  type Listeners,
+  listenToGestures,
+  Store,
+  type Template,
+} from "#toolkit/toolkit";
 import { addDays, isSameDay, isWeekend, startOfDay, userNow } from "./days.ts";
 import type { MonthEventDots } from "./events/event-dots.ts";
 import type { CalendarEventsPlugin } from "./events/events-plugin.ts";
@@ -20,7 +28,7 @@ type Drawing = "new" | "waiting" | "outdated" | "drawn";
 /** Shows one month, week or day, or the frame of a map. */
 export interface CalendarGridView extends Accessors<typeof CLASSES> {}
 export class CalendarGridView extends Container<GridViewOptions> {
-  static override readonly options: GridViewOptions & Record<string, unknown> = CLASSES;
+  static override readonly options: Defaults<CalendarGridView> = { ...Container.options, ...CLASSES };
 
   currentDate!: Date;
   value?: Date;

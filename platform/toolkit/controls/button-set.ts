@@ -1,5 +1,5 @@
 import type { Component } from "../core/component.ts";
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import { Container, type ContainerOptions } from "../core/container.ts";
 import { Button } from "./button.ts";
 
@@ -16,7 +16,8 @@ type Choice = Component & { pressed?: boolean; value?: unknown };
 /** Buttons that stay pressed. Fires "selected" and "deselected" (button, all pressed buttons). */
 export interface ButtonSet extends Accessors<Pick<ButtonSetOptions, "allowMultiple">> {}
 export class ButtonSet extends Container<ButtonSetOptions> {
-  static override readonly options: ButtonSetOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<ButtonSet> = {
+    ...Container.options,
     layout: "hbox",
     defaultType: "klor.button",
     allowMultiple: false,

@@ -1,6 +1,6 @@
 import { captionMarkup } from "../core/captions.ts";
 import { Component, type ComponentOptions } from "../core/component.ts";
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import { swallowClick } from "../core/gestures.ts";
 import { changeClasses } from "../core/style-classes.ts";
 
@@ -45,7 +45,8 @@ export interface Button<Options extends ButtonOptions = ButtonOptions>
   readonly settings: Options;
 }
 export class Button<Options extends ButtonOptions = ButtonOptions> extends Component<Options> {
-  static override readonly options: ButtonOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<Button> = {
+    ...Component.options,
     text: undefined,
     labelCls: undefined,
     iconCls: undefined,

@@ -1,4 +1,5 @@
 import type { Component } from "../core/component.ts";
+import type { Defaults } from "../core/configurable.ts";
 import { Container, type ContainerOptions } from "../core/container.ts";
 
 /** Milliseconds. After this time without a scroll event, the cards have come to rest. */
@@ -6,7 +7,7 @@ const PATIENCE = 300;
 
 /** A row of cards, one of which is in view. A swipe leads to the next one. Fires "activeitemchange" (carousel, new, old). */
 export class Carousel<Options extends ContainerOptions = ContainerOptions> extends Container<Options> {
-  static override readonly options: ContainerOptions & Record<string, unknown> = { layout: "hbox" };
+  static override readonly options: Defaults<Carousel> = { ...Container.options, layout: "hbox" };
 
   #active?: Component;
   /** Where a finger began, and whether it may move the cards. */

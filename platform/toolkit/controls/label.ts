@@ -1,6 +1,6 @@
 import { captionMarkup } from "../core/captions.ts";
 import { Component, type ComponentOptions, type Length } from "../core/component.ts";
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 
 export interface LabelOptions extends ComponentOptions {
   /** A caption, like that of a button. `html` takes precedence over it. */
@@ -9,8 +9,6 @@ export interface LabelOptions extends ComponentOptions {
 
 /** A piece of text. */
 export class Label<Options extends LabelOptions = LabelOptions> extends Component<Options> {
-  static override readonly options: LabelOptions & Record<string, unknown> = {};
-
   protected override prepare(settings: Options): Options {
     const { text, html = text === undefined ? undefined : captionMarkup(text) } = settings;
     return { ...settings, html };
@@ -31,8 +29,6 @@ export class Label<Options extends LabelOptions = LabelOptions> extends Componen
 
 /** Free space of a given width, or as much as the neighbours leave. */
 export class Spacer extends Component {
-  static override readonly options: ComponentOptions & Record<string, unknown> = {};
-
   protected override initialize(): void {
     super.initialize();
     this.element.classList.add("x-spacer");
@@ -51,7 +47,7 @@ export interface Image extends Accessors<Pick<ImageOptions, "src" | "alt">> {
   readonly settings: ImageOptions;
 }
 export class Image extends Component<ImageOptions> {
-  static override readonly options: ImageOptions & Record<string, unknown> = { src: undefined, alt: "" };
+  static override readonly options: Defaults<Image> = { ...Component.options, src: undefined, alt: "" };
 
   readonly #image = document.createElement("img");
 

@@ -1,4 +1,4 @@
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import { Container, type ContainerOptions } from "../core/container.ts";
 import { TitleBar } from "./title-bar.ts";
 
@@ -13,7 +13,7 @@ export interface Panel<Options extends PanelOptions = PanelOptions>
   readonly settings: Options;
 }
 export class Panel<Options extends PanelOptions = PanelOptions> extends Container<Options> {
-  static override readonly options: PanelOptions & Record<string, unknown> = { title: undefined };
+  static override readonly options: Defaults<Panel> = { ...Container.options, title: undefined };
 
   #header?: TitleBar;
 

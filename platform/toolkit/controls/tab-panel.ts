@@ -1,5 +1,5 @@
 import type { Component } from "../core/component.ts";
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import { Container, type ContainerOptions } from "../core/container.ts";
 import { Button } from "./button.ts";
 import { TitleBar } from "./title-bar.ts";
@@ -16,7 +16,8 @@ export interface TabPanel<Options extends TabPanelOptions = TabPanelOptions>
   readonly settings: Options;
 }
 export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends Container<Options> {
-  static override readonly options: TabPanelOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<TabPanel> = {
+    ...Container.options,
     layout: "card",
     tabBarPosition: "top",
   };

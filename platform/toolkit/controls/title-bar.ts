@@ -1,6 +1,6 @@
 import { captionMarkup } from "../core/captions.ts";
 import type { Component, Edge } from "../core/component.ts";
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import { Container, type ContainerOptions } from "../core/container.ts";
 
 export interface TitleBarOptions extends ContainerOptions {
@@ -15,7 +15,8 @@ export interface TitleBar<Options extends TitleBarOptions = TitleBarOptions>
   readonly settings: Options;
 }
 export class TitleBar<Options extends TitleBarOptions = TitleBarOptions> extends Container<Options> {
-  static override readonly options: TitleBarOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<TitleBar> = {
+    ...Container.options,
     layout: { type: "hbox", align: "center" },
     defaultType: "klor.button",
     titleAlign: "center",
@@ -75,8 +76,6 @@ export class TitleBar<Options extends TitleBarOptions = TitleBarOptions> extends
 
 /** A row of buttons, usually at an edge of what they act on. */
 export class Toolbar<Options extends TitleBarOptions = TitleBarOptions> extends TitleBar<Options> {
-  static override readonly options: TitleBarOptions & Record<string, unknown> = {};
-
   protected override construct(): void {
     this.element.classList.add("x-toolbar");
     this.element.setAttribute("role", "toolbar");

@@ -1,5 +1,5 @@
 import { byId, forget, giveId, remember } from "./by-id.ts";
-import { type Accessors, Configurable, withBodyOf } from "./configurable.ts";
+import { type Accessors, Configurable, type Defaults, withBodyOf } from "./configurable.ts";
 import type { Container } from "./container.ts";
 import { Floating, type FloatingOptions } from "./floating.ts";
 import { createMask, type MaskOptions } from "./mask.ts";
@@ -69,7 +69,7 @@ export interface Component<Options extends ComponentOptions = ComponentOptions>
 }
 
 export class Component<Options extends ComponentOptions = ComponentOptions> extends Configurable<Options> {
-  static override readonly options: ComponentOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<Component> = {
     id: undefined,
     itemId: undefined,
     baseCls: undefined,

@@ -5,16 +5,33 @@ import { namesOf } from "./registry.ts";
 
 /** `getTitle` and `setTitle` for an option `title`. */
 export type Accessors<Options> = {
-  [Name in keyof Options & string as `get${Capitalize<Name>}`]-?: () => Options[Name];
+  [Name in keyof Options & string as `get${Capitalize<Name>}`]-?: OptionGetter<Options[Name]>;
 } & {
   [Name in keyof Options & string as `set${Capitalize<Name>}`]-?: (value: Options[Name]) => void;
 };
 
+declare const isOption: unique symbol;
+/** Bears a mark, since classes also write methods of their own that begin with "get". */
+type OptionGetter<Value> = (() => Value) & { [isOption]?: never };
+
+/** The names of the options that a class has accessors for. */
+export type OptionOf<Declaring> = keyof {
+  [Name in keyof Declaring as typeof isOption extends keyof Declaring[Name]
+    ? Name extends `get${infer Option}`
+      ? Uncapitalize<Option>
+      : never
+    : never]: unknown;
+};
+
+/** The options of a class with their defaults. An accessor whose option isn't among them wouldn't exist, so it doesn't compile. */
+export type Defaults<Declaring extends Configurable> = Partial<Declaring["settings"]> &
+  Record<OptionOf<Declaring>, unknown>;
+
 type Hook = (value: unknown, old: unknown) => unknown;
 
 /**
- * An object with options. A class lists its options with their defaults in the static `options`, and gets `getTitle` and
- * `setTitle` for each. It may take part in a change with two methods:
+ * An object with options. A class lists its options with their defaults in the static `options`, after those of its base class,
+ * and gets `getTitle` and `setTitle` for each. It may take part in a change with two methods:
  *
  * - `applyTitle(title, old)` is called first, and its result becomes the value.
  * - `updateTitle(title, old)` is called after a change, to show it.

@@ -1,5 +1,5 @@
 import { type Component as AnyComponent, Component, type ComponentOptions, type Edge } from "./component.ts";
-import type { Accessors } from "./configurable.ts";
+import type { Accessors, Defaults } from "./configurable.ts";
 import { arrange, type Layout, layoutOf } from "./layout.ts";
 import { create } from "./registry.ts";
 import { Scroller } from "./scroller.ts";
@@ -26,7 +26,8 @@ export interface Container<Options extends ContainerOptions = ContainerOptions>
 
 /** A component that holds others. */
 export class Container<Options extends ContainerOptions = ContainerOptions> extends Component<Options> {
-  static override readonly options: ContainerOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<Container> = {
+    ...Component.options,
     layout: "default",
     defaultType: "klor.container",
     defaults: undefined,

@@ -5,7 +5,7 @@ import { KLOR } from "#lib/utils";
 import { pause, touch } from "../testing/pointers.ts";
 import { byId, byItemId, byType } from "./by-id.ts";
 import { Component, type ComponentOptions } from "./component.ts";
-import { Configurable } from "./configurable.ts";
+import { Configurable, type Defaults } from "./configurable.ts";
 import { Container, type Item, type ItemSettings } from "./container.ts";
 import { create, define, isKnown } from "./registry.ts";
 import { viewport } from "./viewport.ts";
@@ -16,7 +16,7 @@ interface BadgeOptions extends ComponentOptions {
   tags?: string[];
 }
 class Badge extends Component<BadgeOptions> {
-  static override readonly options = { count: 1, tags: [] as string[], label: undefined };
+  static override readonly options: Defaults<Badge> = { ...Component.options, count: 1, tags: [] };
 
   declare getCount: () => number;
   declare setCount: (count: number) => void;
@@ -71,7 +71,7 @@ describe("plug-ins", () => {
     title?: string;
   }
   class Page extends Component<PageOptions> {
-    static override readonly options = { content: undefined, title: undefined };
+    static override readonly options: Defaults<Page> = { ...Component.options, content: undefined, title: undefined };
 
     protected applyContent(content: string): string {
       return this.getPlugin<Builder>("builder")!.build(content);

@@ -1,17 +1,27 @@
 import { KLOR } from "#lib/utils";
-import { Configurable } from "./configurable.ts";
+import { Configurable, type OptionOf } from "./configurable.ts";
 
 type Creatable = typeof Configurable & { create(settings?: object): Configurable };
 
 const types = new Map<string, Creatable>();
 const names = new WeakMap<object, { className: string; typeName?: string }>();
 
+/** A class whose `options` name everything that it has accessors for. */
+export interface Definable<Declaring> {
+  readonly prototype?: Declaring;
+  readonly options?: Record<OptionOf<Declaring>, unknown>;
+}
+
 /**
  * Registers a class under its full name, also on its package, and under a type name if it has one. A later class may take over
  * a type name; by their full names, both can still be created.
  */
-export function define(className: string, typeName: string | undefined, declared: object): void {
-  const creatable = declared as Creatable;
+export function define<Declaring>(
+  className: string,
+  typeName: string | undefined,
+  declared: Definable<Declaring>,
+): void {
+  const creatable = declared as unknown as Creatable;
   if (typeName) types.set(typeName, creatable);
   names.set(declared, { className, typeName });
   const point = className.lastIndexOf(".");

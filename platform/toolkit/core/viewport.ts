@@ -1,4 +1,5 @@
 import type { Component, Edge } from "./component.ts";
+import type { Defaults } from "./configurable.ts";
 import { Container } from "./container.ts";
 import { ignoreDoubleTaps } from "./double-taps.ts";
 import { followPopups } from "./floating.ts";
@@ -16,7 +17,7 @@ const OUTSIDE: Record<Edge, string> = {
 
 /** The whole screen: one component fills it, and one menu may slide in from each side. */
 export class Viewport extends Container {
-  static override readonly options = { layout: "fit" as const, cls: "x-viewport" };
+  static override readonly options: Defaults<Viewport> = { ...Container.options, layout: "fit", cls: "x-viewport" };
 
   readonly #menus = new Map<Edge, Component>();
   /** Each menu that slides in or out, with its latest motion. */

@@ -1,4 +1,4 @@
-import { type Accessors, Configurable, withBodyOf } from "../core/configurable.ts";
+import { type Accessors, Configurable, type Defaults, withBodyOf } from "../core/configurable.ts";
 import { findClass } from "../core/registry.ts";
 import { Model, type ModelField, type Row } from "./model.ts";
 
@@ -44,7 +44,7 @@ export function findStore(storeId: string): Store | undefined {
  */
 export interface Store extends Accessors<Omit<StoreOptions, "data">> {}
 export class Store extends Configurable<StoreOptions> {
-  static override readonly options = {
+  static override readonly options: Defaults<Store> = {
     storeId: undefined,
     model: undefined,
     fields: undefined,

@@ -1,4 +1,4 @@
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import { Field, type FieldOptions } from "./field.ts";
 
 export interface CheckFieldOptions extends FieldOptions {
@@ -13,7 +13,8 @@ export interface CheckField<Options extends CheckFieldOptions = CheckFieldOption
   readonly settings: Options;
 }
 export class CheckField<Options extends CheckFieldOptions = CheckFieldOptions> extends Field<Options> {
-  static override readonly options: CheckFieldOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<CheckField> = {
+    ...Field.options,
     useReadOnlyLabel: false,
     checked: false,
   };
@@ -97,8 +98,6 @@ export class CheckField<Options extends CheckFieldOptions = CheckFieldOptions> e
 
 /** A radio button. Only one of those with the same name is checked. */
 export class RadioField<Options extends CheckFieldOptions = CheckFieldOptions> extends CheckField<Options> {
-  static override readonly options: CheckFieldOptions & Record<string, unknown> = {};
-
   protected override get inputType(): "checkbox" | "radio" {
     return "radio";
   }

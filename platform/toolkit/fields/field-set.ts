@@ -1,5 +1,5 @@
 import type { Component } from "../core/component.ts";
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import { Container, type ContainerOptions } from "../core/container.ts";
 
 export interface FieldSetOptions extends ContainerOptions {
@@ -13,7 +13,8 @@ export interface FieldSet<Options extends FieldSetOptions = FieldSetOptions>
   readonly settings: Options;
 }
 export class FieldSet<Options extends FieldSetOptions = FieldSetOptions> extends Container<Options> {
-  static override readonly options: FieldSetOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<FieldSet> = {
+    ...Container.options,
     title: undefined,
     instructions: undefined,
   };

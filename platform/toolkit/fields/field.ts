@@ -1,6 +1,6 @@
 import { escapeMarkup } from "#lib/utils";
 import { Component, type ComponentOptions, type Length } from "../core/component.ts";
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import { changeClasses } from "../core/style-classes.ts";
 
 export interface FieldOptions extends ComponentOptions {
@@ -72,7 +72,8 @@ export interface Field<Options extends FieldOptions = FieldOptions>
   onreadonlytap?(): void;
 }
 export abstract class Field<Options extends FieldOptions = FieldOptions> extends Component<Options> {
-  static override readonly options: FieldOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<Field> = {
+    ...Component.options,
     name: undefined,
     label: undefined,
     labelAlign: "left",

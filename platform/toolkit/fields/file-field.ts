@@ -1,4 +1,4 @@
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import { Field, type FieldOptions } from "./field.ts";
 
 export interface FileFieldOptions extends FieldOptions {
@@ -12,7 +12,7 @@ export interface FileField extends Accessors<Omit<FileFieldOptions, keyof FieldO
   readonly settings: FileFieldOptions;
 }
 export class FileField extends Field<FileFieldOptions> {
-  static override readonly options: FileFieldOptions & Record<string, unknown> = { accept: "", multiple: false };
+  static override readonly options: Defaults<FileField> = { ...Field.options, accept: "", multiple: false };
 
   protected createInput(): HTMLElement {
     return Object.assign(document.createElement("input"), { type: "file", className: "x-file" });
@@ -51,7 +51,7 @@ export class FileField extends Field<FileFieldOptions> {
 
 /** A value that belongs to a form but isn't shown. */
 export class HiddenField extends Field {
-  static override readonly options: FieldOptions & Record<string, unknown> = { hidden: true };
+  static override readonly options: Defaults<HiddenField> = { ...Field.options, hidden: true };
 
   protected createInput(): HTMLElement {
     return Object.assign(document.createElement("input"), { type: "hidden" });

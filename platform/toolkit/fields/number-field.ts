@@ -1,5 +1,5 @@
 import { withoutRoundingErrors } from "#lib/utils";
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import type { Field } from "./field.ts";
 import { formatNumber, inLatinDigits, inOwnSigns, isNumeric, readNumber } from "./number-format.ts";
 import { TextField, type TextFieldOptions } from "./text-field.ts";
@@ -27,7 +27,8 @@ export interface NumberField<Options extends NumberFieldOptions = NumberFieldOpt
  * 1.5.
  */
 export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions> extends TextField<Options> {
-  static override readonly options: NumberFieldOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<NumberField> = {
+    ...TextField.options,
     minValue: undefined,
     maxValue: undefined,
     stepValue: undefined,

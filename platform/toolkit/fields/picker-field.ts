@@ -1,3 +1,4 @@
+import type { Defaults } from "../core/configurable.ts";
 import { TextField, type TextFieldOptions } from "./text-field.ts";
 
 /** The keys that open a picker. */
@@ -5,7 +6,7 @@ const OPENING = ["Enter", " ", "ArrowDown"];
 
 /** A field whose value is chosen, not typed. A tap opens a picker, and no on-screen keyboard. */
 export abstract class PickerField<Options extends TextFieldOptions = TextFieldOptions> extends TextField<Options> {
-  static override readonly options: TextFieldOptions & Record<string, unknown> = { clearIcon: false };
+  static override readonly options: Defaults<PickerField> = { ...TextField.options, clearIcon: false };
 
   override scrollableIntoViewByFocus = false;
 

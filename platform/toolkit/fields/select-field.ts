@@ -1,5 +1,5 @@
 import { Panel, type PanelOptions } from "../controls/panel.ts";
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import { isWriting, TypeAhead } from "../core/type-ahead.ts";
 import { Model, type Row } from "../data/model.ts";
 import { Store } from "../data/store.ts";
@@ -25,7 +25,8 @@ export interface SelectField<Options extends SelectFieldOptions = SelectFieldOpt
   readonly settings: Options;
 }
 export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions> extends PickerField<Options> {
-  static override readonly options: SelectFieldOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<SelectField> = {
+    ...PickerField.options,
     valueField: "value",
     displayField: "text",
     autoSelect: true,

@@ -1,4 +1,4 @@
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import { Field, type FieldOptions } from "./field.ts";
 
 export interface SliderFieldOptions extends FieldOptions {
@@ -12,7 +12,8 @@ export interface SliderField extends Accessors<Omit<SliderFieldOptions, keyof Fi
   readonly settings: SliderFieldOptions;
 }
 export class SliderField extends Field<SliderFieldOptions> {
-  static override readonly options: SliderFieldOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<SliderField> = {
+    ...Field.options,
     minValue: 0,
     maxValue: 100,
     increment: 1,

@@ -1,9 +1,10 @@
+import type { Defaults } from "../core/configurable.ts";
 import { texts } from "../own-texts.ts";
-import { NumberField, type NumberFieldOptions } from "./number-field.ts";
+import { NumberField } from "./number-field.ts";
 
 /** A number with a button to lower it and one to raise it. Fires "spin" (field, value, "up" or "down"). */
 export class SpinnerField extends NumberField {
-  static override readonly options: NumberFieldOptions & Record<string, unknown> = { stepValue: 1, clearIcon: false };
+  static override readonly options: Defaults<SpinnerField> = { ...NumberField.options, stepValue: 1, clearIcon: false };
 
   protected override initialize(): void {
     super.initialize();

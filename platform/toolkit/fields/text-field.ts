@@ -1,6 +1,6 @@
 import { Event as ApplicationEvent } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import { texts } from "../own-texts.ts";
 import { Field, type FieldOptions } from "./field.ts";
 
@@ -34,7 +34,8 @@ export interface TextField<Options extends TextFieldOptions = TextFieldOptions>
   readonly settings: Options;
 }
 export class TextField<Options extends TextFieldOptions = TextFieldOptions> extends Field<Options> {
-  static override readonly options: TextFieldOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<TextField> = {
+    ...Field.options,
     inputType: "text",
     placeHolder: undefined,
     maxLength: undefined,

@@ -1,9 +1,7 @@
-import { CheckField, type CheckFieldOptions } from "./check-field.ts";
+import { CheckField } from "./check-field.ts";
 
 /** A switch. Its value says whether it is on. */
 export class ToggleField extends CheckField {
-  static override readonly options: CheckFieldOptions & Record<string, unknown> = {};
-
   protected override initialize(): void {
     super.initialize();
     this.box.role = "switch";

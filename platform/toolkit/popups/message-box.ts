@@ -3,6 +3,7 @@ import type { PanelOptions } from "../controls/panel.ts";
 import { Toolbar } from "../controls/title-bar.ts";
 import { captionMarkup } from "../core/captions.ts";
 import type { Component } from "../core/component.ts";
+import type { Defaults } from "../core/configurable.ts";
 import type { Item, ItemSettings } from "../core/container.ts";
 import { TextAreaField } from "../fields/text-area-field.ts";
 import { TextField } from "../fields/text-field.ts";
@@ -32,7 +33,8 @@ export interface MessageBoxOptions extends PanelOptions {
 
 /** A message with buttons, and perhaps a text to type. */
 export class MessageBox<Options extends MessageBoxOptions = MessageBoxOptions> extends Sheet<Options> {
-  static override readonly options: MessageBoxOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<MessageBox> = {
+    ...Sheet.options,
     cls: "x-message-box",
     buttons: undefined,
   };

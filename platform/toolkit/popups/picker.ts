@@ -1,7 +1,7 @@
 import { Button, type ButtonOptions } from "../controls/button.ts";
 import type { PanelOptions } from "../controls/panel.ts";
 import { Toolbar } from "../controls/title-bar.ts";
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import type { Container, Item } from "../core/container.ts";
 import { texts } from "../own-texts.ts";
 import { Sheet } from "./sheet.ts";
@@ -18,7 +18,8 @@ export interface Picker<Options extends PickerOptions = PickerOptions>
   readonly settings: Options;
 }
 export class Picker<Options extends PickerOptions = PickerOptions> extends Sheet<Options> {
-  static override readonly options: PickerOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<Picker> = {
+    ...Sheet.options,
     cls: "x-picker",
     layout: "vbox",
     doneButton: true,

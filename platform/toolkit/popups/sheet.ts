@@ -1,8 +1,9 @@
 import { Panel, type PanelOptions } from "../controls/panel.ts";
+import type { Defaults } from "../core/configurable.ts";
 
 /** A modal panel above the screen. */
 export class Sheet<Options extends PanelOptions = PanelOptions> extends Panel<Options> {
-  static override readonly options: PanelOptions & Record<string, unknown> = { centered: true, modal: true };
+  static override readonly options: Defaults<Sheet> = { ...Panel.options, centered: true, modal: true };
 
   protected override construct(): void {
     this.element.classList.add("x-sheet");

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { define } from "../core/registry.ts";
+import { type Definable, define } from "../core/registry.ts";
 import { TranslationService } from "../core/texts.ts";
 import { CacheService } from "./data/cache-service.ts";
 import { LoadMask } from "./load-mask.ts";
@@ -8,7 +8,7 @@ import { NotificationManager } from "./notifications.ts";
 const shared: [name: string, typeName: string, widget: object][] = [];
 
 /** Remembers a widget that tablets and phones share, until `defineShared` registers it. */
-export function shareWidget(name: string, typeName: string, widget: object): void {
+export function shareWidget<Declaring>(name: string, typeName: string, widget: Definable<Declaring>): void {
   shared.push([name, typeName, widget]);
 }
 

@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { TitleBar } from "../controls/title-bar.ts";
 import { captionMarkup } from "../core/captions.ts";
 import type { Length } from "../core/component.ts";
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import type { ItemSettings } from "../core/container.ts";
 import { measureSoon } from "../core/measure-soon.ts";
 import { joinTabStops, SIDEWAYS } from "../core/menu-keys.ts";
@@ -64,7 +64,8 @@ export interface Grid<Options extends GridOptions = GridOptions>
   readonly settings: Options;
 }
 export class Grid<Options extends GridOptions = GridOptions> extends RecordView<Options> {
-  static override readonly options: GridOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<Grid> = {
+    ...RecordView.options,
     hideHeaders: false,
     autoHeight: false,
     fitsTexts: false,

@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from "lit-html";
 import type { Component } from "../core/component.ts";
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import type { ItemSettings } from "../core/container.ts";
 import { create } from "../core/registry.ts";
 import type { Model } from "../data/model.ts";
@@ -34,7 +34,8 @@ export interface List<Options extends ListOptions = ListOptions>
   readonly settings: Options;
 }
 export class List<Options extends ListOptions = ListOptions> extends RecordView<Options> {
-  static override readonly options: ListOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<List> = {
+    ...RecordView.options,
     onItemDisclosure: true,
     disclosureProperty: "disclosure",
     useComponents: false,

@@ -2,7 +2,7 @@ import { html, nothing, render, type TemplateResult } from "lit-html";
 import { repeat } from "lit-html/directives/repeat.js";
 import { captionMarkup } from "../core/captions.ts";
 import { Component, type ComponentOptions } from "../core/component.ts";
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import { listenToGestures, swallowClick } from "../core/gestures.ts";
 import { Scroller } from "../core/scroller.ts";
 import type { Model, Row } from "../data/model.ts";
@@ -52,7 +52,8 @@ interface DrawnRow {
  * selection fires "selectionchange" (view, records that were selected or deselected).
  */
 export abstract class RecordView<Options extends RecordViewOptions = RecordViewOptions> extends Component<Options> {
-  static override readonly options: RecordViewOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<RecordView> = {
+    ...Component.options,
     itemHeight: 50,
     itemCls: "",
     striped: false,

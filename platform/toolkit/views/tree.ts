@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from "lit-html";
-import type { Accessors } from "../core/configurable.ts";
+import type { Accessors, Defaults } from "../core/configurable.ts";
 import type { Model } from "../data/model.ts";
 import { RecordView, type RecordViewOptions } from "./record-view.ts";
 import { keyOf, type NodeRecord, RowsInSight, type TreeNode } from "./tree-rows.ts";
@@ -20,7 +20,8 @@ export interface Tree<Options extends TreeOptions = TreeOptions>
   readonly settings: Options;
 }
 export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<Options> {
-  static override readonly options: TreeOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<Tree> = {
+    ...RecordView.options,
     scrollToTopOnRefresh: false,
     root: [],
     aboveCls: "",

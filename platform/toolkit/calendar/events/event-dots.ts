@@ -1,5 +1,5 @@
 import { html, render, type TemplateResult } from "lit-html";
-import { type Accessors, Configurable, fill, type Row, type Template } from "#toolkit/toolkit";
+import { type Accessors, Configurable, type Defaults, fill, type Row, type Template } from "#toolkit/toolkit";
 import { addDays, startOfDay } from "../days.ts";
 import type { CalendarGridView, GridViewPlugin } from "../view.ts";
 import type { CalendarEventRecord } from "./event-record.ts";
@@ -20,7 +20,7 @@ export interface MonthEventDotsOptions {
 /** Marks the days of a month that have events. */
 export interface MonthEventDots extends Accessors<Required<MonthEventDotsOptions>> {}
 export class MonthEventDots extends Configurable<MonthEventDotsOptions> implements GridViewPlugin {
-  static override readonly options: MonthEventDotsOptions = {
+  static override readonly options: Defaults<MonthEventDots> = {
     startEventField: "start",
     endEventField: "end",
     multiEventDots: false,

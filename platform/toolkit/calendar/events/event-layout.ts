@@ -1,5 +1,5 @@
 import { render } from "lit-html";
-import { type Accessors, Configurable, fill, Store } from "#toolkit/toolkit";
+import { type Accessors, Configurable, type Defaults, fill, Store } from "#toolkit/toolkit";
 import { isSameDay } from "../days.ts";
 import { SLOT_MINUTES } from "../view/period.ts";
 import type { CalendarGridView } from "../view.ts";
@@ -16,7 +16,7 @@ export interface EventLayoutOptions {
 /** Turns the events of one view into bars. Each view mode has its own layout. */
 export interface EventLayoutBase extends Accessors<Required<EventLayoutOptions>> {}
 export class EventLayoutBase extends Configurable<EventLayoutOptions> {
-  static override readonly options: EventLayoutOptions = {
+  static override readonly options: Defaults<EventLayoutBase> = {
     calendar: undefined,
     plugin: undefined,
     eventSortDirection: "DESC",

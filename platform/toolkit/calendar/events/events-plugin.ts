@@ -1,5 +1,5 @@
 import { listenToGestures } from "#toolkit/core/gestures";
-import { type Accessors, Configurable, type Template } from "#toolkit/toolkit";
+import { type Accessors, Configurable, type Defaults, type Template } from "#toolkit/toolkit";
 import type { CalendarCarousel } from "../carousel.ts";
 import type { ViewMode } from "../view/period.ts";
 import type { CalendarGridView, GridViewPlugin } from "../view.ts";
@@ -44,7 +44,7 @@ export interface CalendarEventsPlugin
   extends Accessors<Required<Kept>>,
     Accessors<Pick<EventsPluginOptions, "eventWrapperEl" | "viewModeProcessor">> {}
 export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> implements GridViewPlugin {
-  static override readonly options: EventsPluginOptions = {
+  static override readonly options: Defaults<CalendarEventsPlugin> = {
     viewModeProcessor: undefined,
     eventBarTpl: "{title}",
     eventBarCls: "event-bar",

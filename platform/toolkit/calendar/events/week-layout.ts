@@ -1,4 +1,4 @@
-import type { Accessors, Store } from "#toolkit/toolkit";
+import type { Accessors, Defaults, Store } from "#toolkit/toolkit";
 import { isSameDay, isWeekend } from "../days.ts";
 import { SLOT_MINUTES, SLOTS_PER_DAY } from "../view/period.ts";
 import type { EventBar } from "./event-bar-record.ts";
@@ -29,7 +29,11 @@ export interface WeekLayoutOptions extends EventLayoutOptions {
 /** Places events on days side by side, at their time by the user's clock. */
 export interface WeekEventLayout extends Accessors<Required<WeekLayoutOptions>> {}
 export class WeekEventLayout extends EventLayoutBase {
-  static override readonly options: WeekLayoutOptions = { eventSortDirection: "ASC", minEventHeight: 50 };
+  static override readonly options: Defaults<WeekEventLayout> = {
+    ...EventLayoutBase.options,
+    eventSortDirection: "ASC",
+    minEventHeight: 50,
+  };
 
   /** By event id. */
   readonly #extents = new Map<string, Extent>();

@@ -1,5 +1,5 @@
 import { escapeMarkup } from "#lib/utils";
-import type { Component, Container, ContainerOptions, Item } from "#toolkit/toolkit";
+import type { Component, Container, ContainerOptions, Defaults, Item } from "#toolkit/toolkit";
 import { shareWidget } from "../vocabulary.ts";
 import type { KLORIconButton } from "./buttons.ts";
 import { KLORContainer, type KLORLabel } from "./panels.ts";
@@ -19,7 +19,8 @@ export interface AccordionOptions extends ContainerOptions {
 
 /** A heading that opens and closes the panel below it. Added items go into that panel. */
 export class KLORAccordionPanel extends KLORContainer<AccordionOptions> {
-  static override readonly options: AccordionOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORAccordionPanel> = {
+    ...KLORContainer.options,
     baseCls: "klor-accordion",
     title: "Header",
     expanded: false,

@@ -1,4 +1,4 @@
-import { Button, type ButtonOptions, ButtonSet, type ButtonSetOptions } from "#toolkit/toolkit";
+import { Button, type ButtonOptions, ButtonSet, type Defaults } from "#toolkit/toolkit";
 import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -14,7 +14,11 @@ declare module "#lib/utils" {
 export class FixedButton<Options extends ButtonOptions = ButtonOptions> extends Button<Options> {}
 
 export class KLORButton<Options extends ButtonOptions = ButtonOptions> extends FixedButton<Options> {
-  static override readonly options: ButtonOptions & Record<string, unknown> = { ui: "klor-default", tapMask: false };
+  static override readonly options: Defaults<KLORButton> = {
+    ...FixedButton.options,
+    ui: "klor-default",
+    tapMask: false,
+  };
 }
 
 export interface TabButtonOptions extends ButtonOptions {
@@ -36,7 +40,7 @@ export interface IconButtonOptions extends ButtonOptions {
 
 /** A button with only an icon. Give it an `ariaLabel` for people who can't see it. */
 export class KLORIconButton<Options extends IconButtonOptions = IconButtonOptions> extends KLORButton<Options> {
-  static override readonly options: IconButtonOptions & Record<string, unknown> = { ui: "klor-icon" };
+  static override readonly options: Defaults<KLORIconButton> = { ...KLORButton.options, ui: "klor-icon" };
   /** The icon of a derived class. */
   protected static readonly iconName: string | undefined = undefined;
   protected static readonly transparent: boolean = false;
@@ -55,7 +59,7 @@ export class KLORIconButton<Options extends IconButtonOptions = IconButtonOption
 }
 
 export class KLORButtonSet extends ButtonSet {
-  static override readonly options: ButtonSetOptions & Record<string, unknown> = { ui: "klor-default" };
+  static override readonly options: Defaults<KLORButtonSet> = { ...ButtonSet.options, ui: "klor-default" };
 }
 
 shareWidget("controls.fixedbutton.FixedButton", "klor.fixedbutton", FixedButton);

@@ -1,4 +1,4 @@
-import { type ContainerOptions, Carousel as CoreCarousel } from "#toolkit/toolkit";
+import { type ContainerOptions, Carousel as CoreCarousel, type Defaults } from "#toolkit/toolkit";
 import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -16,7 +16,8 @@ export interface CarouselOptions extends ContainerOptions {
 
 /** Shows its cards one after the other, again and again. */
 export class Carousel extends CoreCarousel<CarouselOptions> {
-  static override readonly options: CarouselOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<Carousel> = {
+    ...CoreCarousel.options,
     ui: "klor-default",
     interval: 10_000,
   };

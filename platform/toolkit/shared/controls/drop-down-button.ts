@@ -1,4 +1,4 @@
-import { type Accessors, type ButtonOptions, type Item, moveByKeys } from "#toolkit/toolkit";
+import { type Accessors, type ButtonOptions, type Defaults, type Item, moveByKeys } from "#toolkit/toolkit";
 import { KLORButton } from "./buttons.ts";
 import { KLORPanel } from "./panels.ts";
 
@@ -16,7 +16,8 @@ export interface DropDownButton<Options extends DropDownOptions = DropDownOption
   readonly settings: Options;
 }
 export class DropDownButton<Options extends DropDownOptions = DropDownOptions> extends KLORButton<Options> {
-  static override readonly options: DropDownOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<DropDownButton> = {
+    ...KLORButton.options,
     menuItems: [],
     menuCls: "",
     menuPosition: "tl-bl?",

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import type { Component, Item, ItemSettings } from "#toolkit/toolkit";
+import type { Component, Defaults, Item, ItemSettings } from "#toolkit/toolkit";
 import type { KLORMenu } from "../popups/menus.ts";
 import { shareWidget } from "../vocabulary.ts";
 import { type IconButtonOptions, KLORIconButton } from "./buttons.ts";
@@ -20,7 +20,8 @@ export interface MenuButtonOptions extends IconButtonOptions {
 
 /** A button that opens a menu. Without entries it is disabled. */
 export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOptions> extends KLORIconButton<Options> {
-  static override readonly options: MenuButtonOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORMenuButton> = {
+    ...KLORIconButton.options,
     ui: "klor-menu",
     menuType: "klor.contextmenu",
     menuOptions: {},
@@ -89,7 +90,8 @@ export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOption
 
 /** The menu of actions for the open screen. */
 export class KLORContextMenuButton extends KLORMenuButton {
-  static override readonly options: MenuButtonOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORContextMenuButton> = {
+    ...KLORMenuButton.options,
     ui: "klor-contextmenu",
     text: "Actions",
     menuOptions: { stretchY: true, autoWidth: false },

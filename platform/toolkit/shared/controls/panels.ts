@@ -5,6 +5,7 @@ import {
   Container,
   type ContainerOptions,
   createMask,
+  type Defaults,
   Image,
   Label,
   type LabelOptions,
@@ -13,7 +14,6 @@ import {
   Panel,
   type PanelOptions,
   Spacer,
-  type TitleBarOptions,
   Toolbar,
 } from "#toolkit/toolkit";
 import { shareWidget } from "../vocabulary.ts";
@@ -56,7 +56,11 @@ export interface KLORHorizPanel<Options extends BoxPanelOptions = BoxPanelOption
   readonly settings: Options;
 }
 export class KLORHorizPanel<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORContainer<Options> {
-  static override readonly options: BoxPanelOptions & Record<string, unknown> = { halign: "start", valign: "start" };
+  static override readonly options: Defaults<KLORHorizPanel> = {
+    ...KLORContainer.options,
+    halign: "start",
+    valign: "start",
+  };
 
   protected override prepare(settings: Options): Options {
     return { ...super.prepare(settings), layout: boxLayout("hbox", settings.valign, settings.halign) };
@@ -69,7 +73,11 @@ export interface KLORVertPanel<Options extends BoxPanelOptions = BoxPanelOptions
   readonly settings: Options;
 }
 export class KLORVertPanel<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORContainer<Options> {
-  static override readonly options: BoxPanelOptions & Record<string, unknown> = { halign: "start", valign: "start" };
+  static override readonly options: Defaults<KLORVertPanel> = {
+    ...KLORContainer.options,
+    halign: "start",
+    valign: "start",
+  };
 
   protected override prepare(settings: Options): Options {
     return { ...super.prepare(settings), layout: boxLayout("vbox", settings.halign, settings.valign) };
@@ -77,7 +85,7 @@ export class KLORVertPanel<Options extends BoxPanelOptions = BoxPanelOptions> ex
 }
 
 export class KLORToolbar extends Toolbar {
-  static override readonly options: TitleBarOptions & Record<string, unknown> = { ui: "klor-default" };
+  static override readonly options: Defaults<KLORToolbar> = { ...Toolbar.options, ui: "klor-default" };
 }
 
 export interface LoadMaskOptions extends ComponentOptions, MaskOptions {}
@@ -90,7 +98,7 @@ export class KLORLoadMask extends Component<LoadMaskOptions> {
 }
 
 export class KLORLabel<Options extends LabelOptions = LabelOptions> extends Label<Options> {
-  static override readonly options: LabelOptions & Record<string, unknown> = { ui: "klor-default" };
+  static override readonly options: Defaults<KLORLabel> = { ...Label.options, ui: "klor-default" };
 }
 
 export class KLORImage extends Image {}

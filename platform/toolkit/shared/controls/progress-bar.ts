@@ -1,4 +1,4 @@
-import { Component, type ComponentOptions } from "#toolkit/toolkit";
+import { Component, type ComponentOptions, type Defaults } from "#toolkit/toolkit";
 import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -20,7 +20,7 @@ export interface ProgressbarOptions extends ComponentOptions {
 }
 
 export class Progressbar extends Component<ProgressbarOptions> {
-  static override readonly options: ProgressbarOptions & Record<string, unknown> = { busy: undefined };
+  static override readonly options: Defaults<Progressbar> = { ...Component.options, busy: undefined };
 
   readonly #frame = document.createElement("div");
   readonly #bar = document.createElement("span");
@@ -50,7 +50,7 @@ export class Progressbar extends Component<ProgressbarOptions> {
 }
 
 export class KLORProgressBarNew extends Progressbar {
-  static override readonly options: ProgressbarOptions & Record<string, unknown> = { ui: "klor-default" };
+  static override readonly options: Defaults<KLORProgressBarNew> = { ...Progressbar.options, ui: "klor-default" };
 }
 
 shareWidget("controls.impl.Progressbar", "klor.progressbar", Progressbar);

@@ -1,5 +1,5 @@
 import SignaturePad, { type PointGroup } from "signature_pad";
-import type { Accessors, ContainerOptions } from "#toolkit/toolkit";
+import type { Accessors, ContainerOptions, Defaults } from "#toolkit/toolkit";
 import { shareWidget } from "../vocabulary.ts";
 import { KLORContainer } from "./panels.ts";
 import { leavePenToFinger } from "./resting-hand.ts";
@@ -29,7 +29,8 @@ const STRIP = 0.5;
 /** Where a customer signs. The pad is empty each time it appears. */
 export interface Signature extends Accessors<Required<Pick<SignatureOptions, "waterMarkText">>> {}
 export class Signature extends KLORContainer<SignatureOptions> {
-  static override readonly options: SignatureOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<Signature> = {
+    ...KLORContainer.options,
     width: "100%",
     height: "100%",
     waterMarkText: "",

@@ -1,5 +1,13 @@
 import { KLOR } from "#lib/utils";
-import { Container, type ContainerOptions, List, type ListOptions, Model, Store } from "#toolkit/toolkit";
+import {
+  Container,
+  type ContainerOptions,
+  type Defaults,
+  List,
+  type ListOptions,
+  Model,
+  Store,
+} from "#toolkit/toolkit";
 import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -29,7 +37,8 @@ export interface KLORListOptions extends ListOptions {
 const SELECTED_FOR = 300;
 
 export class KLORList<Options extends KLORListOptions = KLORListOptions> extends List<Options> {
-  static override readonly options: KLORListOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORList> = {
+    ...List.options,
     disableContainerScrollable: false,
     navOnSelect: true,
     useSimpleItems: true,
@@ -60,7 +69,8 @@ export class KLORList<Options extends KLORListOptions = KLORListOptions> extends
 
 /** Each row is a component of the type `defaultType`. */
 export class KLORComponentList extends KLORList {
-  static override readonly options: KLORListOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORComponentList> = {
+    ...KLORList.options,
     useComponents: true,
     defaultType: "klor.list.componentitem",
     itemHeight: null,
@@ -76,7 +86,8 @@ export interface ComponentItemOptions extends ContainerOptions {
  * after each change.
  */
 export class KLORComponentListItem extends Container<ComponentItemOptions> {
-  static override readonly options: ComponentItemOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORComponentListItem> = {
+    ...Container.options,
     ui: "klor-default",
     record: undefined,
   };

@@ -1,11 +1,11 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { translateWords } from "#toolkit/core/texts";
-import { type Component, type SliderField, texts } from "#toolkit/toolkit";
+import { type Component, type Defaults, type SliderField, texts } from "#toolkit/toolkit";
 import { KLORButton } from "../controls/buttons.ts";
 import { KLORHorizPanel, KLORLabel, KLORPanel, KLORVertPanel } from "../controls/panels.ts";
 import { KLORCalendarPanel } from "./calendar.ts";
-import { MomentPicker, type MomentPickerOptions } from "./moment-picker.ts";
+import { MomentPicker } from "./moment-picker.ts";
 import { KLORPaddedNumberField, KLORSliderField, type PaddedNumberOptions } from "./small-fields.ts";
 
 const INVALID = "Hours/minutes field is invalid, please ensure values are populated.";
@@ -13,7 +13,8 @@ const LAST_QUARTER = 23 * 60 + 45;
 
 /** A month calendar, and below it the time as numbers and as a slider. Done fires "change" (picker, date). */
 export class KLORDateTimePicker extends MomentPicker {
-  static override readonly options: MomentPickerOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORDateTimePicker> = {
+    ...MomentPicker.options,
     cls: "x-picker klor-date-picker",
   };
 

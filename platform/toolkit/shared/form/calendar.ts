@@ -1,7 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup } from "#lib/utils";
 import { addDays, addMonths, userNow } from "#toolkit/calendar/days";
-import { type Accessors, Component, type ComponentOptions, texts } from "#toolkit/toolkit";
+import { type Accessors, Component, type ComponentOptions, type Defaults, texts } from "#toolkit/toolkit";
 import { MonthChoice, monthsBy } from "./month-choice.ts";
 
 declare module "#lib/utils" {
@@ -32,7 +32,8 @@ const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -
  */
 export interface KLORCalendarPanel extends Accessors<Pick<CalendarOptions, "weekstart" | "minDate" | "maxDate">> {}
 export class KLORCalendarPanel extends Component<CalendarOptions> {
-  static override readonly options: CalendarOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORCalendarPanel> = {
+    ...Component.options,
     cls: "klor-datepicker-calendar",
     weekstart: 0,
     days: undefined,

@@ -3,6 +3,7 @@ import {
   CheckField,
   type CheckFieldOptions,
   type Component,
+  type Defaults,
   Field,
   FieldSet,
   type FieldSetOptions,
@@ -58,7 +59,8 @@ export interface KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSet
 
 /** Sets the label alignment of all its fields, and whether they can be edited. */
 export class KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSetOptions> extends FieldSet<Options> {
-  static override readonly options: KLORFieldSetOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORFieldSet> = {
+    ...FieldSet.options,
     width: "100%",
     labelAlign: "left",
     readOnly: null,
@@ -102,7 +104,8 @@ export interface KLORCheckboxGroup
 
 /** A group of check boxes. Its value is the list of the checked boxes' values. */
 export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
-  static override readonly options: ChoiceGroupOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORCheckboxGroup> = {
+    ...KLORFieldSet.options,
     cls: "klor-checkbox-group",
     defaultType: "klor.field.checkbox",
     required: false,
@@ -191,7 +194,10 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
 
 /** A group of radio buttons. Its value is that of the checked one. */
 export class KLORRadioGroup extends KLORCheckboxGroup {
-  static override readonly options: ChoiceGroupOptions & Record<string, unknown> = { defaultType: "klor.field.radio" };
+  static override readonly options: Defaults<KLORRadioGroup> = {
+    ...KLORCheckboxGroup.options,
+    defaultType: "klor.field.radio",
+  };
 
   protected override get changeEvents(): string[] {
     return ["check"];

@@ -1,7 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { inLatinDigits } from "#toolkit/fields/number-format";
-import type { Accessors, Component, Field, TextFieldOptions } from "#toolkit/toolkit";
+import type { Accessors, Component, Defaults, Field, TextFieldOptions } from "#toolkit/toolkit";
 import { shareWidget } from "../vocabulary.ts";
 import { type MomentPicker, type MomentPickerOptions, PICKER_SETTINGS } from "./moment-picker.ts";
 import { KLORPickerField } from "./small-fields.ts";
@@ -31,7 +31,8 @@ const MINUTE = 60_000;
  */
 export interface KLORDateTimeField extends Accessors<Pick<DateTimeFieldOptions, "returnType" | "dateOnly">> {}
 export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
-  static override readonly options: DateTimeFieldOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORDateTimeField> = {
+    ...KLORPickerField.options,
     clearIcon: true,
     cls: "klor-datetime-down-arrow",
     format: undefined,
@@ -224,7 +225,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
 }
 
 export class KLORDateField extends KLORDateTimeField {
-  static override readonly options: DateTimeFieldOptions & Record<string, unknown> = { dateOnly: true };
+  static override readonly options: Defaults<KLORDateField> = { ...KLORDateTimeField.options, dateOnly: true };
 
   protected override get defaultFormat(): string {
     return DatetimeUtil.getDefaultDateFormat();

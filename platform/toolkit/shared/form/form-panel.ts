@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import type { ContainerOptions, Field, FieldOptions, Model, ModelField } from "#toolkit/toolkit";
+import type { ContainerOptions, Defaults, Field, FieldOptions, Model, ModelField } from "#toolkit/toolkit";
 import { KLORContainer } from "../controls/panels.ts";
 import { shareWidget } from "../vocabulary.ts";
 
@@ -38,7 +38,11 @@ const LOOK_AFTER = 50;
 
 /** Edits one record, with an editor for each of its visible fields. Fires "isdirty" (form, flag) and "commited" (form). */
 export class KLORFormPanel extends KLORContainer<FormOptions> {
-  static override readonly options: FormOptions & Record<string, unknown> = { layout: "vbox", data: undefined };
+  static override readonly options: Defaults<KLORFormPanel> = {
+    ...KLORContainer.options,
+    layout: "vbox",
+    data: undefined,
+  };
 
   readonly labelAlign: FieldOptions["labelAlign"] = "left";
   editors: Field[] = [];

@@ -1,4 +1,4 @@
-import type { TextFieldOptions } from "#toolkit/toolkit";
+import type { Defaults, TextFieldOptions } from "#toolkit/toolkit";
 import { shareWidget } from "../vocabulary.ts";
 import { KLORTextField, linkTo } from "./text-fields.ts";
 
@@ -20,7 +20,8 @@ export interface LookupOptions extends TextFieldOptions {
 
 /** Shows the name of another record. A tap fires "ontap" (field, reference); the screen then opens a search, or the record. */
 export class KLORLookupField extends KLORTextField<LookupOptions> {
-  static override readonly options: LookupOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORLookupField> = {
+    ...KLORTextField.options,
     enableBarcode: false,
     cls: "klor-lookup klor-lookup-icon",
     fullValue: undefined,

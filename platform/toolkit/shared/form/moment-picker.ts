@@ -1,6 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { userNow } from "#toolkit/calendar/days";
-import type { Accessors, PickerOptions } from "#toolkit/toolkit";
+import type { Accessors, Defaults, PickerOptions } from "#toolkit/toolkit";
 import { KLORPicker } from "./small-fields.ts";
 
 declare module "#lib/utils" {
@@ -56,7 +56,8 @@ export interface MomentPickerOptions extends PickerOptions {
  */
 export interface MomentPicker extends Accessors<Pick<MomentPickerOptions, "dateOnly" | "useAmPm">> {}
 export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
-  static override readonly options: MomentPickerOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<MomentPicker> = {
+    ...KLORPicker.options,
     dateOnly: false,
     format: undefined,
     useAmPm: undefined,

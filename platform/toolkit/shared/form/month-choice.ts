@@ -1,6 +1,6 @@
 import { html, render, type TemplateResult } from "lit-html";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { type PanelOptions, texts } from "#toolkit/toolkit";
+import { type Defaults, type PanelOptions, texts } from "#toolkit/toolkit";
 import { KLORPanel } from "../controls/panels.ts";
 
 export interface MonthChoiceOptions extends PanelOptions {
@@ -25,7 +25,8 @@ export function monthsBy({ key, shiftKey }: KeyboardEvent): number {
  * for a month, which also closes it.
  */
 export class MonthChoice extends KLORPanel<MonthChoiceOptions> {
-  static override readonly options: PanelOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<MonthChoice> = {
+    ...KLORPanel.options,
     cls: "klor-month-choice",
     modal: true,
     hideOnMaskTap: true,

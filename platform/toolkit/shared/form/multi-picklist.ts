@@ -4,6 +4,7 @@ import {
   type Button,
   type ButtonOptions,
   buttonOf,
+  type Defaults,
   type List,
   Model,
   type Panel,
@@ -41,7 +42,8 @@ export interface KLORMultiPicklistField<Options extends MultiPicklistOptions = M
 export class KLORMultiPicklistField<
   Options extends MultiPicklistOptions = MultiPicklistOptions,
 > extends KLORSelect<Options> {
-  static override readonly options: MultiPicklistOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORMultiPicklistField> = {
+    ...KLORSelect.options,
     valueField: "value",
     displayField: "label",
     cls: "klor-picklist-field",

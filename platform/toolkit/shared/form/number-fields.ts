@@ -1,4 +1,4 @@
-import { NumberField, type NumberFieldOptions, SpinnerField } from "#toolkit/toolkit";
+import { type Defaults, NumberField, type NumberFieldOptions, SpinnerField } from "#toolkit/toolkit";
 import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -12,16 +12,16 @@ declare module "#lib/utils" {
 }
 
 export class KLORNumberField<Options extends NumberFieldOptions = NumberFieldOptions> extends NumberField<Options> {
-  static override readonly options: NumberFieldOptions & Record<string, unknown> = { enableBarcode: true };
+  static override readonly options: Defaults<KLORNumberField> = { ...NumberField.options, enableBarcode: true };
 }
 
 /** Keeps all decimals unless `precision` is set. */
 export class KLORDoubleField extends KLORNumberField {
-  static override readonly options: NumberFieldOptions & Record<string, unknown> = { precision: null };
+  static override readonly options: Defaults<KLORDoubleField> = { ...KLORNumberField.options, precision: null };
 }
 
 export class KLORCurrencyField extends KLORDoubleField {
-  static override readonly options: NumberFieldOptions & Record<string, unknown> = { precision: 2 };
+  static override readonly options: Defaults<KLORCurrencyField> = { ...KLORDoubleField.options, precision: 2 };
 }
 
 export class KLORPercentField extends KLORDoubleField {}

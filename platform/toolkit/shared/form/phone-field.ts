@@ -1,6 +1,6 @@
 import { translate } from "#toolkit/core/texts";
 import { inLatinDigits } from "#toolkit/fields/number-format";
-import type { TextFieldOptions } from "#toolkit/toolkit";
+import type { Defaults } from "../../core/configurable.ts";
 import { shareWidget } from "../vocabulary.ts";
 import { KLORLinkField } from "./text-fields.ts";
 
@@ -18,7 +18,11 @@ const AMERICAN = "({0}{1}{2}) {3}{4}{5}-{6}{7}{8}{9}";
  * entered. `getValueHandler` returns it in that form, too, which is saved and dialled.
  */
 export class KLORPhoneField extends KLORLinkField {
-  static override readonly options: TextFieldOptions & Record<string, unknown> = { inputType: "tel", ui: "number" };
+  static override readonly options: Defaults<KLORPhoneField> = {
+    ...KLORLinkField.options,
+    inputType: "tel",
+    ui: "number",
+  };
 
   #given = { text: "", shown: "" };
 

@@ -1,4 +1,4 @@
-import { type Panel, SelectField, type SelectFieldOptions } from "#toolkit/toolkit";
+import { type Defaults, type Panel, SelectField, type SelectFieldOptions } from "#toolkit/toolkit";
 import { KLORModel } from "../data/lists.ts";
 import { shareWidget } from "../vocabulary.ts";
 import type { Reference } from "./lookup-field.ts";
@@ -32,7 +32,8 @@ export interface PicklistOptions extends SelectFieldOptions {
 
 /** One choice out of a list. */
 export class KLORPicklistField<Options extends PicklistOptions = PicklistOptions> extends KLORSelect<Options> {
-  static override readonly options: PicklistOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORPicklistField> = {
+    ...KLORSelect.options,
     valueField: "value",
     displayField: "label",
     cls: "klor-picklist-field",

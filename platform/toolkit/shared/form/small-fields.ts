@@ -1,5 +1,6 @@
 import { inLatinDigits } from "#toolkit/fields/number-format";
 import {
+  type Defaults,
   FileField,
   HiddenField,
   Picker,
@@ -47,7 +48,8 @@ export interface PaddedNumberOptions extends TextFieldOptions {
 
 /** A small whole number, such as the minutes of a time. It refuses numbers outside its range. */
 export class KLORPaddedNumberField extends TextField<PaddedNumberOptions> {
-  static override readonly options: PaddedNumberOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORPaddedNumberField> = {
+    ...TextField.options,
     inputType: "number",
     clearIcon: false,
     minValue: undefined,

@@ -1,5 +1,12 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { type Accessors, isWriting, measureSoon, TextAreaField, type TextFieldOptions } from "#toolkit/toolkit";
+import {
+  type Accessors,
+  type Defaults,
+  isWriting,
+  measureSoon,
+  TextAreaField,
+  type TextFieldOptions,
+} from "#toolkit/toolkit";
 import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -10,7 +17,7 @@ declare module "#lib/utils" {
 }
 
 export class KLORTextAreaField<Options extends TextFieldOptions = TextFieldOptions> extends TextAreaField<Options> {
-  static override readonly options: TextFieldOptions & Record<string, unknown> = { enableBarcode: true };
+  static override readonly options: Defaults<KLORTextAreaField> = { ...TextAreaField.options, enableBarcode: true };
 
   /** Without a label above it, the text fills the height of its field. */
   protected override updateLabelAlign(align: string): void {
@@ -32,7 +39,8 @@ const CONTENT =
 export interface KLORTextAreaFieldExtended
   extends Accessors<Required<Pick<ExtendedTextAreaOptions, "moreLink" | "editLink">>> {}
 export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAreaOptions> {
-  static override readonly options: ExtendedTextAreaOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORTextAreaFieldExtended> = {
+    ...KLORTextAreaField.options,
     cls: "x-field-textarea-extended",
     moreLink: "...",
     editLink: "...",

@@ -1,6 +1,6 @@
 import { isTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { escapeMarkup } from "#lib/utils";
-import { TextField, type TextFieldOptions } from "#toolkit/toolkit";
+import { type Defaults, TextField, type TextFieldOptions } from "#toolkit/toolkit";
 import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -14,12 +14,12 @@ declare module "#lib/utils" {
 }
 
 export class KLORTextField<Options extends TextFieldOptions = TextFieldOptions> extends TextField<Options> {
-  static override readonly options: TextFieldOptions & Record<string, unknown> = { enableBarcode: true };
+  static override readonly options: Defaults<KLORTextField> = { ...TextField.options, enableBarcode: true };
 }
 
 /** A time of any day, such as when a shop opens. */
 export class KLORTimeOfDayField extends KLORTextField {
-  static override readonly options: TextFieldOptions & Record<string, unknown> = { enableBarcode: false };
+  static override readonly options: Defaults<KLORTimeOfDayField> = { ...KLORTextField.options, enableBarcode: false };
 
   override getIsInvalid(): boolean {
     const text = String(this.getValue() ?? "");
@@ -29,7 +29,7 @@ export class KLORTimeOfDayField extends KLORTextField {
 
 /** Shows its value as a link. The link itself leads nowhere: a screen listens to "onreadonlytap" and opens the right thing. */
 export class KLORLinkField<Options extends TextFieldOptions = TextFieldOptions> extends KLORTextField<Options> {
-  static override readonly options: TextFieldOptions & Record<string, unknown> = { autoCapitalize: false };
+  static override readonly options: Defaults<KLORLinkField> = { ...KLORTextField.options, autoCapitalize: false };
 
   override __allowHtmlValue = true;
 
@@ -47,15 +47,16 @@ export function linkTo(value: unknown): string {
 }
 
 export class KLOREmailField extends KLORLinkField {
-  static override readonly options: TextFieldOptions & Record<string, unknown> = { inputType: "email" };
+  static override readonly options: Defaults<KLOREmailField> = { ...KLORLinkField.options, inputType: "email" };
 }
 
 export class KLORUrlField extends KLORLinkField {
-  static override readonly options: TextFieldOptions & Record<string, unknown> = { inputType: "url" };
+  static override readonly options: Defaults<KLORUrlField> = { ...KLORLinkField.options, inputType: "url" };
 }
 
 export class KLORPasswordField extends KLORTextField {
-  static override readonly options: TextFieldOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORPasswordField> = {
+    ...KLORTextField.options,
     inputType: "password",
     autoCapitalize: false,
   };
@@ -67,7 +68,11 @@ export class KLORPasswordField extends KLORTextField {
 }
 
 export class KLORSearchField extends KLORTextField {
-  static override readonly options: TextFieldOptions & Record<string, unknown> = { inputType: "search", ui: "search" };
+  static override readonly options: Defaults<KLORSearchField> = {
+    ...KLORTextField.options,
+    inputType: "search",
+    ui: "search",
+  };
 }
 
 shareWidget("controls.form.KLORTextField", "klor.field.text", KLORTextField);

@@ -1,4 +1,4 @@
-import type { ContainerOptions, Layout } from "#toolkit/toolkit";
+import type { ContainerOptions, Defaults, Layout } from "#toolkit/toolkit";
 import { type BoxPanelOptions, KLORContainer, KLORVertPanel } from "../controls/panels.ts";
 import { shareWidget } from "../vocabulary.ts";
 
@@ -14,7 +14,8 @@ export interface CardPanelOptions extends ContainerOptions {
 }
 
 export class KLORCardPanel<Options extends CardPanelOptions = CardPanelOptions> extends KLORContainer<Options> {
-  static override readonly options: CardPanelOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORCardPanel> = {
+    ...KLORContainer.options,
     ui: "klor-cards",
     flex: 1,
     width: "100%",

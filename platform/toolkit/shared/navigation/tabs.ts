@@ -1,5 +1,12 @@
 import { KLOR } from "#lib/utils";
-import { Component, type Item, type ItemSettings, TabPanel, type TabPanelOptions } from "#toolkit/toolkit";
+import {
+  Component,
+  type Defaults,
+  type Item,
+  type ItemSettings,
+  TabPanel,
+  type TabPanelOptions,
+} from "#toolkit/toolkit";
 import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -10,7 +17,8 @@ declare module "#lib/utils" {
 }
 
 export class KLORTabPanel<Options extends TabPanelOptions = TabPanelOptions> extends TabPanel<Options> {
-  static override readonly options: TabPanelOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORTabPanel> = {
+    ...TabPanel.options,
     ui: "klor-default",
     flex: 1,
     width: "100%",
@@ -50,7 +58,7 @@ export class KLORTabPanel<Options extends TabPanelOptions = TabPanelOptions> ext
  * appeared.
  */
 export class KLORSlidingCardPanel extends KLORTabPanel {
-  static override readonly options: TabPanelOptions & Record<string, unknown> = { ui: "klor-hiddentab" };
+  static override readonly options: Defaults<KLORSlidingCardPanel> = { ...KLORTabPanel.options, ui: "klor-hiddentab" };
 
   protected override onTabTap(): void {}
 

@@ -1,6 +1,6 @@
 import type { AbstractApplication } from "#lib/api";
 import type { Klor } from "#lib/utils";
-import { Component, type PanelOptions } from "#toolkit/toolkit";
+import { Component, type Defaults, type PanelOptions } from "#toolkit/toolkit";
 import { releaseOrientation } from "../orientation.ts";
 import { shareWidget } from "../vocabulary.ts";
 import { KLORSheet } from "./messages.ts";
@@ -30,7 +30,8 @@ export interface GuestApplication extends AbstractApplication {
 
 /** Shows the explorer of machines, a page of its own, over the whole screen. Only its back button closes it. */
 export class GearlensWindow extends KLORSheet<GearlensWindowOptions> {
-  static override readonly options: GearlensWindowOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<GearlensWindow> = {
+    ...KLORSheet.options,
     width: "100%",
     height: "100%",
     cls: "klor-gearlenswindow",

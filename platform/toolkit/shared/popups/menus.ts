@@ -1,5 +1,13 @@
 import { KLOR } from "#lib/utils";
-import { type Accessors, type Edge, moveByKeys, Panel, type PanelOptions, viewport } from "#toolkit/toolkit";
+import {
+  type Accessors,
+  type Defaults,
+  type Edge,
+  moveByKeys,
+  Panel,
+  type PanelOptions,
+  viewport,
+} from "#toolkit/toolkit";
 import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -29,7 +37,8 @@ export interface KLORMenu<Options extends MenuOptions = MenuOptions>
   readonly settings: Options;
 }
 export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<Options> {
-  static override readonly options: MenuOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORMenu> = {
+    ...Panel.options,
     ui: "klor-default",
     scrollable: "vertical",
     layout: { type: "vbox", align: "stretch" },
@@ -103,7 +112,8 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
 export class KLORContextMenu extends KLORMenu {}
 
 export class KLORNavMenu extends KLORMenu {
-  static override readonly options: MenuOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORNavMenu> = {
+    ...KLORMenu.options,
     scrollable: null,
     width: "120px",
     side: "left",
@@ -121,7 +131,8 @@ export interface KLORInfoDropDown<Options extends InfoDropDownOptions = InfoDrop
   readonly settings: Options;
 }
 export class KLORInfoDropDown<Options extends InfoDropDownOptions = InfoDropDownOptions> extends KLORMenu<Options> {
-  static override readonly options: InfoDropDownOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORInfoDropDown> = {
+    ...KLORMenu.options,
     modal: false,
     cls: "klor-info-dropdown",
     side: "top",
@@ -150,7 +161,11 @@ interface NoticeOptions extends InfoDropDownOptions {
 /** A short notice that disappears by itself. */
 export interface KLORToast extends Accessors<Required<Pick<NoticeOptions, "duration">>> {}
 export class KLORToast extends KLORInfoDropDown<NoticeOptions> {
-  static override readonly options: NoticeOptions & Record<string, unknown> = { scrollable: null, duration: 5000 };
+  static override readonly options: Defaults<KLORToast> = {
+    ...KLORInfoDropDown.options,
+    scrollable: null,
+    duration: 5000,
+  };
 
   /** Somebody who presses the back key while a notice is shown wants to leave the screen. */
   override get isTransient(): boolean {

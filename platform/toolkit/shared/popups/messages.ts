@@ -3,9 +3,9 @@ import { Deferred, type Outcome } from "#lib/utils/deferred";
 import { translateWords } from "#toolkit/core/texts";
 import {
   type BoxButton,
+  type Defaults,
   type Item,
   MessageBox,
-  type MessageBoxOptions,
   type PanelOptions,
   Sheet,
   viewport,
@@ -29,11 +29,11 @@ declare module "#lib/utils" {
 }
 
 export class KLORSheet<Options extends PanelOptions = PanelOptions> extends Sheet<Options> {
-  static override readonly options: PanelOptions & Record<string, unknown> = { ui: "klor-default" };
+  static override readonly options: Defaults<KLORSheet> = { ...Sheet.options, ui: "klor-default" };
 }
 
 export class KLORMessageBox extends MessageBox {
-  static override readonly options: MessageBoxOptions & Record<string, unknown> = { ui: "klor-default" };
+  static override readonly options: Defaults<KLORMessageBox> = { ...MessageBox.options, ui: "klor-default" };
 }
 
 export interface MessageOptions {

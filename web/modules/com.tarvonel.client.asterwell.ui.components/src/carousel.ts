@@ -1,9 +1,9 @@
-import { Carousel, type CarouselOptions } from "#toolkit/shared/controls";
-import { Component } from "#toolkit/toolkit";
+import { Carousel } from "#toolkit/shared/controls";
+import { Component, type Defaults } from "#toolkit/toolkit";
 
 /** Shows pictures one after another. */
 export class KLORCarousel extends Carousel {
-  static override readonly options: CarouselOptions & Record<string, unknown> = { interval: 6000 };
+  static override readonly options: Defaults<KLORCarousel> = { ...Carousel.options, interval: 6000 };
 
   /** Each element in the markup is one picture. */
   setContent(markup: string): void {

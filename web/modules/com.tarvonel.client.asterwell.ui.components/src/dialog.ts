@@ -1,4 +1,12 @@
-import { Button, type ButtonOptions, type PanelOptions, Sheet, Toolbar, viewport } from "#toolkit/toolkit";
+import {
+  Button,
+  type ButtonOptions,
+  type Defaults,
+  type PanelOptions,
+  Sheet,
+  Toolbar,
+  viewport,
+} from "#toolkit/toolkit";
 import { hasKeyboard } from "./device.ts";
 
 export interface DialogOptions extends PanelOptions {
@@ -10,7 +18,7 @@ export interface DialogOptions extends PanelOptions {
 
 /** A window over the screen, as high as the screen allows. Docked items are placed between its title and the rest. */
 export class KLORWindow extends Sheet<DialogOptions> {
-  static override readonly options: DialogOptions & Record<string, unknown> = { cls: "explorer-dialog", layout: "fit" };
+  static override readonly options: Defaults<KLORWindow> = { ...Sheet.options, cls: "explorer-dialog", layout: "fit" };
 
   protected override prepare({ buttons = [], titleButtons = [], ...settings }: DialogOptions): DialogOptions {
     this.#buttons = buttons.map((button) => (button instanceof Button ? button : Button.create(button)));

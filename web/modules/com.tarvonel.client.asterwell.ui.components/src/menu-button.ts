@@ -1,5 +1,5 @@
 import { createMenu, DropDownButton, type DropDownOptions, type KLORPanel } from "#toolkit/shared/controls";
-import { Button } from "#toolkit/toolkit";
+import { Button, type Defaults } from "#toolkit/toolkit";
 
 /** An entry of a menu. Any further members are copied to its button, where the handler can read them. */
 export interface MenuEntry {
@@ -20,7 +20,11 @@ export interface MenuButtonOptions extends Omit<DropDownOptions, "menuItems"> {
  *     actions.entries[0]!.disable();
  */
 export class MenuButton<Options extends MenuButtonOptions = MenuButtonOptions> extends DropDownButton<Options> {
-  static override readonly options: MenuButtonOptions & Record<string, unknown> = { menuCls: "explorer-menu" };
+  static override readonly options: Defaults<MenuButton> = {
+    ...DropDownButton.options,
+    menuCls: "explorer-menu",
+    menuItems: [],
+  };
 
   protected override initialize(): void {
     super.initialize();

@@ -5,6 +5,7 @@ import {
   type Component,
   Container,
   type ContainerOptions,
+  type Defaults,
   type Grid,
   TextField,
 } from "#toolkit/toolkit";
@@ -23,7 +24,8 @@ export interface SearchBarOptions extends ContainerOptions {
 
 /** A search field above a list of results. The Enter key and the button "Go" start the search. */
 export class SearchBar extends Container<SearchBarOptions> {
-  static override readonly options: SearchBarOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<SearchBar> = {
+    ...Container.options,
     cls: "dpx-search-bar",
     layout: { type: "hbox", align: "center" },
   };

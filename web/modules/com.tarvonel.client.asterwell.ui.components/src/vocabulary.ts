@@ -7,6 +7,7 @@ import {
   Button,
   CheckField,
   Container,
+  type Defaults,
   define,
   FieldSet,
   Image,
@@ -14,7 +15,6 @@ import {
   Panel,
   TabPanel,
   TextField,
-  type TextFieldOptions,
   Toolbar,
 } from "#toolkit/toolkit";
 import { KLORCarousel } from "./carousel.ts";
@@ -27,7 +27,7 @@ import { KLORComboBox, KLORGrid, KLORStore, KLORTree } from "./searchable.ts";
 
 /** A text with a label, which can't be edited. */
 class KLORDisplayField extends TextField {
-  static override readonly options: TextFieldOptions & Record<string, unknown> = { readOnly: true };
+  static override readonly options: Defaults<KLORDisplayField> = { ...TextField.options, readOnly: true };
 }
 
 const OWN = "com.tarvonel.client.asterwell.ui.components";

@@ -1,11 +1,12 @@
 import type { DeliveryEngineImpl, DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { RecordHome } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
 import { SummaryCard } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/summary";
-import type { PanelOptions } from "#toolkit/toolkit";
+import type { Defaults } from "#toolkit/toolkit";
 
 /** The most important facts about the visit, on a card of a work order's page. */
 export class WOSummaryCard extends SummaryCard {
-  static override readonly options: PanelOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<WOSummaryCard> = {
+    ...SummaryCard.options,
     cls: "dpx-summary",
     scrollable: "vertical",
   };

@@ -4,7 +4,7 @@ import { KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { openRecord, storeIdOf } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import { KLORVertPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { byType, Configurable, define } from "#toolkit/toolkit";
+import { byType, Configurable, type Defaults, define } from "#toolkit/toolkit";
 import { forgetFolding } from "./memory.ts";
 import { cancelDownloadRecord, downloadRecord, tellStatus } from "./results/download-record.ts";
 import { gridIdOf } from "./results/result-grid.ts";
@@ -37,7 +37,11 @@ class CacheHelper extends BaseObject {
 }
 
 class DpxSearchContainer extends KLORVertPanel {
-  static override readonly options = { width: "100%", height: "100%" };
+  static override readonly options: Defaults<DpxSearchContainer> = {
+    ...KLORVertPanel.options,
+    width: "100%",
+    height: "100%",
+  };
 }
 
 const api = "com.tarvonel.client.dpxsearchdelivery.ui.largemodern.api";

@@ -1,11 +1,14 @@
-import { CalendarCarousel, type CalendarCarouselOptions } from "#toolkit/calendar/carousel";
+import { CalendarCarousel } from "#toolkit/calendar/carousel";
 import type { CalendarGridView, GridViewOptions } from "#toolkit/calendar/view";
-import type { Plugin } from "#toolkit/toolkit";
+import type { Defaults, Plugin } from "#toolkit/toolkit";
 import { MonthPicker } from "./month-picker.ts";
 
 /** A calendar whose months look like those of the month picker. */
 export class PhoneCarousel extends CalendarCarousel {
-  static override readonly options: CalendarCarouselOptions & Record<string, unknown> = { baseCls: "touch-calendar" };
+  static override readonly options: Defaults<PhoneCarousel> = {
+    ...CalendarCarousel.options,
+    baseCls: "touch-calendar",
+  };
 
   protected override createGrid(settings: GridViewOptions & { plugins: Plugin[] }): CalendarGridView {
     return this.getViewMode() === "MONTH" ? MonthPicker.create(settings) : super.createGrid(settings);

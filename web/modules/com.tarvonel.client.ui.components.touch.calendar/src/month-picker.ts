@@ -1,9 +1,9 @@
 import { html, type TemplateResult } from "lit-html";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { CalendarGridView, type GridViewOptions } from "#toolkit/calendar/view";
+import { CalendarGridView } from "#toolkit/calendar/view";
 import type { Cell } from "#toolkit/calendar/view/cell";
 import { MonthChoice, monthsBy } from "#toolkit/shared/form/month-choice";
-import { define } from "#toolkit/toolkit";
+import { type Defaults, define } from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -13,7 +13,8 @@ declare module "#lib/utils" {
 
 /** A month to choose a day from. Buttons above it lead to the previous and the next month. */
 export class MonthPicker extends CalendarGridView {
-  static override readonly options: GridViewOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<MonthPicker> = {
+    ...CalendarGridView.options,
     cls: "klor-datepicker-calendar",
     prevPeriodCls: "goto-prevmonth",
     nextPeriodCls: "goto-nextmonth",

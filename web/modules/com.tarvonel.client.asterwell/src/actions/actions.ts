@@ -2,7 +2,7 @@ import { reportFailure } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { MenuButton, type MenuButtonOptions } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { type Button, define } from "#toolkit/toolkit";
+import { type Button, type Defaults, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../metamodel/root.ts";
 import type { ContentArea } from "../ui/contentarea/content-area.ts";
 import type { IBTree } from "../ui/ibtree/ib-tree.ts";
@@ -18,7 +18,11 @@ interface ActionsOptions extends MenuButtonOptions {
 
 /** The menu of actions for the chosen node, or for the customer. Actions that aren't possible at the moment are greyed out. */
 export class Actions extends MenuButton<ActionsOptions> {
-  static override readonly options = { ui: "klor-contextmenu", menuPosition: "tr-br?" };
+  static override readonly options: Defaults<Actions> = {
+    ...MenuButton.options,
+    ui: "klor-contextmenu",
+    menuPosition: "tr-br?",
+  };
 
   readonly meta!: Metamodel;
   readonly tree!: IBTree;

@@ -8,7 +8,7 @@ import { translate } from "#toolkit/core/texts";
 import type { KLORContextMenuButton } from "#toolkit/shared/controls";
 import { type CardPanelOptions, KLORCardPanel } from "#toolkit/shared/navigation";
 import { endReadNotice } from "#toolkit/shared/popups/notices";
-import { type Accessors, type Component, type Item, viewport } from "#toolkit/toolkit";
+import { type Accessors, type Component, type Defaults, type Item, viewport } from "#toolkit/toolkit";
 import type { AbstractConsoleApp } from "../api.ts";
 import type { Synchronizer } from "../impl/application.ts";
 import type { NavigationState } from "../utils.ts";
@@ -43,7 +43,8 @@ export interface RootOptions extends CardPanelOptions, Partial<BackKey> {
 export interface ConsoleRoot extends Accessors<BackKey> {}
 
 export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
-  static override readonly options: CardPanelOptions & BackKey & Record<string, unknown> = {
+  static override readonly options: Defaults<ConsoleRoot> = {
+    ...KLORCardPanel.options,
     itemId: "consoleMain",
     enableHardwareBack: true,
   };

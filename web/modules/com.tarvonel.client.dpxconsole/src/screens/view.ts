@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import type { BoxPanelOptions } from "#toolkit/shared/controls";
 import { KLORCard } from "#toolkit/shared/navigation";
 import type { DialogConfig } from "#toolkit/shared/popups";
-import type { Accessors, Component, ItemSettings } from "#toolkit/toolkit";
+import type { Accessors, Component, Defaults, ItemSettings } from "#toolkit/toolkit";
 import type { AbstractDeliveryEngine } from "../api.ts";
 import type { NavigationState } from "../utils.ts";
 import type { ConcreteConsoleApp } from "./concrete-console-app.ts";
@@ -47,7 +47,8 @@ export interface View<Settings extends ViewSettings = ViewSettings> extends Acce
 }
 
 export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard<Settings> {
-  static override readonly options: ViewSettings & Record<string, unknown> = {
+  static override readonly options: Defaults<View> = {
+    ...KLORCard.options,
     width: "100%",
     console: undefined,
     deliveryEngine: undefined,

@@ -17,6 +17,7 @@ import {
   type Accessors,
   type Component,
   create,
+  type Defaults,
   define,
   type Item,
   type ItemSettings,
@@ -47,7 +48,8 @@ export interface DeliveryDetails extends Accessors<Required<Contents>> {}
 
 /** A whole page: the record's fields in sections, its lines, its files, and earlier work orders. */
 export class DeliveryDetails extends KLORNavContainer implements EditorHost {
-  static override readonly options: DeliveryDetailsOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<DeliveryDetails> = {
+    ...KLORNavContainer.options,
     flex: 1,
     plugins: [{ type: "dpx.delivery.sectionbuilder", id: "sectionBuilder" }],
     view: undefined,
@@ -174,7 +176,11 @@ function isClockSection(section: FieldGroup): boolean {
 
 /** Room below the last section. */
 export class SpaceSection extends KLORPanel {
-  static override readonly options: Record<string, unknown> = { height: 35, cls: "dpx-delivery-space" };
+  static override readonly options: Defaults<SpaceSection> = {
+    ...KLORPanel.options,
+    height: 35,
+    cls: "dpx-delivery-space",
+  };
 }
 
 const api = "com.tarvonel.client.dpxdelivery.ui.largemodern.api";

@@ -15,7 +15,7 @@ import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model
 import { KLORGrid, KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { translatePage } from "#toolkit/core/texts";
-import { type Accessors, type Column, define, type Model, type PanelOptions } from "#toolkit/toolkit";
+import { type Accessors, type Column, type Defaults, define, type Model, type PanelOptions } from "#toolkit/toolkit";
 import { ColumnDefFactory } from "../columndeffactory.ts";
 
 declare module "#lib/utils" {
@@ -43,7 +43,8 @@ export interface DetailSection extends Accessors<Required<Arrangement>> {}
 
 /** A line section of a page, such as its parts: the number of lines, a grid with them, and what can be done with each. */
 export class DetailSection extends KLORPanel<DetailSectionOptions> implements LineSection {
-  static override readonly options: Partial<DetailSectionOptions> & Record<string, unknown> = {
+  static override readonly options: Defaults<DetailSection> = {
+    ...KLORPanel.options,
     cls: "dpx-lines",
     layout: { type: "vbox", align: "stretch" },
     readOnly: false,

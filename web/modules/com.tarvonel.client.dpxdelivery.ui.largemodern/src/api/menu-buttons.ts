@@ -1,5 +1,5 @@
 import { DropDownButton, type DropDownOptions } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { define } from "#toolkit/toolkit";
+import { type Defaults, define } from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -13,7 +13,10 @@ export class DPXMenuButton<Options extends DropDownOptions = DropDownOptions> ex
 
 /** The same with a list icon. */
 export class DPXPropertyMenuButton extends DPXMenuButton {
-  static override readonly options: DropDownOptions & Record<string, unknown> = { iconCls: "icon-list" };
+  static override readonly options: Defaults<DPXPropertyMenuButton> = {
+    ...DPXMenuButton.options,
+    iconCls: "icon-list",
+  };
 }
 
 const api = "com.tarvonel.client.dpxdelivery.ui.largemodern.api";

@@ -4,7 +4,7 @@ import {
   attachmentOf,
   type FileStore,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
-import { define, Grid, type GridOptions, type Model } from "#toolkit/toolkit";
+import { type Defaults, define, Grid, type Model } from "#toolkit/toolkit";
 import { drawAttachment } from "./attachment-row.ts";
 
 /** How long the "Delete" button stays after the next touch, in milliseconds: that touch may be the tap on the button. */
@@ -12,7 +12,8 @@ const OFFER_STAYS = 250;
 
 /** A list of files. Files can be selected, and a swipe to the left on one offers to delete it. */
 export class AttachmentList extends Grid {
-  static override readonly options: GridOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<AttachmentList> = {
+    ...Grid.options,
     hideHeaders: true,
     autoHeight: true,
     itemHeight: null,

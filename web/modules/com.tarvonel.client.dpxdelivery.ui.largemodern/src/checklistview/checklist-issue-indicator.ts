@@ -1,7 +1,7 @@
 /** The issues of a checklist, each with the number of its question. */
 import type { Issue, IssueType } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/issue-indicator";
 import { KLORButton } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { type ButtonOptions, define, type ItemSettings, type LabelOptions } from "#toolkit/toolkit";
+import { type ButtonOptions, type Defaults, define, type ItemSettings } from "#toolkit/toolkit";
 import { IssueIndicator, IssueIndicatorItem, type IssueItemConfig } from "../editview.ts";
 
 interface QuestionNumber {
@@ -10,7 +10,8 @@ interface QuestionNumber {
 }
 
 class ChecklistIssueIndicator extends IssueIndicator {
-  static override readonly options: LabelOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<ChecklistIssueIndicator> = {
+    ...IssueIndicator.options,
     issueIndicatorItemType: "dpx.delivery.checklistissueindicatoritem",
   };
 
@@ -26,8 +27,11 @@ class ChecklistIssueIndicatorItem extends IssueIndicatorItem<IssueItemConfig & Q
   }
 }
 
-class ChecklistIssueIndicatorItemButton extends KLORButton {
-  static override readonly options: ButtonOptions & Record<string, unknown> = { questionNumber: undefined };
+class ChecklistIssueIndicatorItemButton extends KLORButton<ButtonOptions & QuestionNumber> {
+  static override readonly options: Defaults<ChecklistIssueIndicatorItemButton> = {
+    ...KLORButton.options,
+    questionNumber: undefined,
+  };
 
   protected updateQuestionNumber(questionNumber?: number): void {
     this.setBadgeText(questionNumber ? String(questionNumber) : "");

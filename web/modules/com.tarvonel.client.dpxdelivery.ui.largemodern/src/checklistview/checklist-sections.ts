@@ -3,7 +3,7 @@ import type { SectionBuilderPlugin } from "#modules/com.tarvonel.client.dpxdeliv
 import type { EditorHost, FieldGroup } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import { type CardPanelOptions, KLORCardPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { translatePageWords } from "#toolkit/core/texts";
-import { define, type Item } from "#toolkit/toolkit";
+import { type Defaults, define, type Item } from "#toolkit/toolkit";
 import type { CheckListEditView } from "./checklist-edit-view.ts";
 import "./question-builder.ts";
 
@@ -20,7 +20,8 @@ export interface CheckListSectionsOptions extends CardPanelOptions {
 
 /** The sections of a checklist, a card for each, and a last card to submit the answers. */
 export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> implements EditorHost {
-  static override readonly options: CardPanelOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<CheckListSections> = {
+    ...KLORCardPanel.options,
     plugins: [{ type: "dpx.delivery.checklistsectionbuilder", id: "sectionBuilder" }],
     model: undefined,
   };

@@ -5,6 +5,7 @@ import {
   beginningOf,
   type Component,
   type ContainerOptions,
+  type Defaults,
   define,
   type Item,
   TextField,
@@ -28,7 +29,8 @@ export interface QuestionOptions extends ContainerOptions {
 /** A question with its number and the editor for its answer. */
 export interface DPXQuestion extends Accessors<Pick<QuestionOptions, "fieldIndex" | "sectionIndex">> {}
 export class DPXQuestion extends KLORContainer<QuestionOptions> {
-  static override readonly options: ContainerOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<DPXQuestion> = {
+    ...KLORContainer.options,
     cls: "dpx-question",
     fieldIndex: 0,
     sectionIndex: 0,

@@ -1,7 +1,7 @@
 import { escapeMarkup } from "#lib/utils";
 import { KLORButton } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { translatePageWords } from "#toolkit/core/texts";
-import { TitleBar, type TitleBarOptions } from "#toolkit/toolkit";
+import { type Defaults, TitleBar, type TitleBarOptions } from "#toolkit/toolkit";
 import type { CheckListEditView } from "./checklist-edit-view.ts";
 import type { CheckListSections } from "./checklist-sections.ts";
 
@@ -11,7 +11,7 @@ export interface SectionBarOptions extends TitleBarOptions {
 
 /** Shows the title of the current section of a checklist, with buttons to the others. */
 export class SectionBar extends TitleBar<SectionBarOptions> {
-  static override readonly options: TitleBarOptions & Record<string, unknown> = { cls: "dpx-section-bar" };
+  static override readonly options: Defaults<SectionBar> = { ...TitleBar.options, cls: "dpx-section-bar" };
 
   readonly #previous = KLORButton.create({
     docked: "left",

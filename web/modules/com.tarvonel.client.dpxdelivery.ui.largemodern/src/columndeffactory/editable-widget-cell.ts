@@ -2,6 +2,7 @@ import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern
 import {
   type Accessors,
   type ContainerOptions,
+  type Defaults,
   define,
   type Field,
   type ItemSettings,
@@ -24,7 +25,7 @@ export interface EditableCellOptions extends ContainerOptions {
 /** A field in a line. A tap makes it editable. The line gets the new value when the focus leaves the field. */
 export interface EditableWidgetCell extends Accessors<Required<Pick<EditableCellOptions, "fieldName">>> {}
 export class EditableWidgetCell extends KLORContainer<EditableCellOptions> {
-  static override readonly options: ContainerOptions & Record<string, unknown> = { fieldName: "name" };
+  static override readonly options: Defaults<EditableWidgetCell> = { ...KLORContainer.options, fieldName: "name" };
 
   #editor!: Field;
 

@@ -6,7 +6,7 @@ import {
   IssueIndicator as SharedIndicator,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/issue-indicator";
 import { translatePageWords } from "#toolkit/core/texts";
-import { type Accessors, define, type ItemSettings, type LabelOptions } from "#toolkit/toolkit";
+import { type Accessors, type Defaults, define, type ItemSettings } from "#toolkit/toolkit";
 
 /** The settings of a row in the list. */
 export interface IssueItemConfig extends ItemSettings {
@@ -23,7 +23,8 @@ export interface IssueItemConfig extends ItemSettings {
 export interface IssueIndicator extends Accessors<{ issueIndicatorItemType: string }> {}
 export class IssueIndicator extends SharedIndicator {
   protected readonly listPosition = "tc-tc?";
-  static override readonly options: LabelOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<IssueIndicator> = {
+    ...SharedIndicator.options,
     issueIndicatorItemType: "dpx.delivery.issueindicatoritem",
   };
 

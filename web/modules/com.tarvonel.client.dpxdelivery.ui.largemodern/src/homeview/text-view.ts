@@ -1,11 +1,11 @@
 import { escapeMarkup } from "#lib/utils";
-import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { define } from "#toolkit/toolkit";
+import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { type Defaults, define } from "#toolkit/toolkit";
 import { closeButton } from "./close-button.ts";
 
 /** The dialog for reading a long text. */
 export class TextView extends View {
-  static override readonly options: ViewSettings & Record<string, unknown> = { scrollable: "vertical" };
+  static override readonly options: Defaults<TextView> = { ...View.options, scrollable: "vertical" };
 
   override ready(): void {
     const title = String(this.getOption("title") ?? "");

@@ -2,7 +2,7 @@ import type { LookupFilter } from "#modules/com.tarvonel.client.offline.sal.mode
 import type { DropDownOptions } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { KLORCheckboxField } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
 import { translatePageWords } from "#toolkit/core/texts";
-import { type Accessors, define, type ItemSettings } from "#toolkit/toolkit";
+import { type Accessors, type Defaults, define, type ItemSettings } from "#toolkit/toolkit";
 import { DPXMenuButton } from "../api/menu-buttons.ts";
 
 interface FilterSettings {
@@ -25,7 +25,8 @@ const FILTER = "advancedFilterCb_";
  */
 export interface Filter extends Accessors<FilterSettings> {}
 export class Filter extends DPXMenuButton<FilterOptions> {
-  static override readonly options: FilterOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<Filter> = {
+    ...DPXMenuButton.options,
     menuCls: "dpx-filter-menu",
     menuPosition: "tr-tr?",
     iconCls: "icon-filter",

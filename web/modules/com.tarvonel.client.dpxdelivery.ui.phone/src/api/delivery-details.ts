@@ -1,9 +1,6 @@
-import {
-  SectionDetails,
-  type SectionDetailsOptions,
-} from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields";
+import { SectionDetails } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields";
 import type { FieldGroup } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
-import { define, type ItemSettings } from "#toolkit/toolkit";
+import { type Defaults, define, type ItemSettings } from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -13,7 +10,8 @@ declare module "#lib/utils" {
 
 /** The fields of a record or a line, for reading or editing, with a frame around each section. */
 export class DeliveryDetails extends SectionDetails {
-  static override readonly options: SectionDetailsOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<DeliveryDetails> = {
+    ...SectionDetails.options,
     cls: "dpx-fields",
     layout: "vbox",
   };

@@ -1,12 +1,13 @@
 import type { TemplateResult } from "lit-html";
 import { attachmentOf, type FileStore } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
-import { KLORList, type KLORListOptions } from "#toolkit/shared/data";
-import type { Model } from "#toolkit/toolkit";
+import { KLORList } from "#toolkit/shared/data";
+import type { Defaults, Model } from "#toolkit/toolkit";
 import { drawFile } from "./file-row.ts";
 
 /** A list of the files in a store. The store also knows which of them are selected. */
 export class FileList extends KLORList {
-  static override readonly options: KLORListOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<FileList> = {
+    ...KLORList.options,
     itemHeight: null,
     mode: "MULTI",
     scrollToTopOnRefresh: false, // each download redraws it

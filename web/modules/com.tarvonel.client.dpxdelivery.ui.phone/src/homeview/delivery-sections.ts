@@ -9,7 +9,7 @@ import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import type { BoxPanelOptions } from "#toolkit/shared/controls";
 import { KLORModel, type KLORStore } from "#toolkit/shared/data";
 import { KLORCard } from "#toolkit/shared/navigation";
-import { type Accessors, define, type Model, type Row } from "#toolkit/toolkit";
+import { type Accessors, type Defaults, define, type Model, type Row } from "#toolkit/toolkit";
 
 /** A row that opens the lines of a section, or the record's files. */
 export class DeliverySectionsModel extends KLORModel {
@@ -27,7 +27,8 @@ interface SectionsOptions extends BoxPanelOptions, Contents {}
 /** The list of a record's line sections and kinds of files, with the number of items in each. */
 export interface DeliverySections extends Accessors<Required<Contents>> {}
 export class DeliverySections extends KLORCard<SectionsOptions> {
-  static override readonly options: SectionsOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<DeliverySections> = {
+    ...KLORCard.options,
     scrollable: "vertical",
     view: undefined,
     model: undefined,

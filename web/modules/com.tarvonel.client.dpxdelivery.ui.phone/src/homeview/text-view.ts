@@ -1,13 +1,10 @@
 import { escapeMarkup } from "#lib/utils";
-import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { define } from "#toolkit/toolkit";
+import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { type Defaults, define } from "#toolkit/toolkit";
 
 /** The screen for reading a long text. */
 export class TextView extends View {
-  static override readonly options: ViewSettings & Record<string, unknown> = {
-    cls: "dpx-text",
-    scrollable: "vertical",
-  };
+  static override readonly options: Defaults<TextView> = { ...View.options, cls: "dpx-text", scrollable: "vertical" };
 
   override ready(): void {
     this.add({ xtype: "klor.label", text: escapeMarkup(String(this.getOption("text") ?? "")) });

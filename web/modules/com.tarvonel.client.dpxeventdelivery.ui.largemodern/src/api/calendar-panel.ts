@@ -3,7 +3,7 @@ import {
   KLORButton,
   KLORVertPanel,
 } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { type ButtonOptions, type Component, type Container, define, type ItemSettings } from "#toolkit/toolkit";
+import { type Component, type Container, type Defaults, define, type ItemSettings } from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -20,7 +20,7 @@ export interface CalendarPanelOptions extends BoxPanelOptions {
 
 /** A day of the week, as wide as the others. */
 export class WeekDay extends KLORButton {
-  static override readonly options: ButtonOptions & Record<string, unknown> = { flex: 1 };
+  static override readonly options: Defaults<WeekDay> = { ...KLORButton.options, flex: 1 };
 }
 
 const wide = { width: "100%" };

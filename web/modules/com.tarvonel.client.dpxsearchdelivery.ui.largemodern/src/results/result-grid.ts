@@ -17,7 +17,7 @@ import {
   type CollapsibleGridOptions,
 } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { translateSearchWords } from "#toolkit/core/texts";
-import { type Accessors, define, type Model, type Row } from "#toolkit/toolkit";
+import { type Accessors, type Defaults, define, type Model, type Row } from "#toolkit/toolkit";
 import { recallOrder, rememberOrder } from "../memory.ts";
 import { fieldColumn, infoColumn, onlineColumn } from "./columns.ts";
 import { cancelDownloadRecord, downloadRecord, findComing } from "./download-record.ts";
@@ -37,7 +37,8 @@ export interface SearchResultGrid extends Accessors<Pick<SearchResultGridOptions
 
 /** The results for one object. */
 export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
-  static override readonly options: Partial<SearchResultGridOptions> & Record<string, unknown> = {
+  static override readonly options: Defaults<SearchResultGrid> = {
+    ...CollapsibleGrid.options,
     hide4thColumn: false,
     responsiveConfig: { wideScreen: { hide4thColumn: false }, narrowScreen: { hide4thColumn: true } },
   };

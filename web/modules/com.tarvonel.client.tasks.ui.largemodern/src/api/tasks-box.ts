@@ -13,7 +13,7 @@ import {
   type KLORTextAreaField,
 } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
 import { translate, translateWords } from "#toolkit/core/texts";
-import { define, type Item, type Model, type PickerOptions, viewport } from "#toolkit/toolkit";
+import { type Defaults, define, type Item, type Model, type PickerOptions, viewport } from "#toolkit/toolkit";
 import { askToDelete } from "./deletion-question.ts";
 
 declare module "#lib/utils" {
@@ -41,7 +41,7 @@ const PRIORITIES = ["Low", "Normal", "High"];
 
 /** The dialog in which a technician writes, changes or deletes a task. It stays open until that is stored. */
 export class TasksBox extends KLORPicker<TasksBoxOptions> {
-  static override readonly options: PickerOptions & Record<string, unknown> = { cls: "x-picker tasks-box" };
+  static override readonly options: Defaults<TasksBox> = { ...KLORPicker.options, cls: "x-picker tasks-box" };
 
   /** The task as it was when the dialog opened: since then, a sync may have changed the one in the list. */
   readonly #task = { ...this.settings.record?.getData() } as Partial<Task>;

@@ -2,8 +2,8 @@ import { html, nothing, type TemplateResult } from "lit-html";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import type { Task } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
 import { DeletionOffer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls/deletion-offer";
-import { KLORList, type KLORListOptions, KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
-import { define, type Model, type RecordView } from "#toolkit/toolkit";
+import { KLORList, KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { type Defaults, define, type Model, type RecordView } from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -20,7 +20,8 @@ export class Tasks extends KLORModel {
 
 /** The list of tasks. A swipe to the left offers to delete one: "deleterow" (list, index, row element, record). */
 export class TasksList extends KLORList {
-  static override readonly options: KLORListOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<TasksList> = {
+    ...KLORList.options,
     cls: "klor-list tasks-list",
     itemHeight: null,
     scrollToTopOnRefresh: false,

@@ -1,6 +1,6 @@
 import { translate } from "#toolkit/core/texts";
 import { type BoxPanelOptions, KLORVertPanel, type Progressbar } from "#toolkit/shared/controls";
-import type { Item } from "#toolkit/toolkit";
+import type { Defaults, Item } from "#toolkit/toolkit";
 
 export interface SyncProgressOptions extends BoxPanelOptions {
   message?: string;
@@ -12,7 +12,11 @@ export interface SyncProgressOptions extends BoxPanelOptions {
 
 /** The progress of a sync, with pictures that introduce the application meanwhile. */
 export class SyncProgress extends KLORVertPanel<SyncProgressOptions> {
-  static override readonly options: SyncProgressOptions & Record<string, unknown> = { width: "100%", height: "100%" };
+  static override readonly options: Defaults<SyncProgress> = {
+    ...KLORVertPanel.options,
+    width: "100%",
+    height: "100%",
+  };
 
   #subProgress = 0;
 

@@ -4,7 +4,7 @@ import { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/
 import { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { translateSearchWords } from "#toolkit/core/texts";
 import { fileIcon } from "#toolkit/fields/file-icon";
-import { bytesToSize, define, type GridOptions, type Model } from "#toolkit/toolkit";
+import { bytesToSize, type Defaults, define, type GridOptions, type Model } from "#toolkit/toolkit";
 
 /** A document in the list. "downloading" is never stored. */
 export type ListedDocument = Omit<ProductDocument, "online"> & { online: "true" | "false" | "downloading" };
@@ -16,7 +16,8 @@ class DocumentStore extends KLORStore {}
  * fires "open" (list, document).
  */
 export class DocumentsView extends KLORGrid {
-  static override readonly options: GridOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<DocumentsView> = {
+    ...KLORGrid.options,
     cls: "troubleshoot-documents",
     hideHeaders: true,
     itemHeight: 80,

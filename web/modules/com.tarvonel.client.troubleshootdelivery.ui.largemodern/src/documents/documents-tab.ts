@@ -14,7 +14,7 @@ import {
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.troubleshootdelivery/src/engine";
 import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { translateSearchWords } from "#toolkit/core/texts";
-import { type ContainerOptions, define, type Store } from "#toolkit/toolkit";
+import { type ContainerOptions, type Defaults, define, type Store } from "#toolkit/toolkit";
 import { tellFailure } from "../server-refusal.ts";
 import { DocumentsView, type ListedDocument } from "./documents-list.ts";
 
@@ -31,7 +31,7 @@ const downloads = new Map<string, Promise<"true" | "false">>();
 
 /** The tab with a product's documents and manuals, which downloads and opens them. */
 export class Documents extends KLORContainer<DocumentsOptions> {
-  static override readonly options: ContainerOptions & Record<string, unknown> = { layout: "fit" };
+  static override readonly options: Defaults<Documents> = { ...KLORContainer.options, layout: "fit" };
 
   #list!: DocumentsView;
 

@@ -14,7 +14,7 @@ import {
   KLORStore,
 } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { translateSearchWords } from "#toolkit/core/texts";
-import { type ContainerOptions, define, type Model, type ModelField, type Row } from "#toolkit/toolkit";
+import { type Defaults, define, type Model, type ModelField, type Row } from "#toolkit/toolkit";
 
 /** A post as the list shows it. */
 interface ShownPost extends Pick<FeedItem, "id" | "message" | "comments"> {
@@ -36,7 +36,8 @@ export class ChatterFeedRecordStore extends KLORStore {}
  * comment fires "link" (list, address).
  */
 export class ChatterFeedItemDataView extends KLORList {
-  static override readonly options: KLORListOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<ChatterFeedItemDataView> = {
+    ...KLORList.options,
     cls: "troubleshoot-feed",
     itemHeight: null,
     onItemDisclosure: false,
@@ -70,7 +71,7 @@ export class ChatterFeedItemDataView extends KLORList {
 
 /** The tab with the conversation. */
 class Chatter extends KLORContainer {
-  static override readonly options: ContainerOptions & Record<string, unknown> = { layout: "fit" };
+  static override readonly options: Defaults<Chatter> = { ...KLORContainer.options, layout: "fit" };
 }
 
 function drawPost({ user, timestamp, message, comments }: ShownPost): TemplateResult {

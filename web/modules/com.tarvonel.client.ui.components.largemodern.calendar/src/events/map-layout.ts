@@ -1,13 +1,16 @@
-import { EventLayoutBase, type EventLayoutOptions } from "#toolkit/calendar/events/event-layout";
+import { EventLayoutBase } from "#toolkit/calendar/events/event-layout";
 import type { CalendarEventRecord, EventAddress } from "#toolkit/calendar/events/event-record";
 import type { CalendarGridView } from "#toolkit/calendar/view";
-import type { Store } from "#toolkit/toolkit";
+import type { Defaults, Store } from "#toolkit/toolkit";
 import { DayPlot } from "../map/day-plot.ts";
 import { type CalendarMap, clearMap, type Stop } from "./map-object.ts";
 
 /** Shows the day's work orders on a map, instead of drawing bars. All views share one map. */
 export class MapEventLayout extends EventLayoutBase {
-  static override readonly options: EventLayoutOptions = { eventSortDirection: "ASC" };
+  static override readonly options: Defaults<MapEventLayout> = {
+    ...EventLayoutBase.options,
+    eventSortDirection: "ASC",
+  };
 
   override generateEventBars(): void {
     const map = this.getMap();

@@ -2,6 +2,7 @@ import { KLOR } from "#lib/utils";
 import {
   type Accessors,
   type Component,
+  type Defaults,
   define,
   type GridOptions,
   offerAsOptions,
@@ -31,7 +32,8 @@ export interface CollapsibleTitleBar
   extends Accessors<Pick<CollapsibleTitleBarOptions, "boundComp">>,
     Accessors<Required<Omit<CollapsibleTitleBarOptions, "boundComp" | keyof TitleBarOptions>>> {}
 export class CollapsibleTitleBar extends TitleBar<CollapsibleTitleBarOptions> {
-  static override readonly options: CollapsibleTitleBarOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<CollapsibleTitleBar> = {
+    ...TitleBar.options,
     cls: "klor-collapsible-title-bar",
     titleAlign: "left",
     boundComp: undefined,
@@ -90,7 +92,8 @@ export interface CollapsibleGridOptions extends GridOptions {
 export class CollapsibleGrid<
   Options extends CollapsibleGridOptions = CollapsibleGridOptions,
 > extends KLORGrid<Options> {
-  static override readonly options: CollapsibleGridOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<CollapsibleGrid> = {
+    ...KLORGrid.options,
     autoHeight: true,
     cls: "klor-collapsible-grid",
   };

@@ -1,5 +1,5 @@
 import type { TemplateResult } from "lit-html";
-import { define, Grid, type GridOptions, type Model, type RecordView } from "#toolkit/toolkit";
+import { type Defaults, define, Grid, type GridOptions, type Model, type RecordView } from "#toolkit/toolkit";
 import { DeletionOffer } from "./deletion-offer.ts";
 
 declare module "#lib/utils" {
@@ -13,7 +13,7 @@ declare module "#lib/utils" {
  * offers to delete it.
  */
 export class KLORGrid<Options extends GridOptions = GridOptions> extends Grid<Options> {
-  static override readonly options: GridOptions & Record<string, unknown> = { ui: "klor-default" };
+  static override readonly options: Defaults<KLORGrid> = { ...Grid.options, ui: "klor-default" };
 
   readonly #deletion = new DeletionOffer(this as unknown as RecordView, {
     row: "klor-grid-row-swiped",

@@ -1,5 +1,5 @@
 import { KLORPanel } from "#toolkit/shared/controls/panels";
-import { Component, define, type PanelOptions } from "#toolkit/toolkit";
+import { Component, type Defaults, define, type PanelOptions } from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -14,7 +14,8 @@ export interface TutorialPopoverOptions extends PanelOptions {
 
 /** A hint that points at a part of the screen. A tap beside it hides it. So does any key, which still does its usual work. */
 export class TutorialPopover extends KLORPanel<TutorialPopoverOptions> {
-  static override readonly options: TutorialPopoverOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<TutorialPopover> = {
+    ...KLORPanel.options,
     ui: "klor-default",
     cls: "tutorial-popover",
     left: 0,

@@ -1,6 +1,14 @@
 import { KLORList } from "#toolkit/shared/data/lists";
 import { KLORTextField } from "#toolkit/shared/form/text-fields";
-import { type Accessors, define, type List, type Model, type Row, type TextFieldOptions } from "#toolkit/toolkit";
+import {
+  type Accessors,
+  type Defaults,
+  define,
+  type List,
+  type Model,
+  type Row,
+  type TextFieldOptions,
+} from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -30,7 +38,8 @@ export interface KLORAutocompleteField
   extends Accessors<Required<Pick<AutocompleteOptions, "keyField" | "labelField" | "resultsHeight">>>,
     Accessors<Pick<AutocompleteOptions, "searchFunc" | "searchFuncContext">> {}
 export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
-  static override readonly options: AutocompleteOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORAutocompleteField> = {
+    ...KLORTextField.options,
     enableBarcode: false,
     keyField: "Id",
     labelField: "name",

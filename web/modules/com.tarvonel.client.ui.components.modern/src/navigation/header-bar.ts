@@ -1,5 +1,5 @@
 import { type BoxPanelOptions, KLORHorizPanel } from "#toolkit/shared/controls/panels";
-import { type Container, define, type Item } from "#toolkit/toolkit";
+import { type Container, type Defaults, define, type Item } from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -22,7 +22,7 @@ const PARTS: Item[] = [
 
 /** A bar with items on the left, in the middle and on the right. */
 export class KLORHeaderBar extends KLORHorizPanel<HeaderBarOptions> {
-  static override readonly options: HeaderBarOptions & Record<string, unknown> = { baseCls: "klor-header-bar" };
+  static override readonly options: Defaults<KLORHeaderBar> = { ...KLORHorizPanel.options, baseCls: "klor-header-bar" };
 
   protected override prepare(settings: HeaderBarOptions): HeaderBarOptions {
     const { leftItem: _left, centerItem: _center, rightItem: _right, ...others } = settings;

@@ -4,6 +4,7 @@ import {
   Component,
   type Container,
   type ContainerOptions,
+  type Defaults,
   define,
   type Item,
   joinTabStops,
@@ -40,7 +41,8 @@ const READING = 48;
 
 /** Long content in sections, with a link to each beside it. */
 export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
-  static override readonly options: NavContainerOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<KLORNavContainer> = {
+    ...KLORContainer.options,
     layout: "hbox",
     width: "100%",
     height: "100%",

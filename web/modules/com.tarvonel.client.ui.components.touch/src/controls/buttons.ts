@@ -1,7 +1,7 @@
 import { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { KLORButton } from "#toolkit/shared/controls/buttons";
-import { type ButtonOptions, define } from "#toolkit/toolkit";
+import { type Defaults, define } from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -27,7 +27,7 @@ function goBack(): void {
 
 /** Saves, or finishes. */
 export class KLORConfirmButton extends KLORButton {
-  static override readonly options: ButtonOptions & Record<string, unknown> = { cls: "x-main-button" };
+  static override readonly options: Defaults<KLORConfirmButton> = { ...KLORButton.options, cls: "x-main-button" };
 }
 
 /** Leaves without a change. */

@@ -1,8 +1,8 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { translate } from "#toolkit/core/texts";
-import { MomentPicker, type MomentPickerOptions } from "#toolkit/shared/form/moment-picker";
+import { MomentPicker } from "#toolkit/shared/form/moment-picker";
 import { MonthChoice } from "#toolkit/shared/form/month-choice";
-import { define } from "#toolkit/toolkit";
+import { type Defaults, define } from "#toolkit/toolkit";
 import { PickerSlot } from "./picker-slot.ts";
 
 /** One of the rolling slots: a day, an hour, the minutes. */
@@ -25,7 +25,7 @@ const THIS_YEAR = new Date().getFullYear();
  * (picker, date), unless nothing was changed.
  */
 export class KLORDateTimePicker extends MomentPicker {
-  static override readonly options: MomentPickerOptions & Record<string, unknown> = { layout: "hbox" };
+  static override readonly options: Defaults<KLORDateTimePicker> = { ...MomentPicker.options, layout: "hbox" };
 
   #slots: [Part, PickerSlot][] = [];
   #isEmpty = false;

@@ -1,6 +1,6 @@
 import type { SyncConflict } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { define, type Model, SelectField, type SelectFieldOptions } from "#toolkit/toolkit";
+import { type Defaults, define, type Model, SelectField, type SelectFieldOptions } from "#toolkit/toolkit";
 
 interface Choice {
   text: string;
@@ -27,7 +27,11 @@ interface Options extends SelectFieldOptions {
 
 /** The field beside a conflict in which the technician chooses what to do. */
 export class ConflictAction extends SelectField<Options> {
-  static override readonly options = { autoSelect: false, cls: "klor-picklist-field" };
+  static override readonly options: Defaults<ConflictAction> = {
+    ...SelectField.options,
+    autoSelect: false,
+    cls: "klor-picklist-field",
+  };
 
   protected override initialize(): void {
     super.initialize();

@@ -1,6 +1,6 @@
 import { isTrue } from "#lib/utils";
 import { delegate } from "#lib/utils/delegate";
-import { Container, define } from "#toolkit/toolkit";
+import { Container, type Defaults, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { IBTree } from "../ibtree/ib-tree.ts";
 import type { IBNode } from "../ibtree/node.ts";
@@ -11,7 +11,11 @@ import { application, type ScreenOptions } from "../screen.ts";
 
 /** The tree, and beside it the page of the chosen record. Fires "node_selected" (node) as the tree does. */
 export class ContentArea extends Container<ScreenOptions> {
-  static override readonly options = { cls: "explorer-content", layout: "hbox" as const };
+  static override readonly options: Defaults<ContentArea> = {
+    ...Container.options,
+    cls: "explorer-content",
+    layout: "hbox",
+  };
 
   readonly meta!: Metamodel;
   readonly tree = IBTree.create({ meta: this.settings.meta });

@@ -13,7 +13,7 @@ import {
   textOf,
 } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { Button, Container, define, Label, Panel, Store, TitleBar } from "#toolkit/toolkit";
+import { Button, Container, type Defaults, define, Label, Panel, Store, TitleBar } from "#toolkit/toolkit";
 import { isFilled } from "../../app/first-screen.ts";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import type { FindAndGetFocus } from "../root/root.ts";
@@ -22,7 +22,7 @@ import { MachineGrid } from "./machine-grid.ts";
 
 /** Finds machines in the org, and fetches those that the technician wants on the device. */
 export class FindAndGet extends Panel<ScreenOptions> {
-  static override readonly options = { cls: "explorer-search", layout: "fit" as const };
+  static override readonly options: Defaults<FindAndGet> = { ...Panel.options, cls: "explorer-search", layout: "fit" };
 
   readonly meta!: Metamodel;
   #syncType: FindAndGetFocus["syncType"] = "ib";

@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import { explorerSync, type SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { hasKeyboard } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { define, Panel } from "#toolkit/toolkit";
+import { type Defaults, define, Panel } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { ContentArea } from "../contentarea/content-area.ts";
 import { ToolBarItems } from "../ibToolBar/tool-bar-items.ts";
@@ -17,7 +17,7 @@ interface HomeOptions extends ScreenOptions {
 
 /** The explorer's main screen: tree and record, and above them search and actions. */
 export class Home extends Panel<HomeOptions> {
-  static override readonly options = { cls: "explorer-home" };
+  static override readonly options: Defaults<Home> = { ...Panel.options, cls: "explorer-home" };
 
   readonly meta!: Metamodel;
   readonly root!: Root;

@@ -1,6 +1,6 @@
 import { MenuButton, type MenuEntry } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { type Component, define, TitleBar, type TitleBarOptions } from "#toolkit/toolkit";
+import { type Component, type Defaults, define, TitleBar, type TitleBarOptions } from "#toolkit/toolkit";
 
 interface TitleOptions extends TitleBarOptions {
   entries: MenuEntry[];
@@ -8,7 +8,11 @@ interface TitleOptions extends TitleBarOptions {
 
 /** Menu and name of a stand-alone explorer. */
 export class Title extends TitleBar<TitleOptions> {
-  static override readonly options = { cls: "dpx-console-titlebar explorer-title", title: "Gearlens" };
+  static override readonly options: Defaults<Title> = {
+    ...TitleBar.options,
+    cls: "dpx-console-titlebar explorer-title",
+    title: "Gearlens",
+  };
 
   readonly #logo = sign("logo img");
   readonly #ring = sign("logo spinner x-spinner");

@@ -13,12 +13,12 @@ import {
   type Column,
   type Component,
   Container,
+  type Defaults,
   define,
   Grid,
   Label,
   type Model,
   Panel,
-  type PanelOptions,
   Store,
 } from "#toolkit/toolkit";
 import type { LaunchMessage } from "../../launch-message.ts";
@@ -38,7 +38,7 @@ const WAY_ON: Column = {
 
 /** Finds machines of the customer whose tree is shown, and opens them in the tree. */
 export class IBSearch extends Panel<ScreenOptions> {
-  static override readonly options: PanelOptions & Record<string, unknown> = { cls: "explorer-search", layout: "fit" };
+  static override readonly options: Defaults<IBSearch> = { ...Panel.options, cls: "explorer-search", layout: "fit" };
 
   readonly meta!: Metamodel;
   readonly #field = searchField(() => void this.#search());

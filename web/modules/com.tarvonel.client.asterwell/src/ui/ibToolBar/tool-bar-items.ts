@@ -2,7 +2,7 @@ import { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { alert } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { Button, Container, define } from "#toolkit/toolkit";
+import { Button, Container, type Defaults, define } from "#toolkit/toolkit";
 import { Actions } from "../../actions/actions.ts";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import type { IBTree } from "../ibtree/ib-tree.ts";
@@ -14,7 +14,11 @@ interface ToolBarOptions extends ScreenOptions {
 
 /** The button for the search, and the actions for the chosen record. */
 export class ToolBarItems extends Container<ToolBarOptions> {
-  static override readonly options = { cls: "dpx-console-titlebar explorer-toolbar", layout: "hbox" as const };
+  static override readonly options: Defaults<ToolBarItems> = {
+    ...Container.options,
+    cls: "dpx-console-titlebar explorer-toolbar",
+    layout: "hbox",
+  };
 
   readonly meta!: Metamodel;
   readonly tree!: IBTree;

@@ -9,7 +9,7 @@ import {
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { define } from "#toolkit/toolkit";
+import { type Defaults, define } from "#toolkit/toolkit";
 import type { LaunchMessage } from "../../launch-message.ts";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import type { HomeFocus } from "../root/root.ts";
@@ -34,7 +34,7 @@ const CHANGING: (SyncType | undefined)[] = ["initial", "reset", "ib", "purge", "
  * node, and "reset" when no node is chosen any more.
  */
 export class IBTree extends TreeMembers {
-  static override readonly options = { cls: "explorer-tree", layout: "vbox" as const };
+  static override readonly options: Defaults<IBTree> = { ...TreeMembers.options, cls: "explorer-tree", layout: "vbox" };
 
   readonly meta!: Metamodel;
   /** The nodes of the tree, for other screens to find and change. */

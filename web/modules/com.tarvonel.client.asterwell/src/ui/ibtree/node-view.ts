@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
 import { translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import type { Model, NodeRecord, TreeNode, TreeOptions } from "#toolkit/toolkit";
+import type { Defaults, Model, NodeRecord, TreeNode, TreeOptions } from "#toolkit/toolkit";
 import type { InstalledBase } from "./installed-base.ts";
 import { MovableTree } from "./movable-tree.ts";
 import type { IBNode } from "./node.ts";
@@ -30,7 +30,8 @@ export function isNodeFilter(name: string): name is NodeFilter {
 
 /** Draws the installed base, or only the parts of it that belong to a few records. */
 export class NodeView extends MovableTree<NodeViewOptions> {
-  static override readonly options: TreeOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<NodeView> = {
+    ...MovableTree.options,
     itemHeight: 48,
     aboveCls: "explorer-above",
   };

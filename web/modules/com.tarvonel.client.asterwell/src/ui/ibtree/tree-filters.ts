@@ -3,7 +3,7 @@ import type {
   FilterExpression,
   TreeFilter,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
-import { CheckField, Container, type ContainerOptions } from "#toolkit/toolkit";
+import { CheckField, Container, type Defaults } from "#toolkit/toolkit";
 
 interface ConfiguredFilter {
   filter: TreeFilter;
@@ -45,7 +45,8 @@ const LOW = "(max-height: 480px), (max-height: 700px) and (orientation: portrait
  * the office has changed one that is on.
  */
 export class TreeFilters extends Container {
-  static override readonly options: ContainerOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<TreeFilters> = {
+    ...Container.options,
     cls: "explorer-filters",
     hidden: true,
   };

@@ -3,7 +3,7 @@ import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ev
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { MenuButton } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { Button, Container, type ContainerOptions } from "#toolkit/toolkit";
+import { Button, Container, type Defaults } from "#toolkit/toolkit";
 import { textOf } from "./node.ts";
 import type { TreeFilters } from "./tree-filters.ts";
 
@@ -20,7 +20,8 @@ class AccountsButton extends MenuButton {
  * current one is chosen again, and "options".
  */
 export class TreeHead extends Container {
-  static override readonly options: ContainerOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<TreeHead> = {
+    ...Container.options,
     cls: "explorer-tree-head",
     layout: { type: "hbox", align: "center" },
   };

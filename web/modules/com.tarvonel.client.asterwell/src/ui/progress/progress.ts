@@ -6,7 +6,7 @@ import {
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { KLORCarousel, KLORProgressBar } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { type Tag, translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { define, Panel } from "#toolkit/toolkit";
+import { type Defaults, define, Panel } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import type { ScreenOptions } from "../screen.ts";
 
@@ -24,7 +24,12 @@ export interface ProgressFocus {
 
 /** Shows the progress of a sync. */
 export class Progress extends Panel<ScreenOptions> {
-  static override readonly options = { cls: "explorer-progress", layout: "vbox" as const, title: "" };
+  static override readonly options: Defaults<Progress> = {
+    ...Panel.options,
+    cls: "explorer-progress",
+    layout: "vbox",
+    title: "",
+  };
 
   readonly meta!: Metamodel;
   readonly #bar = KLORProgressBar.create();

@@ -18,7 +18,7 @@ import {
   type MultiPicklistOptions,
   type PicklistOptions,
 } from "#toolkit/shared/form";
-import { CheckField, define, type FieldOptions } from "#toolkit/toolkit";
+import { CheckField, type Defaults, define, type FieldOptions } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { ReferenceField } from "../lookup/reference-field.ts";
 import type { PageField } from "./page-fields.ts";
@@ -85,7 +85,11 @@ interface ChoiceOptions extends PicklistOptions {
 
 /** Offers one of several values, or none. A value that is no longer offered is still shown with its label. */
 export class ChoiceField extends KLORPicklistField<ChoiceOptions> {
-  static override readonly options: PicklistOptions & Record<string, unknown> = { autoSelect: false, clearIcon: true };
+  static override readonly options: Defaults<ChoiceField> = {
+    ...KLORPicklistField.options,
+    autoSelect: false,
+    clearIcon: true,
+  };
 
   readonly choices: readonly Choice[] = [];
   override forceSelection = false;

@@ -1,13 +1,14 @@
 import type { SaveOutcome } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { Button, Container, type ContainerOptions, define, Label } from "#toolkit/toolkit";
+import { Button, Container, type Defaults, define, Label } from "#toolkit/toolkit";
 
 /**
  * The rules' objections after a save, shown above the fields until they are settled. Below warnings, there are buttons that
  * fire "confirm" and "cancel".
  */
 export class Findings extends Container {
-  static override readonly options: ContainerOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<Findings> = {
+    ...Container.options,
     cls: "x-notice explorer-findings",
     layout: "vbox",
     hidden: true,

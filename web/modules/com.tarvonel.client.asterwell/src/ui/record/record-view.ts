@@ -13,7 +13,7 @@ import {
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { PageLayoutAnswer, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
-import { Container, type ContainerOptions, define } from "#toolkit/toolkit";
+import { Container, type ContainerOptions, type Defaults, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import type { IBNode } from "../ibtree/node.ts";
 import { saveWhileTyping } from "../saving.ts";
@@ -33,7 +33,7 @@ interface RecordViewOptions extends ContainerOptions {
  * names) when the technician has changed some.
  */
 export class RecordView extends Container<RecordViewOptions> {
-  static override readonly options: ContainerOptions & Record<string, unknown> = { cls: "explorer-view", hidden: true };
+  static override readonly options: Defaults<RecordView> = { ...Container.options, cls: "explorer-view", hidden: true };
 
   readonly meta!: Metamodel;
   readonly nodeType!: NodeType;

@@ -1,5 +1,5 @@
 import { isTrue } from "#lib/utils";
-import { CheckField, type Field, NumberField, type NumberFieldOptions, TextField } from "#toolkit/toolkit";
+import { CheckField, type Defaults, type Field, NumberField, TextField } from "#toolkit/toolkit";
 import type { Attribute } from "./stored-attributes.ts";
 
 /** The field for an attribute on the screen. */
@@ -57,7 +57,8 @@ function createWidget({ label, unit, format, defaultValue: value }: Attribute, d
 
 /** A number with all its measured decimals. The arrow keys don't change it. */
 class MeasuredField extends NumberField {
-  static override readonly options: NumberFieldOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<MeasuredField> = {
+    ...NumberField.options,
     stepValue: "any",
     precision: null,
   };

@@ -1,5 +1,5 @@
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { Container, type ContainerOptions, define } from "#toolkit/toolkit";
+import { Container, type ContainerOptions, type Defaults, define } from "#toolkit/toolkit";
 import { AttributeField } from "./attribute-field.ts";
 import type { Section } from "./stored-attributes.ts";
 
@@ -11,7 +11,8 @@ interface SectionPanelOptions extends ContainerOptions {
 
 /** A section of attributes. Fires "edit" (attribute, value) when the technician has changed one. */
 export class SectionPanel extends Container<SectionPanelOptions> {
-  static override readonly options: ContainerOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<SectionPanel> = {
+    ...Container.options,
     cls: "explorer-view explorer-attributes",
   };
 

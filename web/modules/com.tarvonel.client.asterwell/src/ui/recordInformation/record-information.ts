@@ -1,13 +1,17 @@
 import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { define, Panel, TabPanel } from "#toolkit/toolkit";
+import { type Defaults, define, Panel, TabPanel } from "#toolkit/toolkit";
 
 /** The number of letters that fit into two lines of the large type. */
 const LONG_NAME = 36;
 
 /** The panel for the chosen record: its name, and a tab for each of its pages. */
 export class RecordInformation extends Panel {
-  static override readonly options = { cls: "explorer-record", layout: "fit" as const };
+  static override readonly options: Defaults<RecordInformation> = {
+    ...Panel.options,
+    cls: "explorer-record",
+    layout: "fit",
+  };
 
   readonly tabPanel = TabPanel.create({ cls: "x-tab-panel" });
 

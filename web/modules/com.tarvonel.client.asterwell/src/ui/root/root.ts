@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { delegate } from "#lib/utils/delegate";
 import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
 import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
-import { type Component, Container, define } from "#toolkit/toolkit";
+import { type Component, Container, type Defaults, define } from "#toolkit/toolkit";
 import type { Application } from "../../app/application.ts";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { Conflict } from "../conflict/conflict.ts";
@@ -27,7 +27,11 @@ export interface FindAndGetFocus {
 
 /** Shows one screen of the explorer at a time, and remembers the way back. */
 export class Root extends Container<ScreenOptions> {
-  static override readonly options = { layout: { type: "card", animation: "fade" } as const, cls: "explorer-root" };
+  static override readonly options: Defaults<Root> = {
+    ...Container.options,
+    layout: { type: "card", animation: "fade" },
+    cls: "explorer-root",
+  };
 
   readonly meta!: Metamodel;
   readonly home = Home.create({ meta: this.settings.meta, root: this });

@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { translatePageWords } from "#toolkit/core/texts";
 import { KLORLabel, type KLORPanel } from "#toolkit/shared/controls";
-import type { ItemSettings, LabelOptions } from "#toolkit/toolkit";
+import type { Defaults, ItemSettings } from "#toolkit/toolkit";
 
 /** A line that breaks a rule: its section's key, and its position there, since unsaved copies have no id. */
 export interface WrongLine {
@@ -47,7 +47,11 @@ const ONLY_WARNINGS = "dpx-only-warnings";
 
 /** A line above a page that says how many issues there are. A tap opens their list, where warnings can be confirmed. */
 export abstract class IssueIndicator extends KLORLabel {
-  static override readonly options: LabelOptions & Record<string, unknown> = { hidden: true, cls: "dpx-issues" };
+  static override readonly options: Defaults<IssueIndicator> = {
+    ...KLORLabel.options,
+    hidden: true,
+    cls: "dpx-issues",
+  };
 
   /** Whether each warning is confirmed, by message. */
   readonly #confirmations = new Map<string, boolean>();

@@ -1,7 +1,7 @@
 import { Event } from "#lib/api";
 import { translatePageWords } from "#toolkit/core/texts";
 import { KLORCheckboxField } from "#toolkit/shared/form";
-import type { CheckFieldOptions } from "#toolkit/toolkit";
+import type { CheckFieldOptions, Defaults } from "#toolkit/toolkit";
 import type { DPXPageField } from "../../engine.ts";
 
 declare module "#lib/utils" {
@@ -12,7 +12,7 @@ declare module "#lib/utils" {
 
 /** A check box, or "Yes" or "No" if it is read-only. Fires "ticked" (editor) only when the technician has changed it. */
 export class CheckboxField extends KLORCheckboxField {
-  static override readonly options: CheckFieldOptions & Record<string, unknown> = { useReadOnlyLabel: true };
+  static override readonly options: Defaults<CheckboxField> = { ...KLORCheckboxField.options, useReadOnlyLabel: true };
 
   compositionMetamodel?: DPXPageField;
 

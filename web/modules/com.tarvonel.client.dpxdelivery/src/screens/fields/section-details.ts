@@ -1,5 +1,5 @@
 import { KLORContainer } from "#toolkit/shared/controls";
-import type { Accessors, ContainerOptions, ItemSettings } from "#toolkit/toolkit";
+import type { Accessors, ContainerOptions, Defaults, ItemSettings } from "#toolkit/toolkit";
 import type { DPXPageSection } from "../../engine.ts";
 import type { EditorHost, FieldGroup } from "../hosts.ts";
 import type { TransactionView } from "../transaction-view.ts";
@@ -25,7 +25,8 @@ export interface SectionDetails extends Accessors<Required<Contents>> {}
 
 /** The fields of a line, or of another group, without a frame. */
 export class SectionDetails extends KLORContainer<SectionDetailsOptions> implements EditorHost {
-  static override readonly options: SectionDetailsOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<SectionDetails> = {
+    ...KLORContainer.options,
     width: "100%",
     plugins: [{ type: "dpx.delivery.sectionbuilder", id: "sectionBuilder" }],
     view: undefined,

@@ -2,7 +2,7 @@ import { escapeMarkup, KLOR } from "#lib/utils";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { KLORIconButton } from "#toolkit/shared/controls";
 import { KLORTextField, linkTo } from "#toolkit/shared/form";
-import type { TextFieldOptions } from "#toolkit/toolkit";
+import type { Defaults, TextFieldOptions } from "#toolkit/toolkit";
 import { choosePhone } from "./phone-choice.ts";
 import type { Contact } from "./requests.ts";
 
@@ -22,7 +22,8 @@ export interface ContactBoxOptions extends TextFieldOptions {
 
 /** The contact person, and how to reach them. Empty until the contact is loaded. A tap fires "onreadonlytap" (box). */
 export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
-  static override readonly options: TextFieldOptions & Record<string, unknown> = {
+  static override readonly options: Defaults<DeliveryContactBox> = {
+    ...KLORTextField.options,
     cls: "dpx-summary-contact",
     labelAlign: "top",
     readOnly: true,

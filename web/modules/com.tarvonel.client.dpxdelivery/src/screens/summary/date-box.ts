@@ -1,5 +1,6 @@
 import { translatePage } from "#toolkit/core/texts";
-import { type BoxPanelOptions, KLORLabel, KLORVertPanel } from "#toolkit/shared/controls";
+import { KLORLabel, KLORVertPanel } from "#toolkit/shared/controls";
+import type { Defaults } from "#toolkit/toolkit";
 import type { VisitTime } from "./requests.ts";
 
 declare module "#lib/utils" {
@@ -10,7 +11,7 @@ declare module "#lib/utils" {
 
 /** When the technician is expected. The box stays empty until the time is loaded. */
 export class DeliveryDateBox extends KLORVertPanel {
-  static override readonly options: BoxPanelOptions & Record<string, unknown> = { cls: "dpx-summary-date" };
+  static override readonly options: Defaults<DeliveryDateBox> = { ...KLORVertPanel.options, cls: "dpx-summary-date" };
 
   readonly #time = KLORLabel.create({ cls: "dpx-summary-time" });
   readonly #day = KLORLabel.create({ cls: "dpx-summary-day" });

@@ -1,5 +1,6 @@
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { type BoxPanelOptions, KLORHorizPanel, KLORIconButton, KLORLabel } from "#toolkit/shared/controls";
+import type { Defaults } from "#toolkit/toolkit";
 import { addressOf } from "./address.ts";
 import type { Place } from "./requests.ts";
 
@@ -16,7 +17,10 @@ export interface LocationBoxOptions extends BoxPanelOptions {
 
 /** An address, with a button for directions. */
 export class DeliveryLocationBox extends KLORHorizPanel<LocationBoxOptions> {
-  static override readonly options: BoxPanelOptions & Record<string, unknown> = { cls: "dpx-summary-address" };
+  static override readonly options: Defaults<DeliveryLocationBox> = {
+    ...KLORHorizPanel.options,
+    cls: "dpx-summary-address",
+  };
 
   #place: Place = {};
   readonly #address = KLORLabel.create();

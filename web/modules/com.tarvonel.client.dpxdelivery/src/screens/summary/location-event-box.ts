@@ -1,5 +1,6 @@
 import { escapeMarkup } from "#lib/utils";
-import { type BoxPanelOptions, KLORLabel, KLORVertPanel } from "#toolkit/shared/controls";
+import { KLORLabel, KLORVertPanel } from "#toolkit/shared/controls";
+import type { Defaults } from "#toolkit/toolkit";
 import { DeliveryDateBox } from "./date-box.ts";
 import { DeliveryLocationBox, type LocationBoxOptions } from "./location-box.ts";
 import type { Place, VisitTime } from "./requests.ts";
@@ -12,7 +13,10 @@ declare module "#lib/utils" {
 
 /** The time, the place and the customer of the visit. */
 export class DeliveryLocationEventBox extends KLORVertPanel<LocationBoxOptions> {
-  static override readonly options: BoxPanelOptions & Record<string, unknown> = { cls: "dpx-summary-place" };
+  static override readonly options: Defaults<DeliveryLocationEventBox> = {
+    ...KLORVertPanel.options,
+    cls: "dpx-summary-place",
+  };
 
   readonly #customer = KLORLabel.create({ cls: "dpx-summary-name" });
   readonly #date = DeliveryDateBox.create();

@@ -3,7 +3,7 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { translatePage } from "#toolkit/core/texts";
 import { KLORPanel } from "#toolkit/shared/controls";
 import { KLORTextAreaField, KLORTextField } from "#toolkit/shared/form";
-import type { PanelOptions, TextFieldOptions } from "#toolkit/toolkit";
+import type { Defaults, PanelOptions, TextFieldOptions } from "#toolkit/toolkit";
 import type { DeliveryEngineImpl, DPXPageMetaModel, DPXPageModel, ExtensionDefinition } from "../../engine.ts";
 import { openRecord } from "../open-record.ts";
 import { TransactionView } from "../transaction-view.ts";
@@ -24,7 +24,7 @@ export interface SummaryCardOptions extends PanelOptions {
 
 /** What a technician at the customer's door needs to know about a work order: time, place, contact and problem. */
 export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
-  static override readonly options: PanelOptions & Record<string, unknown> = { cls: "dpx-summary" };
+  static override readonly options: Defaults<SummaryCard> = { ...KLORPanel.options, cls: "dpx-summary" };
 
   readonly extension?: ExtensionDefinition;
   #place!: DeliveryLocationEventBox;
