@@ -325,7 +325,8 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
 
   /** Makes the component ignore touches and keys. */
   protected blockInput(isBlocked: boolean): void {
-    this.element.inert = isBlocked;
+    const isCovered = this.innerElement === this.element && Boolean(this.readOption("masked"));
+    this.element.inert = isBlocked || isCovered;
   }
 
   enable(): void {

@@ -156,6 +156,17 @@ describe("components", () => {
     expect(widths).toEqual(["50%", "50%", "100%"]);
   });
 
+  it("let no key through under a mask, even if they are enabled meanwhile, nor while they are disabled", () => {
+    const list = make(Badge.create({ disabled: true, masked: {} }));
+    list.enable();
+    expect(list.element.inert).toBe(true);
+    list.disable();
+    list.setMasked(false);
+    expect(list.element.inert).toBe(true);
+    list.enable();
+    expect(list.element.inert).toBe(false);
+  });
+
   it("get ids of their own, and are found until they are gone", () => {
     const first = make(Badge.create({ itemId: "badge" }));
     const second = make(Badge.create({ itemId: "badge", id: "a.b" }));
