@@ -7,6 +7,7 @@ import { byId, byItemId, byType } from "./by-id.ts";
 import { Component, type ComponentOptions } from "./component.ts";
 import { Configurable, type Defaults } from "./configurable.ts";
 import { Container, type Item, type ItemSettings } from "./container.ts";
+import { isPopupOpen } from "./floating.ts";
 import { create, define, isKnown } from "./registry.ts";
 import { viewport } from "./viewport.ts";
 import "../theme/structure.ts";
@@ -308,6 +309,13 @@ describe("floating components", () => {
     expect(panel.isDestroyed).toBe(false);
     panel.hide();
     expect([panel.isDestroyed, document.querySelector("dialog")]).toEqual([true, null]);
+  });
+
+  it("are something to wait for until they are closed, but not if they only tell something", () => {
+    const hint = make(Badge.create({ left: 300, top: 300 })).show();
+    const menu = make(Badge.create({ left: 0, top: 0, hideOnMaskTap: true }));
+    const waits = [isPopupOpen(), menu.show() && isPopupOpen(), menu.hide() && isPopupOpen()];
+    expect([waits, hint.isHidden()]).toEqual([[false, true, false], false]);
   });
 
   it("stay for as long as they refuse the Escape key", async () => {

@@ -30,6 +30,13 @@ export function followPopups(tell: typeof tellScreen): void {
   tellScreen = tell;
 }
 
+const open = new Set<Component>();
+
+/** Whether somebody has a menu or dialog open. Hints don't count, since they may stay while the technician works. */
+export function isPopupOpen(): boolean {
+  return [...open].some((component) => component.isTransient);
+}
+
 interface Anchor {
   target: HTMLElement;
   alignment: string;
@@ -92,6 +99,7 @@ export class Floating {
     (isModal ? document.body : popoverParent()).append(layer);
     this.#focused = document.activeElement as HTMLElement;
     this.#layer = layer;
+    open.add(component);
     this.#lifetime = new AbortController();
     const { signal } = this.#lifetime;
 
@@ -144,6 +152,7 @@ export class Floating {
     const layer = this.#layer;
     this.#lifetime?.abort();
     this.#layer = undefined;
+    open.delete(this.component);
     const { activeElement } = document;
     // a button that its own tap has disabled loses the focus to the page, but the dialog still had it
     const hadFocus = layer?.contains(activeElement) || (layer?.matches("dialog") && activeElement === document.body);

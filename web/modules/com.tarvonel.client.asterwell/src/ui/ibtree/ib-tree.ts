@@ -9,6 +9,7 @@ import {
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { isPopupOpen } from "#toolkit/core/floating";
 import { type Defaults, define } from "#toolkit/toolkit";
 import type { LaunchMessage } from "../../launch-message.ts";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
@@ -193,7 +194,7 @@ export class IBTree extends TreeMembers {
 
   /** Resolves when no action is running and no popup is open, since these belong to the record that is shown. */
   async workEnds(isOtherwiseBusy = () => false): Promise<void> {
-    const isAtWork = () => this.#runningActions > 0 || document.querySelector(".x-floating") !== null;
+    const isAtWork = () => this.#runningActions > 0 || isPopupOpen();
     while (isAtWork() || isOtherwiseBusy()) await new Promise((pass) => setTimeout(pass, 100));
   }
 
