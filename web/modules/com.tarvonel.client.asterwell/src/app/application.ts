@@ -13,7 +13,7 @@ import type { GuestApplication } from "#toolkit/shared/popups";
 import { viewport } from "#toolkit/toolkit";
 import type { LaunchMessage } from "../launch-message.ts";
 import { Root as Metamodel } from "../metamodel/root.ts";
-import type { Record as RecordPage } from "../ui/record/record.ts";
+import type { RecordPage } from "../ui/record/record.ts";
 import { attributeSaves } from "../ui/recordDetails/attribute-changes.ts";
 import type { RecordDetails } from "../ui/recordDetails/record-details.ts";
 import { Root } from "../ui/root/root.ts";

@@ -4,7 +4,7 @@ import { Container, type Defaults, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { IBTree } from "../ibtree/ib-tree.ts";
 import type { IBNode } from "../ibtree/node.ts";
-import { Record } from "../record/record.ts";
+import { RecordPage } from "../record/record.ts";
 import { RecordDetails } from "../recordDetails/record-details.ts";
 import { RecordInformation } from "../recordInformation/record-information.ts";
 import { application, type ScreenOptions } from "../screen.ts";
@@ -20,7 +20,7 @@ export class ContentArea extends Container<ScreenOptions> {
   readonly meta!: Metamodel;
   readonly tree = IBTree.create({ meta: this.settings.meta });
   readonly #information = RecordInformation.create();
-  readonly #record = Record.create({ meta: this.settings.meta, tree: this.tree, information: this.#information });
+  readonly #record = RecordPage.create({ meta: this.settings.meta, tree: this.tree, information: this.#information });
   #details?: RecordDetails;
 
   protected override initialize(): void {

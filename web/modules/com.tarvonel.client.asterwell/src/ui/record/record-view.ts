@@ -20,7 +20,7 @@ import { saveWhileTyping } from "../saving.ts";
 import { clearedBy } from "./dependent-picklists.ts";
 import { EditedRecord, type RecordInfo, readAfterSaves } from "./edited-record.ts";
 import { pageFields } from "./page-fields.ts";
-import type { Record as RecordPage } from "./record.ts";
+import type { RecordPage } from "./record.ts";
 import { ShownField } from "./shown-field.ts";
 
 interface RecordViewOptions extends ContainerOptions {

@@ -10,6 +10,7 @@ import { Translation } from "#modules/com.tarvonel.client.asterwell.utils/src/tr
 import { processDescribeResult } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describes/describe-processing";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { isPopupOpen } from "#toolkit/core/floating";
 import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
 import { takeCaptionsAsText, viewport } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
@@ -18,7 +19,7 @@ import { InstalledBase } from "../ibtree/installed-base.ts";
 import type { IBNode } from "../ibtree/node.ts";
 import { RecordInformation } from "../recordInformation/record-information.ts";
 import { savesEnd } from "./edited-record.ts";
-import { Record as RecordPanel } from "./record.ts";
+import { RecordPage } from "./record.ts";
 
 const rights = { updateable: true, createable: true, nillable: true };
 const picklist = (...values: string[]) => values.map((value) => ({ label: `${value}!`, value, validFor: "gAAA" }));
@@ -88,7 +89,7 @@ let rules: PromiseLike<unknown>;
 let writing: PromiseLike<unknown>;
 /** Delays the records after they have been read. */
 let reading: PromiseLike<unknown>;
-let record: RecordPanel;
+let record: RecordPage;
 
 const node = (id: string) => ({ id, recordId: id, text: id, nodeType: "IB", children: [] }) as IBNode;
 const field = (name: string) => page.getByRole("textbox", { name });
@@ -153,12 +154,11 @@ beforeEach(async () => {
 
 async function openPage(): Promise<void> {
   clearScreen();
-  const workEnds = (isTyping: () => boolean) =>
-    expect.poll(() => isTyping() || document.querySelector(".x-floating") !== null).toBe(false);
+  const workEnds = (isTyping: () => boolean) => expect.poll(() => isTyping() || isPopupOpen()).toBe(false);
   const tree = Object.assign(new InstalledBase(), { installedBase: new InstalledBase(), workEnds }) as object as IBTree;
   const meta = new EventDispatcher() as Metamodel;
   const information = RecordInformation.create();
-  record = RecordPanel.create({ tree, meta, information });
+  record = RecordPage.create({ tree, meta, information });
   information.tabPanel.add(record);
   viewport().add(information);
   await record.showNode(node("pump"));

@@ -24,7 +24,7 @@ export interface RecordOptions extends ScreenOptions {
 }
 
 /** The page of the record that is chosen in the tree. Every edit is saved at once. */
-export class Record extends Container<RecordOptions> {
+export class RecordPage extends Container<RecordOptions> {
   readonly title = translate("GRLENS001_TAG141");
   readonly meta!: Metamodel;
   readonly tree!: IBTree;
@@ -264,4 +264,4 @@ export class Record extends Container<RecordOptions> {
   }
 }
 
-define("com.tarvonel.client.asterwell.record.Record", "asterwell.record", Record);
+define("com.tarvonel.client.asterwell.record.Record", "asterwell.record", RecordPage);
