@@ -105,6 +105,7 @@ it("hands a tablet over to a German colleague, who stays signed in as long as th
     .first()
     .waitFor();
   await page.getByText("Erfolgreich").first().waitFor();
+  expect(await page.locator("[role=progressbar]").getAttribute("aria-label")).toBe("Fortschritt");
 
   tablet.container.switches.noNetwork = true;
   const startSync = () =>

@@ -13,6 +13,7 @@ export const texts = {
   month: "Month",
   nextMonth: "Next month",
   previousMonth: "Previous month",
+  progress: "Progress",
   scan: "Scan",
   undo: "Undo",
   year: "Year",

@@ -13,6 +13,7 @@ KLOR.toolkit.speak({
     month: "Monat",
     nextMonth: "Nächster Monat",
     previousMonth: "Voriger Monat",
+    progress: "Fortschritt",
     scan: "Scannen",
     undo: "Rückgängig",
     year: "Jahr",

@@ -13,6 +13,7 @@ KLOR.toolkit.speak({
     month: "Mes",
     nextMonth: "Mes siguiente",
     previousMonth: "Mes anterior",
+    progress: "Progreso",
     scan: "Escanear",
     undo: "Deshacer",
     year: "Año",

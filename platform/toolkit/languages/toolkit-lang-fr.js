@@ -13,6 +13,7 @@ KLOR.toolkit.speak({
     month: "Mois",
     nextMonth: "Mois suivant",
     previousMonth: "Mois précédent",
+    progress: "Progression",
     scan: "Scanner",
     undo: "Rétablir",
     year: "Année",

@@ -13,6 +13,7 @@ KLOR.toolkit.speak({
     month: "Mese",
     nextMonth: "Mese successivo",
     previousMonth: "Mese precedente",
+    progress: "Avanzamento",
     scan: "Scansiona",
     undo: "Ripristina",
     year: "Anno",

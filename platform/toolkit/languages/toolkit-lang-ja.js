@@ -13,6 +13,7 @@ KLOR.toolkit.speak({
     month: "月",
     nextMonth: "翌月",
     previousMonth: "前月",
+    progress: "進行状況",
     scan: "スキャン",
     undo: "元に戻す",
     year: "年",

@@ -13,6 +13,7 @@ KLOR.toolkit.speak({
     month: "월",
     nextMonth: "다음 달",
     previousMonth: "이전 달",
+    progress: "진행률",
     scan: "스캔",
     undo: "실행 취소",
     year: "연도",

@@ -13,6 +13,7 @@ KLOR.toolkit.speak({
     month: "Maand",
     nextMonth: "Volgende maand",
     previousMonth: "Vorige maand",
+    progress: "Voortgang",
     scan: "Scannen",
     undo: "Ongedaan maken",
     year: "Jaar",

@@ -13,6 +13,7 @@ KLOR.toolkit.speak({
     month: "Mês",
     nextMonth: "Próximo mês",
     previousMonth: "Mês anterior",
+    progress: "Progresso",
     scan: "Escanear",
     undo: "Desfazer",
     year: "Ano",

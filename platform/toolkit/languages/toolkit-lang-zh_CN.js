@@ -13,6 +13,7 @@ KLOR.toolkit.speak({
     month: "月份",
     nextMonth: "下个月",
     previousMonth: "上个月",
+    progress: "进度",
     scan: "扫描",
     undo: "撤销",
     year: "年份",

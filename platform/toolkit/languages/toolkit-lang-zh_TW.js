@@ -13,6 +13,7 @@ KLOR.toolkit.speak({
     month: "月份",
     nextMonth: "下個月",
     previousMonth: "上個月",
+    progress: "進度",
     scan: "掃描",
     undo: "復原",
     year: "年份",

@@ -1,4 +1,4 @@
-import { Component, type ComponentOptions, type Defaults } from "#toolkit/toolkit";
+import { Component, type ComponentOptions, type Defaults, texts } from "#toolkit/toolkit";
 import { shareWidget } from "../vocabulary.ts";
 
 declare module "#lib/utils" {
@@ -32,7 +32,6 @@ export class Progressbar extends Component<ProgressbarOptions> {
     this.#frame.append(this.#bar);
     this.element.append(this.#frame);
     this.element.role = "progressbar";
-    this.element.ariaLabel = this.settings.message ?? "Progress";
     super.construct();
     this.updateProgress(0);
   }
@@ -46,6 +45,8 @@ export class Progressbar extends Component<ProgressbarOptions> {
     const share = Math.min(percentage, 100);
     this.#bar.style.width = `${share}%`;
     this.element.ariaValueNow = String(share);
+    // said anew each time, since the bar may be older than the texts in the technician's language
+    this.element.ariaLabel = this.getAriaLabel() ?? this.settings.message ?? texts.progress;
   }
 }
 
