@@ -10,7 +10,7 @@ import {
   SAVED_DATE,
   SAVED_DATETIME,
 } from "#lib/datetimeutils/formats";
-import { changeTexts, dayjs, findLocale, type LocaleTexts } from "#lib/datetimeutils/locales";
+import { changeTexts, dayjs, findLocale, type LocaleTexts, setWeekStart } from "#lib/datetimeutils/locales";
 import {
   fixedOffset,
   formatOffset,
@@ -52,9 +52,16 @@ export class DatetimeUtil extends BaseObject {
   /** Chooses the locale, if there is one of that name, and changes some of its texts. */
   static setLocale(locale?: string | LocaleTexts, texts?: LocaleTexts): void {
     const changes = typeof locale === "string" ? texts : (texts ?? locale);
-    if (typeof locale === "string") DatetimeUtil.#locale = findLocale(locale) ?? DatetimeUtil.#locale;
+    if (typeof locale === "string") DatetimeUtil.#chooseLocale(locale);
     if (DatetimeUtil.#amPm) DatetimeUtil.setAmPmText(...DatetimeUtil.#amPm);
     if (changes) changeTexts(DatetimeUtil.#locale, changes);
+  }
+
+  static #chooseLocale(name: string): void {
+    const found = findLocale(name);
+    if (!found) return;
+    setWeekStart(found, name);
+    DatetimeUtil.#locale = found;
   }
 
   static getLocale(): string {

@@ -36,18 +36,11 @@ export interface LocaleTexts {
   [text: string]: unknown;
 }
 
-/** Finds the locale for a name such as "de_AT" or "zh-Hans-CN", and sets the first day of its weeks to that country's. */
-export function findLocale(name: string): string | undefined {
-  const found = findTexts(name);
-  const weekStart = found && firstDayOfWeek(name);
-  if (weekStart !== undefined) changeTexts(found!, { weekStart });
-  return found;
-}
-
 /**
- * Finds the locale for a name: its own, otherwise another one of its language, otherwise one made from what the web view knows.
+ * Finds the locale for a name such as "de_AT" or "zh-Hans-CN": its own, otherwise another one of its language, otherwise one made
+ * from what the web view knows.
  */
-function findTexts(name: string): string | undefined {
+export function findLocale(name: string): string | undefined {
   const [language, ...rest] = name.toLowerCase().split(/[-_]/);
   const known = Object.keys(dayjs.Ls);
   return (
@@ -61,6 +54,12 @@ function addLocale(language: string): string | undefined {
   const locale = localeOfWebView(language);
   // the library accepts a function for month names, but its types don't say so
   return locale && dayjs.locale(language, locale as object, true);
+}
+
+/** Has the weeks of a locale begin as they do in the country of a name such as "de_AT". */
+export function setWeekStart(locale: string, name: string): void {
+  const weekStart = firstDayOfWeek(name);
+  if (weekStart !== undefined) changeTexts(locale, { weekStart });
 }
 
 export function changeTexts(locale: string, texts: LocaleTexts): void {
