@@ -30,11 +30,13 @@ function billByContract(line: Line, { Rate__c, Rate_Type__c: type }: RowOf<"CONT
   line.addLogWorkOrderLine("TAG020");
 
   const isFlat = type === "Flat Rate";
-  const quantity = threeDecimals(line.quantity);
-  const costs = Math.max(numberIn(line.unitPrice), 0) * (markups[type]?.(rate) ?? 0);
-  if (isFlat || type === "Per Unit") line.unitPrice = rate;
-  line.set("Billable_Quantity__c", isFlat ? 1 : quantity);
-  line.bill(isFlat ? rate : Number(quantity) * (type === "Per Unit" ? rate : costs));
+  const isPrice = isFlat || type === "Per Unit";
+  const costs = Math.max(numberIn(line.unitPrice), 0);
+  const price = isPrice ? rate : costs * (markups[type]?.(rate) ?? 0);
+  const quantity = isFlat ? 1 : threeDecimals(line.quantity);
+  if (isPrice) line.unitPrice = price;
+  line.set("Billable_Quantity__c", quantity);
+  line.bill(Number(quantity) * price);
   line.set("Applied_Rate_Type__c", type);
 }
 
