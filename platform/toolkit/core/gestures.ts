@@ -1,4 +1,7 @@
-/** Gestures of a finger, a pen or a mouse, all reported alike. Each callback gets the event that began the touch. */
+/**
+ * Gestures of a finger, a pen or a mouse, all reported alike. Each callback gets the event that began the touch, except `drag`
+ * and `dragend`, which get the latest one.
+ */
 
 export type Direction = "left" | "right" | "up" | "down";
 

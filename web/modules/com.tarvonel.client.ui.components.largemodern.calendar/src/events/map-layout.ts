@@ -46,6 +46,7 @@ export class MapEventLayout extends EventLayoutBase {
     return Boolean(street || city || state || country || !zipcode);
   }
 
+  /** For other modules, as is `fitToMarkers`. */
   clearEventsFromMap(): void {
     const map = this.getMap();
     if (map) clearMap(map);
