@@ -41,6 +41,25 @@ export async function databaseOf(page: Page): Promise<Database> {
   return found;
 }
 
+/** Compares the time that some work takes with the database's own time for the statements that it sends. */
+export async function againstItsStatements(work: () => Promise<number>): Promise<number> {
+  const { run } = Database.prototype;
+  let alone = 0;
+  Database.prototype.run = function (...statements) {
+    const start = performance.now();
+    try {
+      return run.apply(this, statements);
+    } finally {
+      alone += performance.now() - start;
+    }
+  };
+  try {
+    return (await work()) / alone;
+  } finally {
+    Database.prototype.run = run;
+  }
+}
+
 /** Returns how long the database alone takes for the queries of a page. */
 export function timeAlone(database: Database, queries: readonly string[]): number {
   const start = performance.now();

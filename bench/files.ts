@@ -1,6 +1,7 @@
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, rename, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { flushFolder } from "#container/durable-files";
 import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
 import { startOrg } from "#org/org";
 import { signIn, type Visitor } from "#org/testing/visitor";
@@ -90,7 +91,10 @@ async function fetchPlainly(address: string, token: string, ids: string[]): Prom
     for (let id = waiting.shift(); id; id = waiting.shift()) {
       const headers = { Authorization: `OAuth ${token}` };
       const answer = await fetch(`${address}${OBJECTS}/Attachment/${id}/Body`, { headers });
-      await writeFile(join(folder, id), answer.body!, { flush: true });
+      // so that a file is either whole or not there, even after a power cut
+      await writeFile(join(folder, `${id}.new`), answer.body!, { flush: true });
+      await rename(join(folder, `${id}.new`), join(folder, id));
+      await flushFolder(folder);
     }
   };
   await Promise.all(Array.from({ length: AT_ONCE }, lane));

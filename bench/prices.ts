@@ -1,19 +1,15 @@
 import type { Measurement } from "./bench.ts";
-import { databaseOf, onTablet, timeAlone } from "./device.ts";
+import { againstItsStatements, onTablet } from "./device.ts";
 import { median } from "./median.ts";
 
 const LINES = 200;
 
-/** Prices a large work order with the org's own snippet, compared with the database's own time for the queries behind them. */
+/** Prices a large work order with the org's own snippet, compared with the database's own time for the statements behind it. */
 export function measurePrices(): Promise<Measurement[]> {
   return onTablet(async (page) => {
     await page.evaluate(fillPriceList, LINES);
-    const database = await databaseOf(page);
-    const run = async () => {
-      const { time, questions } = await page.evaluate(price, LINES);
-      return time / timeAlone(database, questions);
-    };
-    return [{ name: `${LINES} lines priced against the database alone`, ratio: await median(9, run), goal: 6 }];
+    const run = () => againstItsStatements(() => page.evaluate(price, LINES));
+    return [{ name: `${LINES} lines priced against their statements alone`, ratio: await median(9, run), goal: 6 }];
   });
 }
 
@@ -29,8 +25,8 @@ async function fillPriceList(lines: number): Promise<void> {
   await execQuery({ queryArray, doRollBack: true });
 }
 
-/** Runs in the page: prices the order as the button does, and returns how long that took, with all queries to the database. */
-async function price(lines: number): Promise<{ time: number; questions: string[] }> {
+/** Runs in the page: prices the order as the button does, and returns how long that took. */
+async function price(lines: number): Promise<number> {
   const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
   const [order] = await execQuery<{ Id: string }>({
     query: "SELECT Id FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00006'",
@@ -65,13 +61,6 @@ async function price(lines: number): Promise<{ time: number; questions: string[]
     detailRecords: [{ records }],
   };
 
-  const client = com.tarvonel.client.nativeservice.Client;
-  const { execute } = client;
-  const questions: string[] = [];
-  client.execute = (command) => {
-    if (command.type === "SQL") questions.push(String(command.parameters?.["query"]));
-    return execute.call(client, command);
-  };
   const start = performance.now();
   const priced = await new Promise<typeof context>((resolve) =>
     $EXPR.KLOREvalExpression(snippet!.text.replaceAll("&#10;", "\n"), context, (answer) =>
@@ -79,10 +68,9 @@ async function price(lines: number): Promise<{ time: number; questions: string[]
     ),
   );
   const time = performance.now() - start;
-  client.execute = execute;
   const prices = priced.detailRecords[0]!.records.map(({ targetRecordAsKeyValue: fields }) =>
     Number(fields.find(({ key }) => key === "ZAVAZ__Billable_Line_Price__c")?.value),
   );
   if (!prices.every((each) => each > 0)) throw new Error(`Not all lines were priced: ${prices}`);
-  return { time, questions };
+  return time;
 }

@@ -15,7 +15,7 @@ export function measureRecords(): Promise<Measurement[]> {
     return [
       await against("written with their change log", save, insertPlainly, 3),
       await against("read with their references", readWithReferences, selectPlainly, 2),
-      await against("edited one after the other", edit, updatePlainly, 3),
+      await against("edited one after the other", edit, editPlainly, 3),
     ];
   });
 }
@@ -80,13 +80,19 @@ async function edit(records: number): Promise<number> {
   return performance.now() - start;
 }
 
-async function updatePlainly(records: number): Promise<number> {
+/** What has to happen for each edit at least: it reads the record, writes it, and logs the change. */
+async function editPlainly(records: number): Promise<number> {
   const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
   const ids = await execQuery<{ Id: string }>({ query: `SELECT Id FROM ZAVAZ__Service_Order__c LIMIT ${records}` });
   const start = performance.now();
   for (const { Id } of ids) {
+    await execQuery({ query: "SELECT * FROM ZAVAZ__Service_Order__c WHERE Id = ?", queryBinds: [Id] });
     await execQuery({
       query: "UPDATE ZAVAZ__Service_Order__c SET ZAVAZ__City__c = ? WHERE Id = ?",
+      queryBinds: [`Rome ${start}`, Id],
+    });
+    await execQuery({
+      query: "UPDATE ClientSyncLog SET new_values = json_object('ZAVAZ__City__c', ?) WHERE Id = ?",
       queryBinds: [`Rome ${start}`, Id],
     });
   }

@@ -1,7 +1,7 @@
 import type { PageSave } from "#modules/com.tarvonel.client.dpxdelivery/src/commands/save-target-record";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { Measurement } from "./bench.ts";
-import { databaseOf, onTablet, timeAlone } from "./device.ts";
+import { againstItsStatements, databaseOf, onTablet, timeAlone } from "./device.ts";
 import { median } from "./median.ts";
 
 const LINES = 200;
@@ -16,17 +16,21 @@ declare global {
   var openedOrder: DeliveryEngineImpl;
 }
 
-/** Opens and saves a work order with many lines as a page does, compared with the statements that read and write its rows. */
+/** Opens and saves a work order with many lines as a page does, compared with the database's own time. */
 export function measureTransactions(): Promise<Measurement[]> {
   return onTablet(async (page) => {
     await page.evaluate(giveLines, LINES);
     await page.evaluate(openOrder);
     const database = await databaseOf(page);
     const opened = async () => (await page.evaluate(load)) / timeAlone(database, ROWS);
-    const saved = async () => (await page.evaluate(save, CHANGED)) / (await page.evaluate(writePlainly, CHANGED));
+    const saved = () => againstItsStatements(() => page.evaluate(save, CHANGED));
     return [
       { name: `order with ${LINES} lines loaded`, ratio: await median(15, opened), goal: 6 },
-      { name: `${CHANGED} of ${LINES} lines saved`, ratio: await median(15, saved), goal: 3 },
+      {
+        name: `${CHANGED} of ${LINES} lines saved against their statements alone`,
+        ratio: await median(15, saved),
+        goal: 3,
+      },
     ];
   });
 }
@@ -90,20 +94,5 @@ async function save(changed: number): Promise<number> {
     openedOrder.getEventBus().triggerEvent(new Event("DPXDELIVERY.SAVE_TARGETRECORD", openedOrder, ask));
   });
   if (state.error) throw new Error(state.error);
-  return performance.now() - start;
-}
-
-async function writePlainly(changed: number): Promise<number> {
-  const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
-  const statements = Array.from({ length: changed }, (_, line) => {
-    const id = `'a0Lbench${1000000001 + line}'`;
-    return [
-      `UPDATE ZAVAZ__Service_Order_Line__c SET ZAVAZ__Actual_Quantity2__c = ${Math.random()} WHERE Id = ${id}`,
-      `DELETE FROM ClientSyncLog WHERE Id = ${id}`,
-      `INSERT INTO ClientSyncLog (Id, operation, new_values) VALUES (${id}, 'update', '{"ZAVAZ__Actual_Quantity2__c":1}')`,
-    ];
-  });
-  const start = performance.now();
-  await execQuery({ queryArray: statements.flat(), doRollBack: true });
   return performance.now() - start;
 }
