@@ -1,11 +1,9 @@
 import type { Locator } from "playwright-core";
 import { expect, it } from "vitest";
-import type { Requests } from "./device.ts";
 import { FilledDevice } from "./filled-device.ts";
 
 async function read(query: string): Promise<string> {
-  const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
-  return JSON.stringify(await Facade.createSQLRequest().execute({ query }));
+  return JSON.stringify(await com.tarvonel.client.offline.sal.model.utils.execQuery({ query }));
 }
 
 it.for(["finger", "keyboard"])(

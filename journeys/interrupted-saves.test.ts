@@ -73,7 +73,7 @@ async function prepare(page: Page): Promise<void> {
   const order = `INSERT INTO ZAVAZ__Service_Order__c (Id, IsDeleted, ZAVAZ__City__c) VALUES ('${ORDER}', 'false', 'Rome')`;
   await page.evaluate(
     (queryArray) => com.tarvonel.client.offline.sal.model.utils.execQuery({ queryArray }),
-    [...emptyDevice(), order],
+    [...emptyDevice().map(String), order],
   );
   await page.reload();
   await waitUntilRunning(page);

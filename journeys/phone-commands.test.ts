@@ -166,18 +166,15 @@ it("answers every command once, but for receipts and what nobody knows", async (
 it("runs statements in the order of their commands, and joins those that come in pieces", async () => {
   const long = "x".repeat(250_000);
   const lengths = await phone.page.evaluate(async (long) => {
-    const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as {
-      Facade: typeof import("#modules/com.tarvonel.client.offline.sal.model/src/nativeservice").Facade;
-    };
-    const run = (query: string) => Facade.createSQLRequest().execute({ query });
-    void run("CREATE TABLE t (a)");
+    const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+    void execQuery({ query: "CREATE TABLE t (a)" });
     const text = JSON.stringify({ SQL: `INSERT INTO t VALUES ('${long}')` });
     const pieces = text.match(/.{1,100000}/g)!;
     for (const [index, ParameterString] of pieces.entries()) {
       const command = { Type: "SQL", MethodName: "default", RequestId: "in pieces", ParameterString };
       external.execute(JSON.stringify({ ...command, CurrentPage: index + 1, TotalPages: pieces.length }));
     }
-    return (await run("SELECT length(a) AS n FROM t")).data;
+    return execQuery({ query: "SELECT length(a) AS n FROM t" });
   }, long);
   expect(lengths).toEqual([{ n: long.length }]);
 });

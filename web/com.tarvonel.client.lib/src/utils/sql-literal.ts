@@ -1,9 +1,3 @@
-/**
- * The text of a statement, or a part of one. Nothing is read or written until somebody runs it. Functions that return such a
- * text are named after what the statement will do, like `notingDispute`.
- */
-export type Sql = string;
-
 /** The values that a statement can contain. */
 export type SqlValue = string | number | boolean | null | undefined;
 

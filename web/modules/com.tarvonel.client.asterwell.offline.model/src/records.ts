@@ -1,5 +1,7 @@
 /** The records that the explorer shows, and their node types. */
+
 import { packageName } from "#lib/utils";
+import { type Sql, sqlName } from "#lib/utils/sql";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 
 /** A row of an object's table, with every column. */
@@ -24,6 +26,16 @@ export function isNodeType(text: string): text is NodeType {
 /** The object whose records are nodes of this type. */
 export function objectOf(nodeType: NodeType): string {
   return nodeType === "ACCOUNT" ? OBJECTS.ACCOUNT : packageName(OBJECTS[nodeType]);
+}
+
+/** The table of these records, as SQL names it. */
+export function tableOf(nodeType: NodeType): Sql {
+  return sqlName(objectOf(nodeType));
+}
+
+/** One of the package's fields, as SQL names it. */
+export function columnOf(field: string): Sql {
+  return sqlName(packageName(field));
 }
 
 /** Replaces short names by the full names of fields: "Top_Level" becomes "ZAVAZ__Top_Level__c". */

@@ -1,5 +1,5 @@
 /** The requests that the explorer's screens and syncs make for its records, and the answers. */
-import type { Sql } from "#lib/utils/sql-literal";
+import type { Sql } from "#lib/utils/sql";
 import type { FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
 import type { SearchOperator } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { TransactionDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/describes/transaction-describe";

@@ -19,7 +19,7 @@ class ExplorerSQLRequest extends SQLRequest {
   #text = "";
 
   override execute<Row extends object = SqlRow>(statement: Statement): Outcome<ServiceResponse & { data: Row[] }> {
-    this.#text = statement.query ?? statement.queryArray?.join("; ") ?? "";
+    this.#text = [statement.query ?? statement.queryArray ?? []].flat().join("; ");
     logger().info(() => `Executing QUERY: ${withoutSqlValues(this.#text).slice(0, SHOWN)}`);
     return super.execute<Row>(statement);
   }

@@ -1,4 +1,5 @@
 import { withFallback } from "#lib/utils";
+import { joined, sql, sqlName } from "#lib/utils/sql";
 import { baseIn, type LoggedRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { updateOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
@@ -11,8 +12,9 @@ import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/
  */
 export async function readTakingBack(): Promise<DataAccess[]> {
   const logs = ["ClientSyncLog", "ClientSyncLogTransient"].map(
-    (log) => `SELECT Id, ObjectName, Fields FROM ${log} WHERE Operation = 'update' AND Fields NOT IN ('', '{}')`,
+    (log) =>
+      sql`SELECT Id, ObjectName, Fields FROM ${sqlName(log)} WHERE Operation = 'update' AND Fields NOT IN ('', '{}')`,
   );
-  const edited = await withFallback(readOrRetry<LoggedRecord>({ query: logs.join(" UNION ALL ") }), () => []);
+  const edited = await withFallback(readOrRetry<LoggedRecord>({ query: joined(logs, " UNION ALL ") }), () => []);
   return edited.map((entry) => updateOf(entry.ObjectName, { ...(baseIn(entry) as Values), Id: entry.Id }));
 }

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { type Cached, caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { explorerSync } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
@@ -79,7 +79,7 @@ function tellTimes({ LastDataSyncTime, LastConfigSyncTime }: Partial<Cached>): v
 function ownTables({ isInitial, keepsUnsent }: SyncRun): Sql[] {
   if (!isInitial) return [];
   const personal = [...UNSENT, ...NAMES];
-  const forgettingDrafts = `DELETE FROM ClientCache WHERE Key LIKE '${DRAFT}%'`;
+  const forgettingDrafts = sql`DELETE FROM ClientCache WHERE Key LIKE ${`${DRAFT}%`}`;
   return [
     ...[...tablesLeftEmpty(), "ClientCache"].map(creatingIfMissing),
     ...(keepsUnsent
@@ -94,18 +94,18 @@ function ownTables({ isInitial, keepsUnsent }: SyncRun): Sql[] {
  */
 function forgettingGivenUp({ givenUp }: SyncRun): Sql[] {
   if (givenUp.length === 0) return [];
-  const conflicts = `FROM ClientSyncConflict WHERE Action = 'SERVER_OVERRIDE' AND Id IN (${sqlLiteral(givenUp)})`;
+  const conflicts = sql`FROM ClientSyncConflict WHERE Action = 'SERVER_OVERRIDE' AND Id IN (${givenUp})`;
   const logs = ["ClientSyncLog", "ClientSyncLogTransient"].map(
-    (log) => `DELETE FROM ${log} WHERE Id IN (SELECT Id ${conflicts})`,
+    (log) => sql`DELETE FROM ${sqlName(log)} WHERE Id IN (SELECT Id ${conflicts})`,
   );
-  return [...logs, `DELETE ${conflicts}`];
+  return [...logs, sql`DELETE ${conflicts}`];
 }
 
 /** Edits that the technician has taken back leave nothing to decide. If they have edited the record again since, all stays. */
 function forgettingTakenBack({ takenBack }: SyncRun): Sql[] {
   return takenBack.flatMap(({ Id, changedAt }) => [
     deleteFrom<string>("ClientSyncLog", { Id, LastModifiedDate: changedAt }),
-    `${deleteFrom("ClientSyncConflict", { Id })} AND Id NOT IN (${UNSENT_IDS_OF_EXPLORER})`,
+    deleteFrom("ClientSyncConflict", { Id }, sql`Id NOT IN (${UNSENT_IDS_OF_EXPLORER})`),
   ]);
 }
 

@@ -1,5 +1,5 @@
 /** The tables that a stand-alone explorer has besides those of the records. */
-import type { Sql } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import {
   fieldsLookedAt,
   inNamespace,
@@ -7,17 +7,16 @@ import {
 import { fixedSchemas, SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { explorerTables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 
 /** The technician's changes that the org hasn't received yet, with everything that belongs to them. */
 export const UNSENT = ["ClientSyncLog", "ClientSyncLogTransient", "ClientSyncConflict", "SyncDependentLog"] as const;
 
 /** Selects the ids of records with changes that the org hasn't received yet. */
-export const UNSENT_IDS_OF_EXPLORER = "SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSyncLogTransient";
+export const UNSENT_IDS_OF_EXPLORER = sql`SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSyncLogTransient`;
 
 /** The ids that a statement selects, without those of records that the org doesn't know yet. */
-export async function readServerIds(query: string): Promise<string[]> {
+export async function readServerIds(query: Sql): Promise<string[]> {
   return (await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id).filter((id) => !isLocalId(id));
 }
 
@@ -43,9 +42,9 @@ export function useOwnSchemas(): void {
 }
 
 export function creatingAnew(table: string): Sql[] {
-  return [`DROP TABLE IF EXISTS ${sqlName(table)}`, SQLSchema.getCreateQuery(table)];
+  return [sql`DROP TABLE IF EXISTS ${sqlName(table)}`, SQLSchema.getCreateQuery(table)];
 }
 
 export function creatingIfMissing(table: string): Sql {
-  return SQLSchema.getCreateQuery(table).replace("CREATE TABLE", "CREATE TABLE IF NOT EXISTS");
+  return SQLSchema.getCreateQuery(table, table, sql`CREATE TABLE IF NOT EXISTS`);
 }

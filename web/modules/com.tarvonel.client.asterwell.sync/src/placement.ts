@@ -8,15 +8,11 @@
  *
  * All these statements run in one transaction, so that the device has either the old tables or the new ones.
  */
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { Sql, sql, sqlName } from "#lib/utils/sql";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import {
-  orUpdateInPlace,
-  sqlName,
-  withoutPoint,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { orUpdateInPlace, withoutPoint } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isHidden, readStoredDescribe } from "./describes.ts";
 import { UNSENT_IDS_OF_EXPLORER } from "./own-tables.ts";
 import { copyOf, dataObjects, type SyncRun } from "./sync-run.ts";
@@ -35,11 +31,11 @@ function placementFor(sync: SyncRun): (objectName: string) => Sql[] | Promise<Sq
 }
 
 function replacing(objectName: string): Sql[] {
-  const [table, copy] = [objectName, copyOf(objectName)].map(sqlName) as [string, string];
+  const [table, copy] = [sqlName(objectName), sqlName(copyOf(objectName))];
   const indexes = SQLSchema.getTableSchema(objectName).indexes.map(
-    (column) => `CREATE INDEX ${sqlName(`${objectName}_${column}`)} ON ${table} (${sqlName(column)})`,
+    (column) => sql`CREATE INDEX ${sqlName(`${objectName}_${column}`)} ON ${table} (${sqlName(column)})`,
   );
-  return [`DROP TABLE IF EXISTS ${table}`, `ALTER TABLE ${copy} RENAME TO ${table}`, ...indexes];
+  return [sql`DROP TABLE IF EXISTS ${table}`, sql`ALTER TABLE ${copy} RENAME TO ${table}`, ...indexes];
 }
 
 /**
@@ -56,19 +52,20 @@ async function renewing(sync: SyncRun, objectName: string): Promise<Sql[]> {
   // unsent changes in fields that the office has since hidden are kept until the fields are shown again
   const hidden = [...stored].filter(([name]) => !(name in fields));
   const isNews = (name: string) => news.includes(name) && !["Id", "LastModifiedDate"].includes(name);
-  const isUnsent = `Id IN (${UNSENT_IDS_OF_EXPLORER})`;
+  const isUnsent = sql`Id IN (${UNSENT_IDS_OF_EXPLORER})`;
   const known = columns.filter((name) => !isNews(name));
   return [
-    ...hidden.map(
-      ([name, type]) => `ALTER TABLE ${sqlName(copy)} ADD COLUMN ${sqlName(name)} ${type} DEFAULT '' COLLATE NOCASE`,
-    ),
-    copying(objectName, copy, known, sync.type === "config" ? "1" : isUnsent),
+    ...hidden.map(([name, type]) => {
+      return sql`ALTER TABLE ${sqlName(copy)} ADD COLUMN ${sqlName(name)} ${new Sql(type)} DEFAULT '' COLLATE NOCASE`;
+    }),
+    copying(objectName, copy, known, sync.type === "config" ? sql`1` : isUnsent),
     // fields that were hidden for a while: what was typed or cleared before still has to be sent, unless others have changed
     // the record since
     ...columns.filter(isNews).map((name) => {
-      const changed = `SELECT ClientSyncLog.Id FROM ClientSyncLog, json_each(nullif(Fields, '')) AS edit WHERE edit.key = ${sqlLiteral(name)}`;
-      const isTyped = `(${sqlName(name)} <> '' OR Id IN (${changed}))`;
-      return copying(objectName, copy, ["Id", name], `${isUnsent} AND ${isTyped}`, (column) =>
+      const changed = sql`SELECT ClientSyncLog.Id FROM ClientSyncLog, json_each(nullif(Fields, '')) AS edit
+        WHERE edit.key = ${name}`;
+      const isTyped = sql`(${sqlName(name)} <> '' OR Id IN (${changed}))`;
+      return copying(objectName, copy, ["Id", name], sql`${isUnsent} AND ${isTyped}`, (column) =>
         withoutPoint(sqlName(column)),
       );
     }),
@@ -77,7 +74,7 @@ async function renewing(sync: SyncRun, objectName: string): Promise<Sql[]> {
 }
 
 async function merging(sync: SyncRun, objectName: string): Promise<Sql[]> {
-  const isFree = `Id NOT IN (${UNSENT_IDS_OF_EXPLORER}) AND Id NOT IN (${sqlLiteral(sync.state.conflicted)})`;
+  const isFree = sql`Id NOT IN (${UNSENT_IDS_OF_EXPLORER}) AND Id NOT IN (${sync.state.conflicted})`;
   const copy = copyOf(objectName);
   const columns = await commonColumns(objectName);
   const shown = visibleFields(sync.describe(objectName));
@@ -85,7 +82,7 @@ async function merging(sync: SyncRun, objectName: string): Promise<Sql[]> {
   return [
     copying(copy, objectName, columns, isFree),
     ...(visible.length > 0 ? [copying(copy, objectName, visible, waitsForHidden(visible))] : []),
-    `DROP TABLE ${sqlName(copy)}`,
+    sql`DROP TABLE ${sqlName(copy)}`,
   ];
 }
 
@@ -94,15 +91,15 @@ async function merging(sync: SyncRun, objectName: string): Promise<Sql[]> {
  * from the org.
  */
 function waitsForHidden(visible: string[]): Sql {
-  return `Id IN (SELECT Id FROM ClientSyncLog WHERE Operation = 'update' AND Fields LIKE '{_%}' AND NOT EXISTS (
-      SELECT 1 FROM json_each(Fields) AS edit WHERE edit.key IN (${sqlLiteral(visible)})))
+  return sql`Id IN (SELECT Id FROM ClientSyncLog WHERE Operation = 'update' AND Fields LIKE '{_%}' AND NOT EXISTS (
+      SELECT 1 FROM json_each(Fields) AS edit WHERE edit.key IN (${visible})))
     AND Id NOT IN (SELECT Id FROM ClientSyncLogTransient)`;
 }
 
 function thinningOut(objectName: string): Sql[] {
   const copy = sqlName(copyOf(objectName));
-  const isNeedless = `Id NOT IN (SELECT Id FROM ${copy}) AND Id NOT IN (${UNSENT_IDS_OF_EXPLORER})`;
-  return [`DELETE FROM ${sqlName(objectName)} WHERE ${isNeedless}`, `DROP TABLE ${copy}`];
+  const isNeedless = sql`Id NOT IN (SELECT Id FROM ${copy}) AND Id NOT IN (${UNSENT_IDS_OF_EXPLORER})`;
+  return [sql`DELETE FROM ${sqlName(objectName)} WHERE ${isNeedless}`, sql`DROP TABLE ${copy}`];
 }
 
 /**
@@ -126,10 +123,10 @@ function visibleFields(describe?: ObjectDescribe): Map<string, string> {
   return new Map(fields.map(({ name, type }) => [name, type ?? ""]));
 }
 
-function copying(from: string, to: string, columns: string[], condition: string, taking = sqlName): Sql {
+function copying(from: string, to: string, columns: string[], condition: Sql, taking = sqlName): Sql {
   const [names, values] = [columns.map(sqlName), columns.map(taking)];
-  const insert = `INSERT INTO ${sqlName(to)} (${names}) SELECT ${values} FROM ${sqlName(from)} WHERE ${condition}`;
-  return insert + orUpdateInPlace(columns);
+  return sql`INSERT INTO ${sqlName(to)} (${names}) SELECT ${values} FROM ${sqlName(from)} WHERE ${condition}
+    ${orUpdateInPlace(columns)}`;
 }
 
 /** The table may be older than the schema, and lack some of its columns. */
@@ -140,6 +137,6 @@ async function commonColumns(objectName: string): Promise<string[]> {
 
 /** Column types by column name. Empty if there is no such table. */
 async function columnsOf(table: string): Promise<Map<string, string>> {
-  const query = `SELECT name, type FROM pragma_table_info(${sqlLiteral(table)})`;
+  const query = sql`SELECT name, type FROM pragma_table_info(${table})`;
   return new Map((await execQuery<{ name: string; type: string }>({ query })).map(({ name, type }) => [name, type]));
 }

@@ -1,6 +1,6 @@
-import { packageName } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { columnOf, tableOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { readServerIds, UNSENT_IDS_OF_EXPLORER } from "./own-tables.ts";
 
 /**
@@ -26,7 +26,7 @@ async function machinesAt(locationIds: string[]): Promise<string[]> {
  * Includes the topmost machine above each of them: in the org, the machine may have been moved into another one, or out of it.
  */
 export function machinesWithUnsentWork(): Promise<string[]> {
-  const [topmost, table] = ["Top_Level__c", "Installed_Product__c"].map(packageName).map(sqlName);
-  const machines = `FROM ${table} WHERE Id IN (${UNSENT_IDS_OF_EXPLORER})`;
-  return readServerIds(`SELECT Id ${machines} UNION SELECT ${topmost} ${machines} AND ${topmost} <> ''`);
+  const topmost = columnOf("Top_Level__c");
+  const machines = sql`FROM ${tableOf("IB")} WHERE Id IN (${UNSENT_IDS_OF_EXPLORER})`;
+  return readServerIds(sql`SELECT Id ${machines} UNION SELECT ${topmost} ${machines} AND ${topmost} <> ''`);
 }

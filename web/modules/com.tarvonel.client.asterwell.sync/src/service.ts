@@ -1,5 +1,6 @@
 import { EventDispatcher, News } from "#lib/api";
 import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { type Cached, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
 import { Http, RequestCanceled } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
@@ -149,7 +150,7 @@ export class Service extends EventDispatcher implements SyncService {
 
   /** Whether the device has changes that the org hasn't received. True if that can't be found out. */
   async hasUnsentChanges(): Promise<boolean> {
-    const unsent = await withFallback(execQuery({ query: `${UNSENT_IDS_OF_EXPLORER} LIMIT 1` }), () => [{}]);
+    const unsent = await withFallback(execQuery({ query: sql`${UNSENT_IDS_OF_EXPLORER} LIMIT 1` }), () => [{}]);
     return unsent.length > 0;
   }
 
@@ -181,7 +182,7 @@ export class Service extends EventDispatcher implements SyncService {
   }
 
   getObjectName(): Outcome<{ name: string }[] | undefined> {
-    const query = "SELECT name FROM sqlite_master WHERE type = 'table'";
+    const query = sql`SELECT name FROM sqlite_master WHERE type = 'table'`;
     const read = withFallback(readOrRetry<{ name: string }>({ query }), () => []);
     return read.then((tables) => (tables.length > 0 ? tables : undefined));
   }
@@ -194,9 +195,9 @@ export class Service extends EventDispatcher implements SyncService {
   async #readTranslations(reset: boolean): Promise<DisplayTag[]> {
     if (reset) await this.#fetchTranslations();
     // texts without a tag belong to every part of the application
-    const common = "module_id IN ('COMMON', '')";
-    const ours = `tag_id LIKE 'GRLENS%' OR tag_id LIKE 'IPAD%' OR ${common}`;
-    const query = `SELECT * FROM MobileDeviceTags WHERE value <> '' AND (${ours})`;
+    const common = sql`module_id IN ('COMMON', '')`;
+    const ours = sql`tag_id LIKE 'GRLENS%' OR tag_id LIKE 'IPAD%' OR ${common}`;
+    const query = sql`SELECT * FROM MobileDeviceTags WHERE value <> '' AND (${ours})`;
     return withFallback(execQuery<DisplayTag>({ query }), () => []);
   }
 
@@ -231,7 +232,7 @@ function isSameTechnician(before: Partial<LoginInfo>, now: Partial<LoginInfo>): 
 
 /** A value that the last sync has stored. Before the first sync, even the table is missing. */
 async function cached(key: keyof Cached): Promise<string | undefined> {
-  const tables = await execQuery({ query: "SELECT name FROM sqlite_master WHERE name = 'ClientCache'" });
+  const tables = await execQuery({ query: sql`SELECT name FROM sqlite_master WHERE name = 'ClientCache'` });
   return tables.length > 0 ? readCached(key) : undefined;
 }
 

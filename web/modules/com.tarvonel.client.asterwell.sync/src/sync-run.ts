@@ -1,4 +1,5 @@
 import { KLOR, packageName } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import { type Failure, Http, RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { ProductTemplate } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
@@ -105,7 +106,7 @@ export class SyncRun {
     await this.readDescribes();
     const objects = dataObjects();
     await runAsOne([
-      ...objects.map((name) => `DROP TABLE IF EXISTS ${copyOf(name)}`),
+      ...objects.map((name) => sql`DROP TABLE IF EXISTS ${sqlName(copyOf(name))}`),
       ...objects.map((name) => SQLSchema.getCreateQuery(name, copyOf(name))),
     ]);
   }
@@ -153,7 +154,7 @@ export class SyncRun {
   /** Reads the describes of the last configuration sync, unless this run has already downloaded new ones. */
   async readDescribes(): Promise<void> {
     if (this.describes.size > 0) return;
-    const rows = await execQuery<{ DescribeResult: string }>({ query: "SELECT DescribeResult FROM ObjectDescribe" });
+    const rows = await execQuery<{ DescribeResult: string }>({ query: sql`SELECT DescribeResult FROM ObjectDescribe` });
     for (const { DescribeResult } of rows) {
       this.learn(KLOR.toObject<ObjectDescribe>(DescribeResult));
     }

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
+import { Sql, sql } from "#lib/utils/sql";
 import "#lib/framework";
 import { KLOR } from "#lib/utils";
 import { Client, Module } from "#modules/com.tarvonel.client.native.laptop/src/module";
@@ -47,7 +48,7 @@ describe("a command", () => {
   it("travels in pages of 100,000 characters, wherever the cuts fall", () => {
     const fits = "x".repeat(100_000 - '{"SQL":"","SQLArray":[],"RollBack":false}'.length);
     const emojiOnTheEdge = `${fits.slice(1)}🔧`;
-    for (const query of [fits, emojiOnTheEdge]) Facade.createSQLRequest().execute({ query });
+    for (const query of [fits, emojiOnTheEdge]) Facade.createSQLRequest().execute({ query: new Sql(query) });
     expect(container.commands.map(({ TotalPages, parameters }) => [TotalPages, parameters])).toEqual([
       [1, { SQL: fits, SQLArray: [], RollBack: false }],
       [2, { SQL: emojiOnTheEdge, SQLArray: [], RollBack: false }],
@@ -111,8 +112,8 @@ it("sends the log lines that were written before there was a client", () => {
 
 describe("a reply", () => {
   it("reaches who asked for it, in as many pages and in whatever order it comes", async () => {
-    const first = Facade.createSQLRequest().execute({ query: "SELECT 1 AS n" });
-    const second = Facade.createSQLRequest().execute({ query: "SELECT 2 AS n" });
+    const first = Facade.createSQLRequest().execute({ query: sql`SELECT 1 AS n` });
+    const second = Facade.createSQLRequest().execute({ query: sql`SELECT 2 AS n` });
     const [one, two] = container.commands;
     reply(two!, { Result: '[{"n":"\ud83d', CurrentPage: 1, TotalPages: 2 });
     reply(one!, { Result: '[{"n":1}]' });

@@ -2,6 +2,7 @@ import { resolve } from "node:path";
 import { build, type Rolldown } from "vite";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { Stage } from "#container/testing/stage";
+import type { Sql } from "#lib/utils/sql";
 
 declare global {
   /** The command client, as the page under test has loaded it. */
@@ -32,12 +33,12 @@ async function buildClient(): Promise<string> {
 
 it("carries long texts there and back as they are", async () => {
   const isSame = await stage.page.evaluate(async () => {
-    const sql = (query: string, ...queryBinds: string[]) =>
-      commandClient.Facade.createSQLRequest().execute({ query, queryBinds });
+    const { Facade, sql } = commandClient;
+    const run = (query: Sql, ...queryBinds: string[]) => Facade.createSQLRequest().execute({ query, queryBinds });
     const text = "🔧'\n\\".repeat(50_000);
-    await sql("CREATE TABLE Note (Text)");
-    await sql("INSERT INTO Note VALUES (?)", text);
-    const { data } = await sql("SELECT Text FROM Note");
+    await run(sql`CREATE TABLE Note (Text)`);
+    await run(sql`INSERT INTO Note VALUES (?)`, text);
+    const { data } = await run(sql`SELECT Text FROM Note`);
     return data.length === 1 && data[0]?.["Text"] === text;
   });
   expect(isSame).toBe(true);
@@ -45,9 +46,11 @@ it("carries long texts there and back as they are", async () => {
 
 it("writes nothing where somebody has written since", async () => {
   const outcome = await stage.page.evaluate(async () => {
-    const run = (...queryArray: string[]) => commandClient.Facade.createSQLRequest().execute({ queryArray });
-    await run("CREATE TABLE Part (Id)", "INSERT INTO Part VALUES (1)");
-    const late = commandClient.Facade.createSQLRequest().execute({ queryArray: ["DELETE FROM Part"], writesBefore: 0 });
+    const { Facade, sql } = commandClient;
+    const run = (queryArray: Sql[], writesBefore?: number) =>
+      Facade.createSQLRequest().execute({ queryArray, writesBefore });
+    await run([sql`CREATE TABLE Part (Id)`, sql`INSERT INTO Part VALUES (1)`]);
+    const late = run([sql`DELETE FROM Part`], 0);
     return Promise.resolve(late).catch(String);
   });
   expect(outcome).toContain("Somebody has written since");
@@ -66,7 +69,7 @@ it("gives each answer to its own question, and a failure to who awaits it", asyn
     };
     await Promise.all([
       hear(createConnectivityRequest().execute({ delay: 500 })),
-      hear(createSQLRequest().execute({ query: "SELECT 1 AS n" })),
+      hear(createSQLRequest().execute({ query: commandClient.sql`SELECT 1 AS n` })),
       hear(createFileRequest().execute({ operation: "READ", file: "{DownloadDirectory}/missing" })),
     ]);
     return heard;
@@ -92,20 +95,20 @@ it("uncovers the screen that waits for a handler that fails, however the handler
       "a callback of the answer": () => {
         const request = ask();
         request.bind("REQUEST_COMPLETED", () => void heard.push("told"));
-        request.execute({ query: "SELECT 1" }).done(fail);
+        request.execute({ query: commandClient.sql`SELECT 1` }).done(fail);
       },
       "straight-line code": async () => {
-        await ask().execute({ query: "SELECT 1" });
+        await ask().execute({ query: commandClient.sql`SELECT 1` });
         fail();
       },
       "both at once, for one of two covers": async () => {
         covers = 2;
-        await ask().execute({ query: "SELECT 1" }).then(fail);
+        await ask().execute({ query: commandClient.sql`SELECT 1` }).then(fail);
       },
       "an object's handler": () => {
         const request = ask();
         request.bind("REQUEST_COMPLETED", fail, {});
-        request.execute({ query: "SELECT 1" });
+        request.execute({ query: commandClient.sql`SELECT 1` });
       },
     };
     for (const [name, go] of Object.entries(ways)) {

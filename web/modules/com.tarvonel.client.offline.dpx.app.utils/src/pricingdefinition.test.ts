@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { sqlName } from "#lib/utils/sql";
 import { type TableName, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { SaveRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/targetrecord";
 import { TestDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/device";
 import { SyncData, SystemData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { sqlName, type Values } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { Values } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { init, type PricingDefinition, type PricingEntry } from "./pricingdefinition.ts";
 
 const ORDER = "a0W000000000006EAA";
@@ -477,12 +478,15 @@ it("prices by the same books and contracts whichever read fails once", async () 
   }
 });
 
-it.each(["FROM PricebookEntry", "FROM Pricebook2", "FROM ZAVAZ__Service_Contract__c", "FROM Product2", "SELECT"])(
-  "gives no prices rather than wrong ones while the device fails at %s",
-  async (statement) => {
-    setStandardBooks();
-    servicePumps();
-    device.refused = statement;
-    expect(await load()).toBeUndefined();
-  },
-);
+it.each([
+  "FROM `PricebookEntry`",
+  "FROM `Pricebook2`",
+  "FROM `ZAVAZ__Service_Contract__c`",
+  "FROM `Product2`",
+  "SELECT",
+])("gives no prices rather than wrong ones while the device fails at %s", async (statement) => {
+  setStandardBooks();
+  servicePumps();
+  device.refused = statement;
+  expect(await load()).toBeUndefined();
+});

@@ -1,6 +1,8 @@
 /** Reads and stores output documents: package "com.tarvonel.client.offline.sal.model.dpxopdocdeliveryutils". */
+
 import { BaseObject } from "#lib/api";
 import { KLOR, type Outcome } from "#lib/utils";
+import { Sql } from "#lib/utils/sql";
 import type {
   CapturedSignature,
   DocumentData,
@@ -84,14 +86,14 @@ export class DocumentUtils extends BaseObject {
     context?: unknown,
   ): void {
     const tell = (rows: SqlRow[]) => callback.call(context, type, rows, columns);
-    execQuery({ query })
+    execQuery({ query: new Sql(query) })
       .done(tell)
       .fail(() => tell([]));
   }
 
   /** Runs a query that finds a template's picture, and returns the picture's address. */
   submitQuery({ Query }: { Query: string }, callback?: Callback<string | undefined>): Outcome<string | undefined> {
-    return answer(findImage(Query), callback);
+    return answer(findImage(new Sql(Query)), callback);
   }
 
   getDownloadsPath(callback?: Callback<string | null>): Outcome<string | null> {

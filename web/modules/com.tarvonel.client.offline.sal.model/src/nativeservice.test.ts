@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
+import { Sql, sql } from "#lib/utils/sql";
 import "#lib/framework";
 import { AbstractApplication, type EventDispatcher } from "#lib/api";
 import { KLOR } from "#lib/utils";
@@ -43,8 +44,8 @@ describe("a request", () => {
   it("tells its outcome to handlers and to who awaits it, whatever order the answers come in", async () => {
     const request = Facade.createSQLRequest();
     const heard = heardFrom(request);
-    const first = request.execute({ query: "SELECT 1 AS n" });
-    const second = request.execute({ query: "SELECT 2 AS n" });
+    const first = request.execute({ query: sql`SELECT 1 AS n` });
+    const second = request.execute({ query: sql`SELECT 2 AS n` });
     answer({ success: true, data: '[{"n":2}]' }, Client.sent[1]);
     answer({ success: "false", data: "no such table" }, Client.sent[0]);
 
@@ -86,7 +87,7 @@ describe("a request", () => {
 describe("an SQL request", () => {
   it("puts names in as they stand and values as values", () => {
     Facade.createSQLRequest().execute({
-      query: "SELECT '?' FROM {{table}} WHERE Name = ? AND Id IN (?) {{nothing}}",
+      query: sql`SELECT '?' FROM {{table}} WHERE Name = ? AND Id IN (?) {{nothing}}`,
       queryParams: { table: "Account", nothing: null },
       queryBinds: ["O'Neill {{table}}?", ["1", "2"]],
     });
@@ -102,7 +103,7 @@ describe("an SQL request", () => {
   ])("reads %s", (_, query, data, read) => {
     const request = Facade.createSQLRequest();
     const heard = heardFrom(request);
-    request.execute({ query });
+    request.execute({ query: new Sql(query) });
     answer({ success: true, data });
     expect(heard).toEqual([["REQUEST_COMPLETED", read]]);
   });
@@ -117,7 +118,7 @@ describe("an SQL request", () => {
     request.bind("REQUEST_COMPLETED", () => {
       throw new Error("no such field");
     });
-    for (const query of ["SELECT 1", "SELECT 2"]) request.execute({ query });
+    for (const query of [sql`SELECT 1`, sql`SELECT 2`]) request.execute({ query });
     answer({ success: true, data: "[]" });
     vi.runAllTimers();
     expect([view.unblockApplication, view.done].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);

@@ -1,6 +1,7 @@
 import Sqlite from "better-sqlite3-multiple-ciphers";
 import { beforeEach, describe, expect, it } from "vitest";
 import { toServersTimeOfDay } from "#lib/datetimeutils/time-of-day";
+import type { Sql } from "#lib/utils/sql";
 import "#lib/framework";
 import { KLOR } from "#lib/utils";
 import { SQLSchema, toStoredValues } from "./sqlschema.ts";
@@ -16,8 +17,8 @@ const ORDER = {
 };
 
 let database: Sqlite.Database;
-const run = (statement: string) => database.exec(statement);
-const read = (statement: string) => database.prepare(statement).all();
+const run = (statement: Sql | string) => database.exec(String(statement));
+const read = (statement: Sql | string) => database.prepare(String(statement)).all();
 
 beforeEach(() => {
   KLOR.OrgNamespace = "ACME";

@@ -2,7 +2,7 @@
  * Every table of the local database: its columns, its indexes, and what a sync may do with it. All code that creates,
  * fills or reads tables relies on it. A row's type follows from the table's name:
  *
- *     const waiting: Row<"ClientSyncLog">[] = await execQuery({ query: "SELECT * FROM ClientSyncLog" });
+ *     const waiting: Row<"ClientSyncLog">[] = await execQuery({ query: sql`SELECT * FROM ClientSyncLog` });
  *
  * Names that begin with `ZAVAZ__` take the org's own namespace at run time. These files hold plain data, so that
  * programs outside the web view can read them too.

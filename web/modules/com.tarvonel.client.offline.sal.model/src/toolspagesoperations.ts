@@ -1,5 +1,7 @@
 /** Operations for the tools: package "com.tarvonel.client.offline.sal.model.toolspages.operations". */
+
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { READ_TEXT } from "./dpxopdocdeliveryutils/document-drafts.ts";
 import { IS_UNBOUND } from "./dpxopdocdeliveryutils/signatures.ts";
@@ -13,17 +15,16 @@ import { UNSENT_IDS_OF_APPLICATION } from "./utils/sync-data/unsent-work.ts";
 export class UpdateConflict extends Operation<"TOOLSPAGES.UPDATE_CONFLICT"> {
   protected override async perform({ action, record }: Ask<"TOOLSPAGES.UPDATE_CONFLICT">): Promise<boolean | null> {
     // a sync may have raised another question about the record while the technician was deciding
-    const isMeant = "WHERE CAST(local_id AS TEXT) = ? AND Id = ? AND error_type IS coalesce(?, error_type)";
-    const ids = [String(record.local_id), record.Id, record.error_type ?? null];
+    const { local_id, Id, error_type } = record;
+    const isMeant = sql`CAST(local_id AS TEXT) = ${String(local_id)} AND Id = ${Id}
+      AND error_type IS coalesce(${error_type}, error_type)`;
     try {
-      if (await isOnItsWay(record.Id)) return null; // the server is already getting an earlier decision
+      if (await isOnItsWay(Id)) return null; // the server is already getting an earlier decision
       await execQuery({
-        query: `UPDATE ClientSyncConflict SET override_flag = ? ${isMeant}`,
-        queryBinds: [action, ...ids],
+        query: sql`UPDATE ClientSyncConflict SET override_flag = ${action} WHERE ${isMeant}`,
       });
       // a sync may have removed the conflict in the meantime
-      const query = `SELECT Id FROM ClientSyncConflict ${isMeant}`;
-      return (await execQuery({ query, queryBinds: ids })).length > 0 || null;
+      return (await execQuery({ query: sql`SELECT Id FROM ClientSyncConflict WHERE ${isMeant}` })).length > 0 || null;
     } catch {
       return false;
     }
@@ -40,8 +41,8 @@ async function isOnItsWay(Id: string): Promise<boolean> {
 export class GetOutputDocsCount extends Operation<"TOOLSPAGES.GET_OUTPUT_DOCS_COUNT"> {
   protected override async perform(): Promise<number> {
     const query = KLOR.getClient().isLaptop()
-      ? "SELECT Id FROM SFAttachments WHERE Id LIKE 'local\\_%' ESCAPE '\\'"
-      : "SELECT Id FROM QuillsheetHTML";
+      ? sql`SELECT Id FROM SFAttachments WHERE Id LIKE 'local\\_%' ESCAPE '\\'`
+      : sql`SELECT Id FROM QuillsheetHTML`;
     try {
       return (await execQuery({ query })).length;
     } catch {
@@ -54,15 +55,16 @@ export class GetOutputDocsCount extends Operation<"TOOLSPAGES.GET_OUTPUT_DOCS_CO
  * Selects unsent work that isn't among the logged changes: documents that have been signed or finished but that the
  * server doesn't have yet, and unsaved input. A document that was only open when the device went off doesn't count.
  */
-const OTHER_WORK = `SELECT record_id FROM QuillsheetHTML
+const OTHER_WORK = sql`SELECT record_id FROM QuillsheetHTML
   UNION SELECT record_id FROM QuillsheetSignature WHERE ${IS_UNBOUND}
-  UNION SELECT key FROM ClientCache WHERE key LIKE '${DRAFT}%' AND key NOT LIKE '${DRAFT}${READ_TEXT}%'`;
+  UNION SELECT key FROM ClientCache WHERE key LIKE ${`${DRAFT}%`}
+    AND key NOT LIKE ${`${DRAFT}${READ_TEXT}%`}`;
 
 /** Counts the records with work that the server doesn't have yet. */
 export class CountUnsentRecords extends Operation<"TOOLSPAGES.COUNT_UNSENT_RECORDS"> {
   protected override async perform(): Promise<number | null> {
     try {
-      return (await execQuery({ query: `${UNSENT_IDS_OF_APPLICATION} UNION ${OTHER_WORK}` })).length;
+      return (await execQuery({ query: sql`${UNSENT_IDS_OF_APPLICATION} UNION ${OTHER_WORK}` })).length;
     } catch {
       return null;
     }
@@ -73,7 +75,7 @@ export class CountUnsentRecords extends Operation<"TOOLSPAGES.COUNT_UNSENT_RECOR
 export class AllowApiAccess extends Operation<"TOOLSPAGES.ALLOW_API_ACCESS"> {
   protected override async perform(): Promise<unknown> {
     if (!KLOR.getClient().isLaptop()) return false;
-    const query = "SELECT value AS api_key FROM MobileDeviceSettings WHERE setting_id = 'Allow API Access'";
+    const query = sql`SELECT value AS api_key FROM MobileDeviceSettings WHERE setting_id = 'Allow API Access'`;
     try {
       const [setting] = await execQuery<{ api_key: unknown }>({ query });
       return setting ? setting.api_key : false;

@@ -27,7 +27,10 @@ export type SyncType =
 /** Names of steps. An empty name is skipped. */
 export type StepGroup = string[];
 
-/** What all steps of a run share, by key. */
+/**
+ * What all steps of a run share, by key. A step that needs another key adds it to this interface, beside the code that uses it.
+ * Offices' modules, which are plain scripts, share whatever they like.
+ */
 export interface RunState {
   SYNC_START_TIME?: string;
   USER_INFO?: UserInfo;
@@ -59,7 +62,8 @@ export interface RunState {
   UPLOADS?: Set<Promise<void>>;
   /** Another run is waiting, so this one begins no further downloads. */
   MAKES_WAY?: boolean;
-  [key: string]: unknown;
+  /** How the run has ended, in the technician's language. */
+  [status: `SYNC_STATUS.${string}`]: string | undefined;
 }
 
 export interface SharesRunState {

@@ -3,7 +3,7 @@
  * can be saved.
  */
 
-import type { Sql } from "#lib/utils/sql-literal";
+import type { Sql } from "#lib/utils/sql";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { DRAFT, keysOfDrafts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";

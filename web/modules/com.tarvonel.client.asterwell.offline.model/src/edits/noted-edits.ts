@@ -1,5 +1,5 @@
 /** What an explorer with its own database notes about an edit for the next sync. */
-import type { Sql } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
@@ -65,8 +65,9 @@ export function notingReferences({ objectName, values, fields }: Planned): Sql[]
 /** The ids of new records that the explorer's records refer to, but that only Ferrodesk has. */
 export async function foreignIds(): Promise<string[]> {
   const tables = ["Product2", ...(["ACCOUNT", "LOCATION", "SUBLOCATION", "IB"] as const).map(objectOf)];
-  const own = tables.map((table) => `SELECT Id FROM ${table}`).join(" UNION ALL ");
-  const query = `SELECT local_id FROM SyncDependentLog WHERE local_id NOT IN (${own}) ORDER BY rowid`;
+  const own = tables.map((table) => sql`SELECT Id FROM ${sqlName(table)}`);
+  const isForeign = sql`local_id NOT IN (${joined(own, " UNION ALL ")})`;
+  const query = sql`SELECT local_id FROM SyncDependentLog WHERE ${isForeign} ORDER BY rowid`;
   const rows = await execQuery<{ local_id: string }>({ query });
   return rows.map((row) => row.local_id);
 }

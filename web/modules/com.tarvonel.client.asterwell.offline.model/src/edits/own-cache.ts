@@ -2,8 +2,9 @@
  * What an explorer with its own database remembers besides records and their changes, in the table `ClientCache`. Drafts and
  * moved machines are kept there, too: see `draft.ts` and `moved-machines.ts` of the database layer.
  */
+
 import type { Outcome } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 
@@ -43,10 +44,10 @@ export async function readCached(key: keyof Cached): Promise<string | undefined>
 
 /** The values of all records for one key. */
 export function readCachedOfRecords(key: keyof CachedOfRecord): Outcome<{ Key: string; Value: string }[]> {
-  return execQuery({ query: `SELECT Key, Value FROM ClientCache WHERE Key LIKE '${key}%'` });
+  return execQuery({ query: sql`SELECT Key, Value FROM ClientCache WHERE Key LIKE ${`${key}%`}` });
 }
 
 /** The statement that stores a value, and replaces an earlier one. */
 export function caching(key: keyof Cached | `${keyof CachedOfRecord}${string}`, value: string): Sql {
-  return `INSERT OR REPLACE INTO ClientCache (\`Key\`, \`Value\`) VALUES (${sqlLiteral([key, value])})`;
+  return sql`INSERT OR REPLACE INTO ClientCache (Key, Value) VALUES (${[key, value]})`;
 }

@@ -1,9 +1,9 @@
 /** The change log of a stand-alone explorer: which records its next sync has to send. */
 
-import { packageName } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql } from "#lib/utils/sql";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { explorerTables, RowOf } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { baseOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/former-forms";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import {
   deleteFrom,
@@ -13,6 +13,7 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { Edit } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
+import { columnOf, type NodeType, objectOf, tableOf } from "../records.ts";
 import { readCached } from "./own-cache.ts";
 
 export type LoggedRecord = RowOf<(typeof explorerTables)["ClientSyncLog"]["columns"]>;
@@ -38,7 +39,7 @@ export function addingEntry(table: LogTable, Id: string, ObjectName: string, mor
 /** The existing entries of these records. */
 export function readEntries(recordIds: readonly string[]): PromiseLike<LoggedRecord[]> {
   const rows = ["ClientSyncLog", "ClientSyncLogTransient"].map((table) => selectFrom<string>(table, { Id: recordIds }));
-  return execQuery<LoggedRecord>({ query: rows.join(" UNION ALL ") });
+  return execQuery<LoggedRecord>({ query: joined(rows, " UNION ALL ") });
 }
 
 /**
@@ -46,10 +47,7 @@ export function readEntries(recordIds: readonly string[]): PromiseLike<LoggedRec
  * the whole record counts as changed.
  */
 export function baseIn({ Fields }: Pick<LoggedRecord, "Fields">): FieldValues | undefined {
-  if (!Fields) return undefined;
-  const base: FieldValues | string[] = JSON.parse(Fields);
-  // earlier versions stored only the names of the fields
-  return Array.isArray(base) ? Object.fromEntries(base.map((name) => [name, null])) : base;
+  return Fields ? baseOf(JSON.parse(Fields)) : undefined;
 }
 
 export function logged(base?: FieldValues): { Fields: string } {
@@ -84,19 +82,19 @@ export function openingDecision(recordIds: readonly string[]): Sql {
 
 /** Marks the entries of all records below an incomplete one, since they have to wait for it, and unmarks all others. */
 export function markingPending(): Sql {
-  const [machines, places, parts] = ["Installed_Product__c", "Site__c", "Sub_Location__c"].map(packageName);
-  const [parent, site, part, location] = ["Parent__c", "Site__c", "Sub_Location__c", "Location__c"].map(packageName);
-  const isEmpty = (column?: string) => `COALESCE(record.${column}, '') = ''`;
-  const below = (table: string | undefined, column: string | undefined, condition = "1 = 1") =>
-    `SELECT record.Id FROM waiting JOIN ${table} AS record ON record.${column} = waiting.Id WHERE ${condition}`;
-  return `WITH RECURSIVE waiting(Id) AS (
+  const nodeTypes = ["IB", "LOCATION", "SUBLOCATION"] as const;
+  const isEmpty = (field: string) => sql`COALESCE(record.${columnOf(field)}, '') = ''`;
+  const below = (nodeType: NodeType, field: string, condition = sql`1 = 1`) =>
+    sql`SELECT record.Id FROM waiting JOIN ${tableOf(nodeType)} AS record ON record.${columnOf(field)} = waiting.Id
+      WHERE ${condition}`;
+  return sql`WITH RECURSIVE waiting(Id) AS (
       SELECT Id FROM ClientSyncLogTransient
-      UNION ${below(machines, parent)}
-      UNION ${below(machines, part, isEmpty(parent))}
-      UNION ${below(machines, site, `${isEmpty(parent)} AND ${isEmpty(part)}`)}
-      UNION ${below(parts, location)})
+      UNION ${below("IB", "Parent__c")}
+      UNION ${below("IB", "Sub_Location__c", isEmpty("Parent__c"))}
+      UNION ${below("IB", "Site__c", sql`${isEmpty("Parent__c")} AND ${isEmpty("Sub_Location__c")}`)}
+      UNION ${below("SUBLOCATION", "Location__c")})
     UPDATE ClientSyncLog SET Pending = CASE WHEN Id IN waiting THEN 'true' ELSE '' END
-    WHERE ObjectName IN ('${machines}', '${places}', '${parts}')`;
+    WHERE ObjectName IN (${nodeTypes.map(objectOf)})`;
 }
 
 /** Gives each change a different time, so that an upload can tell whether a record has changed since it was sent. */

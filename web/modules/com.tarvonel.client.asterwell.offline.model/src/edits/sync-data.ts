@@ -1,6 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { createQueue, Deferred, KLOR, type Outcome } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { nameStatement } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/reading/record-names";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
@@ -11,7 +11,6 @@ import {
   insertIfNotUpdated,
   insertInto,
   selectFrom,
-  update,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Change, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { changeInFerrodesk, updateOf } from "../ferrodesk.ts";
@@ -64,7 +63,7 @@ export class SyncData extends BaseObject {
 
   /** The office may have stopped requiring the value that a record waits for. The next sync can then send the record. */
   static async reviewIncomplete(): Promise<void> {
-    const waiting = await readRows<LoggedRecord>("SELECT * FROM ClientSyncLogTransient");
+    const waiting = await readRows<LoggedRecord>(sql`SELECT * FROM ClientSyncLogTransient`);
     for (const [objectName, entries] of groupsOf(waiting, ({ ObjectName }) => ObjectName)) {
       const stored = await readRows(selectFrom<string>(objectName, { Id: entries.map(({ Id }) => Id) }));
       const review = stored.map((row) => ({ objectName, operation: "update" as const, values: { Id: row.Id } }));
@@ -77,7 +76,8 @@ export class SyncData extends BaseObject {
 
   /** Returns a row if the record lacks a required value. */
   static getSyncLogTransient(recordId: string): Outcome<{ Id: string }[]> {
-    const query = selectFrom("ClientSyncLogTransient", { Id: changeLog().allIdsOf(recordId) }).replace("*", "Id");
+    const ids = changeLog().allIdsOf(recordId);
+    const query = sql`SELECT Id FROM ClientSyncLogTransient WHERE Id IN (${ids})`;
     return execQuery<{ Id: string }>({ query });
   }
 }
@@ -138,7 +138,7 @@ async function writeWithApplication(planned: readonly Planned[], alongside: () =
 }
 
 /** Notes whether others have changed the same fields since the page was read, as the application's own pages do. */
-function notingDispute({ objectName, operation, values: { Id, ...values }, fields, asRead: known }: Planned): string[] {
+function notingDispute({ objectName, operation, values: { Id, ...values }, fields, asRead: known }: Planned): Sql[] {
   if (operation !== "update" || fields.length === 0 || !known) return [];
   return changeLog().notingDispute({ Id: currentIdOf(Id), objectName, values, known });
 }
@@ -165,11 +165,12 @@ function rowStatements({ objectName, operation, values, fields, before, isStored
   if (operation === "insert") return [insertInto<string>(objectName, row), ...naming];
   if (fields.length === 0) return [];
   // the record may be stored under both of its ids, or a sync may have removed it
-  const updating = update<string>(objectName, row, { Id }).replace("UPDATE", "UPDATE OR REPLACE");
+  const assignments = Object.entries(row).map(([column, value]) => sql`${sqlName(column)} = ${value}`);
+  const updating = sql`UPDATE OR REPLACE ${sqlName(objectName)} SET ${assignments} WHERE Id IN (${Id})`;
   return [updating, insertIfNotUpdated<string>(objectName, { ...withServerIds(before ?? {}), ...row }), ...naming];
 }
 
-function incompleteEntry({ objectName, values, isComplete }: Planned): string[] {
+function incompleteEntry({ objectName, values, isComplete }: Planned): Sql[] {
   const ids = changeLog().allIdsOf(values.Id);
   const removal = deleteFrom("ClientSyncLogTransient", { Id: ids });
   return isComplete ? [removal] : [removal, addingEntry("ClientSyncLogTransient", ids[0]!, objectName)];

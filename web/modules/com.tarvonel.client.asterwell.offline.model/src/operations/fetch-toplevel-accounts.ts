@@ -1,6 +1,7 @@
-import { KLOR, packageName } from "#lib/utils";
+import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import type { StoredRecord } from "../records.ts";
+import { columnOf, type StoredRecord, tableOf } from "../records.ts";
 import { readCustomers } from "../tree/customers.ts";
 import { makeRoomForHiddenFields, readTree } from "../tree/hidden-fields.ts";
 
@@ -8,11 +9,11 @@ import { makeRoomForHiddenFields, readTree } from "../tree/hidden-fields.ts";
 export class FetchToplevelAccounts extends Operation<"ASTERWELL.FETCH_TOPLEVEL_ACCOUNTS"> {
   protected override async perform(): Promise<StoredRecord[]> {
     await makeRoomForHiddenFields(); // the tree is read after the customers, and needs these columns
-    const [machines, topLevel] = [packageName("Installed_Product__c"), packageName("Top_Level__c")];
-    const owners = `SELECT ${packageName("Company__c")} AS id FROM ${machines} WHERE COALESCE(${topLevel}, '') = ''
-      UNION SELECT ${packageName("Account__c")} FROM ${packageName("Site__c")}`;
+    const isTopmost = sql`COALESCE(${columnOf("Top_Level__c")}, '') = ''`;
+    const owners = sql`SELECT ${columnOf("Company__c")} AS id FROM ${tableOf("IB")} WHERE ${isTopmost}
+      UNION SELECT ${columnOf("Account__c")} FROM ${tableOf("LOCATION")}`;
     const ids = (await readTree<{ id: string }>(owners)).map(({ id }) => id);
-    return readCustomers(ids, "Id, Name");
+    return readCustomers(ids, sql`Id, Name`);
   }
 }
 

@@ -1,9 +1,9 @@
 import { KLOR, packageName } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
-import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { dataApi, type Failure, Http, RequestFailed } from "../org/http.ts";
 import { columnsOf, holdsText, shownValues } from "../org/org-list.ts";
 import { placesAround } from "../org/places-around.ts";
@@ -63,7 +63,8 @@ async function conditionsOf({ locationIds = [], ...find }: OnlineFind, above: st
 async function markStored(rows: FoundOnline["data"]): Promise<void> {
   const table = packageName("Installed_Product__c");
   if ((await storedAmong([table])).length === 0) return;
-  const query = selectFrom<string>(table, { Id: rows.map((row) => String(row["Id"])) }).replace("*", "Id");
+  const ids = rows.map((row) => String(row["Id"]));
+  const query = sql`SELECT Id FROM ${sqlName(table)} WHERE Id IN (${ids})`;
   const stored = new Set((await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id));
   for (const row of rows) if (stored.has(String(row["Id"]))) row.availableInDB = true;
 }

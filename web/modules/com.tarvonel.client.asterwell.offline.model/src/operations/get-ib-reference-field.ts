@@ -1,7 +1,6 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql, sqlName } from "#lib/utils/sql";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { readRows } from "../read-rows.ts";
 import type { Values } from "../requests.ts";
 
@@ -11,8 +10,9 @@ type Name = "ASTERWELL.FETCH_VALUES";
 export class GetIBReferenceField extends Operation<Name> {
   protected override async perform({ kIds, kConfigDict }: Ask<Name>): Promise<Answer<Name>> {
     const { fieldName, fKeyNameField = "Name", relatedObjectName = "" } = kConfigDict;
-    const query = `SELECT ${sqlName(fKeyNameField)}, Id FROM ${sqlName(relatedObjectName)} WHERE Id IN (${sqlLiteral(kIds)})`;
-    const rows = await readRows<Values>(query);
+    const rows = await readRows<Values>(
+      sql`SELECT ${sqlName(fKeyNameField)}, Id FROM ${sqlName(relatedObjectName)} WHERE Id IN (${kIds})`,
+    );
     return { rField: fieldName, rData: Object.fromEntries(rows.map((row) => [row["Id"], row])) };
   }
 }

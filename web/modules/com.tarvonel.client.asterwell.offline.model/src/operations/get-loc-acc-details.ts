@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql } from "#lib/utils/sql";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { readRows } from "../read-rows.ts";
-import { type NodeType, objectOf } from "../records.ts";
+import { type NodeType, tableOf } from "../records.ts";
 
 type Name = "ASTERWELL.GET_LOC_ACC_DETAILS";
 
@@ -18,9 +18,7 @@ export class GetLocAccDetails extends Operation<Name> {
 }
 
 function readNames(nodeType: NodeType, ids: string[]) {
-  return readRows<{ Id: string; Name: string }>(
-    `SELECT Id, Name FROM ${objectOf(nodeType)} WHERE Id IN (${sqlLiteral(ids)})`,
-  );
+  return readRows<{ Id: string; Name: string }>(sql`SELECT Id, Name FROM ${tableOf(nodeType)} WHERE Id IN (${ids})`);
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations").Class("GetLocAccDetails", GetLocAccDetails);

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { readRows } from "../read-rows.ts";
 import { objectOf } from "../records.ts";
 
@@ -11,7 +11,7 @@ export class GetLocations extends Operation<Name> {
   protected override async perform({ fields }: Ask<Name>): Promise<Answer<Name>> {
     const rows = (["LOCATION", "SUBLOCATION"] as const).map(objectOf).map(async (objectName) => {
       const columns = (fields ? (fields[objectName] ?? []) : ["Id"]).map(sqlName);
-      const query = `SELECT ${columns} FROM ${sqlName(objectName)}`;
+      const query = sql`SELECT ${columns} FROM ${sqlName(objectName)}`;
       return [objectName, await readRows(query)] as const;
     });
     return Object.fromEntries(await Promise.all(rows));

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import {
   type LayoutDescribe,
@@ -37,7 +38,7 @@ export class GetPageLayout extends Operation<Name> {
 }
 
 async function readDescribes<Describe>(table: string, column: string, objectName: string): Promise<Describe[]> {
-  const query = `${selectFrom<string>(table, { object_name: objectName })} ORDER BY rowid`;
+  const query = sql`${selectFrom<string>(table, { object_name: objectName })} ORDER BY rowid`;
   const rows = await readOrRetry<Record<string, string>>({ query });
   return rows.flatMap((row) => KLOR.toObject<Describe | undefined>(row[column]!) ?? []);
 }

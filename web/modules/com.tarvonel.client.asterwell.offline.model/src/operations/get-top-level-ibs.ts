@@ -1,4 +1,5 @@
 import { KLOR, packageName } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { readTemplates } from "../configuration/stored-configuration.ts";
@@ -27,7 +28,7 @@ export class GetTopLevelIBs extends Operation<Name> {
     const [accounts, templates, incomplete] = await Promise.all([
       readCustomers(owners),
       templatesOf(ibs),
-      readRows("SELECT Id FROM ClientSyncLogTransient"),
+      readRows(sql`SELECT Id FROM ClientSyncLogTransient`),
     ]);
     return { ibs, accounts, locations, sublocations, templates, transients: incomplete.map(({ Id }) => Id) };
   }

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { joined, sql, sqlName } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { readOrRetry, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -8,12 +9,12 @@ import type { SyncConflict } from "../requests.ts";
 /** Lists the changes that the org has refused or that collide with somebody else's, with the device's records. */
 export class GetSyncConflicts extends Operation<"ASTERWELL.GET_SYNC_CONFLICTS"> {
   protected override async perform(): Promise<SyncConflict[]> {
-    const [waiting, incomplete] = ["ClientSyncLog", "ClientSyncLogTransient"].map(
-      (log) => `SELECT Id, Operation, LastModifiedDate, Pending FROM ${log}`,
+    const changes = ["ClientSyncLog", "ClientSyncLogTransient"].map(
+      (log) => sql`SELECT Id, Operation, LastModifiedDate, Pending FROM ${sqlName(log)}`,
     );
     const conflicts = await readOrRetry<Omit<SyncConflict, "record">>({
-      query: `SELECT conflict.*, Operation, LastModifiedDate, Pending FROM ClientSyncConflict AS conflict
-        LEFT JOIN (${waiting} UNION ALL ${incomplete}) AS change ON change.Id = conflict.Id ORDER BY conflict.rowid`,
+      query: sql`SELECT conflict.*, Operation, LastModifiedDate, Pending FROM ClientSyncConflict AS conflict
+        LEFT JOIN (${joined(changes, " UNION ALL ")}) AS change ON change.Id = conflict.Id ORDER BY conflict.rowid`,
     });
     const objects = [...new Set(conflicts.map(({ ObjectName }) => ObjectName))];
     const records = await Promise.all(

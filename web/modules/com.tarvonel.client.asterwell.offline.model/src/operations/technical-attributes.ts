@@ -1,7 +1,8 @@
 /** Measurements of a machine. They start from a template for its product, and their history has one entry a day. */
+
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, packageName } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/date-words";
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -12,7 +13,7 @@ import { newIdFor } from "../edits/new-ids.ts";
 import type { Edit } from "../edits/planned-edit.ts";
 import { SyncData } from "../edits/sync-data.ts";
 import { readRows } from "../read-rows.ts";
-import { ATTRIBUTE_OBJECTS, objectOf, type StoredRecord } from "../records.ts";
+import { ATTRIBUTE_OBJECTS, columnOf, type StoredRecord, tableOf } from "../records.ts";
 import type { AttributeIds, Values } from "../requests.ts";
 
 type Find = "ASTERWELL.FIND_TA_TEMPLATE_FOR_SELECTD_IB";
@@ -31,7 +32,7 @@ export class FindTechnicalAttributeTemplateForIB extends Operation<Find> {
     const [instances, history] = await Promise.all([
       read(selectFrom<string>(packageName(INSTANCE), ofMachine)),
       // entries that the org hasn't received yet have no time, and so come last
-      read(`${selectFrom<string>(packageName(HISTORY), ofMachine)} ORDER BY LastModifiedDate DESC`),
+      read(sql`${selectFrom<string>(packageName(HISTORY), ofMachine)} ORDER BY LastModifiedDate DESC`),
     ]);
     if (instances.length === 0) return findTemplates(machine);
     return { IbAttributesTemplateInstance: await filledFirst(instances), IbAttributesHistory: history };
@@ -58,8 +59,8 @@ async function filledFirst(instances: StoredRecord[]): Promise<StoredRecord[]> {
 }
 
 async function findTemplates(machine: string[]): Promise<StoredRecord[]> {
-  const [product] = await read(`SELECT * FROM Product2 WHERE Id IN
-    (SELECT ${packageName("Product__c")} FROM ${objectOf("IB")} WHERE Id IN (${sqlLiteral(machine)}))`);
+  const [product] = await read(sql`SELECT * FROM Product2 WHERE Id IN
+    (SELECT ${columnOf("Product__c")} FROM ${tableOf("IB")} WHERE Id IN (${machine}))`);
   const levels = {
     SM_Product__c: product?.Id,
     SM_Product_Line__c: product?.[packageName("Product_Line__c")],
@@ -67,15 +68,15 @@ async function findTemplates(machine: string[]): Promise<StoredRecord[]> {
   };
   for (const [column, value] of Object.entries(levels)) {
     if (!value) continue;
-    const templates = await read(`SELECT * FROM ${packageName("SM_Attributes_Template__c")} WHERE Id IN
-      (SELECT ${packageName("SM_Attribute_Template_Id__c")} FROM ${packageName("SM_Product_Attributes__c")}
-        WHERE ${packageName(column)} = ${sqlLiteral(value)})`);
+    const templates = await read(sql`SELECT * FROM ${sqlName(packageName("SM_Attributes_Template__c"))} WHERE Id IN
+      (SELECT ${columnOf("SM_Attribute_Template_Id__c")} FROM ${sqlName(packageName("SM_Product_Attributes__c"))}
+        WHERE ${columnOf(column)} = ${value})`);
     if (templates.length > 0) return templates;
   }
   return [];
 }
 
-function read(query: string): PromiseLike<StoredRecord[]> {
+function read(query: Sql): PromiseLike<StoredRecord[]> {
   return readOrRetry<StoredRecord>({ query });
 }
 

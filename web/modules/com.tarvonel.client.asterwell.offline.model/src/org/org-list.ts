@@ -1,7 +1,6 @@
 /** Records of the org as a list shows them. References are searched and shown by name. */
 
 import { NUMBER_TYPES } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { containing } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import type { FieldDescribes, Values } from "../requests.ts";
@@ -20,8 +19,8 @@ export function columnsOf(list: OrgList): string[] {
   return list.fields.flatMap((name) => columnOf(name, list) ?? []);
 }
 
-/** The condition for the text that is looked for. Empty if there is none. */
-export function holdsText(list: OrgList): Sql {
+/** The condition of the org's query for the text that is looked for. Empty if there is none. */
+export function holdsText(list: OrgList): string {
   const { text, searchFields = [] } = list;
   if (!text) return "";
   const texts = searchFields.filter((name) => canHoldText(name, list));

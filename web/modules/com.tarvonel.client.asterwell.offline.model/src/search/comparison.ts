@@ -1,5 +1,5 @@
 /** The comparisons of the office's filters and searches, in SQL. */
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql } from "#lib/utils/sql";
 import {
   isText,
   literally,
@@ -9,11 +9,10 @@ import {
 type Value = string | number;
 
 /**
- * The condition may be written as a label or a key: "Less Than", "lessthan", "lt". Returns an empty text if there is nothing to
- * compare.
+ * The condition may be written as a label or a key: "Less Than", "lessthan", "lt". Undefined if there is nothing to compare.
  */
-export function compare(condition: string | undefined, column: string, value: Value): Sql {
-  return COMPARISONS[nameOf(condition)]?.(column, value) ?? "";
+export function compare(condition: string | undefined, column: Sql, value: Value): Sql | undefined {
+  return COMPARISONS[nameOf(condition)]?.(column, value);
 }
 
 /** "<" and the like. Undefined for conditions that search within a text. */
@@ -52,46 +51,49 @@ const SIGNS: Record<string, Sign> = {
   greaterorequalto: ">=",
 };
 
-const COMPARISONS: Record<string, (column: string, value: Value) => string> = {
-  ...Object.fromEntries(Object.entries(SIGNS).map(([name, sign]) => [name, ordered(sign)])),
+const COMPARISONS: Record<string, (column: Sql, value: Value) => Sql | undefined> = {
   equals: isOneOf,
-  notequal: (column, value) => `NOT ${isOneOf(column, value)}`,
+  notequal: (column, value) => sql`NOT ${isOneOf(column, value)}`,
+  lessthan: ordered(sql`<`),
+  lessorequalto: ordered(sql`<=`),
+  greaterthan: ordered(sql`>`),
+  greaterorequalto: ordered(sql`>=`),
   startswith: (column, value) => matchesPattern(filled(column), `${literally(String(value))}%`),
   endswith: (column, value) => matchesPattern(filled(column), `%${literally(String(value))}`),
   contains,
   includes: contains,
-  doesnotcontain: (column, value) => `NOT ${contains(column, value)}`,
-  excludes: (column, value) => `NOT ${contains(column, value)}`,
-  isnull: (column) => `${filled(column)} = ''`,
-  isnotnull: (column) => `${filled(column)} <> ''`,
+  doesnotcontain: (column, value) => sql`NOT ${contains(column, value)}`,
+  excludes: (column, value) => sql`NOT ${contains(column, value)}`,
+  isnull: (column) => sql`${filled(column)} = ''`,
+  isnotnull: (column) => sql`${filled(column)} <> ''`,
 };
 
 /** A field without a value is stored as null or as an empty text. */
-function filled(column: string): string {
-  return `COALESCE(${column}, '')`;
+function filled(column: Sql): Sql {
+  return sql`COALESCE(${column}, '')`;
 }
 
 /** Numbers are stored as numbers or as texts, and a box that was never ticked may be empty. */
-function isOneOf(column: string, value: Value): Sql {
-  const stored = `${filled(column)} COLLATE NOCASE`;
+function isOneOf(column: Sql, value: Value): Sql {
+  const stored = sql`${filled(column)} COLLATE NOCASE`;
   const forms: Value[] = isNumber(value) ? [Number(value)] : [];
   if (String(value).toLowerCase() === "false") forms.push("");
-  const others = forms.map((form) => `${stored} = ${sqlLiteral(form)}`);
-  return `(${[isText(stored, String(value)), ...others].join(" OR ")})`;
+  const others = forms.map((form) => sql`${stored} = ${form}`);
+  return sql`(${joined([isText(stored, String(value)), ...others], " OR ")})`;
 }
 
-function contains(column: string, value: Value): string {
+function contains(column: Sql, value: Value): Sql {
   return matchesPattern(filled(column), `%${literally(String(value))}%`);
 }
 
 /** An empty value is neither less nor greater than anything. */
-function ordered(sign: Sign): (column: string, value: Value) => string {
+function ordered(sign: Sql): (column: Sql, value: Value) => Sql | undefined {
   return (column, value) => {
-    if (value === "") return "";
-    const stored = `NULLIF(${column}, '')`;
+    if (value === "") return undefined;
+    const stored = sql`NULLIF(${column}, '')`;
     return isNumber(value)
-      ? `CAST(${stored} AS REAL) ${sign} ${Number(value)}`
-      : `${stored} COLLATE NOCASE ${sign} ${sqlLiteral(String(value))}`;
+      ? sql`CAST(${stored} AS REAL) ${sign} ${Number(value)}`
+      : sql`${stored} COLLATE NOCASE ${sign} ${String(value)}`;
   };
 }
 

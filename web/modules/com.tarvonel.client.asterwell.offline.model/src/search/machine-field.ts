@@ -1,5 +1,5 @@
 /** Where the device stores the fields of a configured search: in the machine, or in a record that the machine refers to. */
-import type { Sql } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import type { FieldPath } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import type { SearchField } from "../configuration/explorer-configuration.ts";
@@ -43,6 +43,6 @@ export function typeOf({ displayType = "" }: SearchField): string {
 }
 
 /** A stand-alone explorer stores dates with times as the org writes them. */
-export function momentIn(column: string): Sql {
-  return `datetime(replace(${column}, '+0000', ''))`;
+export function momentIn(column: Sql): Sql {
+  return sql`datetime(replace(${column}, '+0000', ''))`;
 }

@@ -1,7 +1,7 @@
 /** The machine search that the office has configured: one statement for the columns to show and the technician's text. */
 
 import { NUMBER_TYPES } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import {
   shownAt,
   whereField,
@@ -9,7 +9,6 @@ import {
 import { labelIn, readable } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/choices";
 import { inAlphabet } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/alphabetical-order";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
   literally,
   matchesTyped,
@@ -31,17 +30,17 @@ export function searchStatement(asked: InstalledBaseQuestion, context: SearchCon
     referenceFilter: reachable(asked.referenceFilter),
   };
   const { displayConfig, orderConfig, accountDetail } = question;
-  const shown = displayConfig.map((field, at) => `${shownText(field, context)} AS ${sqlName(keyOf(field, at))}`);
+  const shown = displayConfig.map((field, at) => sql`${shownText(field, context)} AS ${sqlName(keyOf(field, at))}`);
   const conditions = [
-    accountDetail && ownedBy(accountDetail, "MAIN"),
+    accountDetail ? ownedBy(accountDetail, sql`MAIN`) : undefined,
     prefilter(question, context),
     holdsText(question, context),
   ];
-  const where = conditions.filter(Boolean).map((condition) => `(${condition})`);
+  const where = conditions.flatMap((condition) => (condition ? sql`(${condition})` : []));
   const order = orderConfig.flatMap((field) => sortKey(field, context) ?? []);
-  return `SELECT ${["MAIN.Id AS Id", ...(shown.length > 0 ? shown : ["MAIN.Name AS Name"])].join(", ")}
-    FROM ${objectOf("IB")} AS MAIN ${where.length > 0 ? `WHERE ${where.join(" AND ")}` : ""}
-    ${order.length > 0 ? `ORDER BY ${order.join(", ")}` : ""}`;
+  return sql`SELECT ${[sql`MAIN.Id AS Id`, ...(shown.length > 0 ? shown : [sql`MAIN.Name AS Name`])]}
+    FROM ${sqlName(objectOf("IB"))} AS MAIN ${where.length > 0 ? sql`WHERE ${joined(where, " AND ")}` : sql``}
+    ${order.length > 0 ? sql`ORDER BY ${order}` : sql``}`;
 }
 
 /** The name of a result column. It has a number, since the same field may be shown twice. */
@@ -50,11 +49,11 @@ export function keyOf({ objectName, fieldName }: SearchField, at: number): strin
 }
 
 function shownText(field: SearchField, context: SearchContext): Sql {
-  if (!isReachable(field, context)) return "NULL";
+  if (!isReachable(field, context)) return sql`NULL`;
   const value = shownAt(pathTo(field, context));
-  if (typeOf(field) === "date") return `strftime('%Y-%m-%d', ${value})`;
+  if (typeOf(field) === "date") return sql`strftime('%Y-%m-%d', ${value})`;
   if (typeOf(field) !== "datetime") return readable(value, describeOf(field, context));
-  return `strftime('%Y-%m-%d\u00a0\u00a0\u00a0%H:%M:%S', ${momentIn(value)}, 'localtime')`;
+  return sql`strftime('%Y-%m-%d\u00a0\u00a0\u00a0%H:%M:%S', ${momentIn(value)}, 'localtime')`;
 }
 
 const PATTERNS: Record<string, (text: string) => string> = {
@@ -65,27 +64,30 @@ const PATTERNS: Record<string, (text: string) => string> = {
 };
 
 /** Every machine matches if there is no text, or no field to search. */
-function holdsText(question: InstalledBaseQuestion, context: SearchContext): Sql {
+function holdsText(question: InstalledBaseQuestion, context: SearchContext): Sql | undefined {
   const { text, searchCondition = "contains", searchFilter } = question;
-  if (!text) return "";
+  if (!text || searchFilter.length === 0) return undefined;
   const pattern = PATTERNS[searchCondition]!(literally(text));
-  const matches = (column: string) => matchesTyped(column, pattern);
-  const holds = (field: SearchField) => (column: string) => {
+  const matches = (column: Sql) => matchesTyped(column, pattern);
+  const holds = (field: SearchField) => (column: Sql) => {
     const describe = describeOf(field, context);
     const texts = isNumber(field) ? [numberAsText(column)] : [column, ...(describe ? labelIn(column, describe) : [])];
-    return texts.map(matches).join(" OR ");
+    return joined(texts.map(matches), " OR ");
   };
-  return searchFilter.map((field) => whereField(pathTo(field, context), holds(field))).join(" OR ");
+  return joined(
+    searchFilter.map((field) => whereField(pathTo(field, context), holds(field))),
+    " OR ",
+  );
 }
 
-const DIRECTIONS: Record<string, string> = { Ascending: "ASC", Descending: "DESC" };
+const DIRECTIONS: Record<string, Sql> = { Ascending: sql`ASC`, Descending: sql`DESC` };
 
-function sortKey(field: SearchField, context: SearchContext): string | undefined {
+function sortKey(field: SearchField, context: SearchContext): Sql | undefined {
   const direction = DIRECTIONS[field.sortOrder ?? ""];
   if (!direction) return undefined;
   const value = shownAt(pathTo(field, context));
-  const key = isNumber(field) ? `CAST(${value} AS REAL)` : inAlphabet(readable(value, describeOf(field, context)));
-  return `${key} ${direction}`;
+  const key = isNumber(field) ? sql`CAST(${value} AS REAL)` : inAlphabet(readable(value, describeOf(field, context)));
+  return sql`${key} ${direction}`;
 }
 
 /** The describe of a machine's own field. The explorer doesn't know the labels of other records' choices. */

@@ -1,8 +1,7 @@
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { searchInstalledBase } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/installed-base-search";
 import { compareNames, inAlphabet } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/alphabetical-order";
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { literally, matchesTyped } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/text-patterns";
 import { changeLog } from "../edits/change-log.ts";
 import { explorer } from "../explorer.ts";
@@ -45,24 +44,26 @@ export function byName({ Name: a }: Values, { Name: b }: Values): number {
 function statementFor(search: RecordSearch): Sql {
   const { objectName, fields, fieldsDescribe = {} } = search;
   const columns = [
-    ...fields.map((name) => `${isReference(name, search) ? nameBehind(name) : own(name, search)} AS ${sqlName(name)}`),
+    ...fields.map(
+      (name) => sql`${isReference(name, search) ? nameBehind(name) : own(name, search)} AS ${sqlName(name)}`,
+    ),
     ...PASSED_ON.filter((name) => fieldsDescribe[name]).map(
-      (name) => `p.${sqlName(name)} AS ${sqlName(`${name}__id`)}`,
+      (name) => sql`p.${sqlName(name)} AS ${sqlName(`${name}__id`)}`,
     ),
   ];
-  return `SELECT ${columns.join(", ")} FROM ${sqlName(objectName)} AS p WHERE ${conditionOf(search)}
+  return sql`SELECT ${columns} FROM ${sqlName(objectName)} AS p WHERE ${conditionOf(search)}
     ORDER BY ${inAlphabet(own("Name", search))} LIMIT ${explorer().getSearchResultsLimit()}`;
 }
 
 function conditionOf(search: RecordSearch): Sql {
   const { text, id, searchFields } = search;
-  if (!text) return id ? `p.Id IN (${sqlLiteral(changeLog().allIdsOf(id))})` : "1";
-  const holdsText = (column: string) => matchesTyped(column, `%${literally(text)}%`);
+  if (!text) return id ? sql`p.Id IN (${changeLog().allIdsOf(id)})` : sql`1`;
+  const holdsText = (column: Sql) => matchesTyped(column, `%${literally(text)}%`);
   const conditions = (searchFields?.length ? searchFields : ["Name"]).map((name) => {
     if (!isReference(name, search)) return holdsText(own(name, search));
-    return `p.${sqlName(name)} IN (SELECT Id FROM SFRecordName WHERE ${holdsText("Name")})`;
+    return sql`p.${sqlName(name)} IN (SELECT Id FROM SFRecordName WHERE ${holdsText(sql`Name`)})`;
   });
-  return `(${conditions.join(" OR ")})`;
+  return sql`(${joined(conditions, " OR ")})`;
 }
 
 function isReference(name: string, { fieldsDescribe }: RecordSearch): boolean {
@@ -71,9 +72,9 @@ function isReference(name: string, { fieldsDescribe }: RecordSearch): boolean {
 
 /** In some objects, the name is in another field than "Name". */
 function own(name: string, { objectName }: RecordSearch): Sql {
-  return `p.${sqlName(name === "Name" ? getNameField(objectName) : name)}`;
+  return sql`p.${sqlName(name === "Name" ? getNameField(objectName) : name)}`;
 }
 
 function nameBehind(reference: string): Sql {
-  return `(SELECT Name FROM SFRecordName WHERE Id = p.${sqlName(reference)})`;
+  return sql`(SELECT Name FROM SFRecordName WHERE Id = p.${sqlName(reference)})`;
 }

@@ -1,4 +1,4 @@
-import type { Sql } from "#lib/utils/sql-literal";
+import type { Sql } from "#lib/utils/sql";
 import {
   compareWithDay,
   not,
@@ -11,14 +11,19 @@ import { momentIn } from "./machine-field.ts";
  * Compares a field of this type. For dates and times, the office may write "Today" and the like, which follow the technician's
  * clock.
  */
-export function compareByType(type: string, condition: string | undefined, column: string, value: string): Sql {
+export function compareByType(
+  type: string,
+  condition: string | undefined,
+  column: Sql,
+  value: string,
+): Sql | undefined {
   if (type === "date") return compare(condition, column, valueMeantBy(value, type));
   if (type === "datetime") return compareMoment(condition, momentIn(column), valueMeantBy(value, type));
   return compare(condition, column, value);
 }
 
 /** A date without a time means the technician's whole day, from midnight to midnight. */
-function compareMoment(condition: string | undefined, moment: string, value: string): Sql {
+function compareMoment(condition: string | undefined, moment: Sql, value: string): Sql | undefined {
   if (!/^\d{4}-\d\d-\d\d$/.test(value)) return compare(condition, moment, value);
   const sign = signOf(condition);
   if (sign === "!=") return not(compareWithDay(moment, "=", value));

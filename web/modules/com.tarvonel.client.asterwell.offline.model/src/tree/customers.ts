@@ -1,15 +1,15 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql } from "#lib/utils/sql";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { readRows } from "../read-rows.ts";
-import { objectOf, type StoredRecord } from "../records.ts";
+import { type StoredRecord, tableOf } from "../records.ts";
 
 /**
  * The customers with these ids. The office may have hidden or deleted a customer whose machines are still on the device; then
  * at most the name is known. Callers that read thousands of customers should name the `columns`, since there may be hundreds.
  */
-export async function readCustomers(ids: readonly string[], columns = "*"): Promise<StoredRecord[]> {
+export async function readCustomers(ids: readonly string[], columns = sql`*`): Promise<StoredRecord[]> {
   const wanted = [...new Set(ids)].filter(Boolean);
-  const known = await readRows(`SELECT ${columns} FROM ${objectOf("ACCOUNT")} WHERE Id IN (${sqlLiteral(wanted)})`);
+  const known = await readRows(sql`SELECT ${columns} FROM ${tableOf("ACCOUNT")} WHERE Id IN (${wanted})`);
   const stored = new Set(known.map(({ Id }) => Id));
   return [...known, ...(await readNamesOf(wanted.filter((id) => !stored.has(id))))];
 }

@@ -1,10 +1,11 @@
 /** How records belong together: machines have machines as parts, and are in places that are part of others. */
+
 import { packageName } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, sql } from "#lib/utils/sql";
 import { isAbove } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/own-parts";
 import { execQuery, readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { changeLog, currentIdOf } from "../edits/change-log.ts";
-import { type NodeType, objectOf } from "../records.ts";
+import { columnOf, type NodeType, objectOf, tableOf } from "../records.ts";
 import type { Ancestor, SaveQuestion } from "../requests.ts";
 import { storedFields } from "./hidden-fields.ts";
 
@@ -58,12 +59,14 @@ export async function belongsToItself({ objectName, record, asRead }: Placed): P
 type Placed = Pick<SaveQuestion, "objectName" | "record" | "asRead">;
 
 function readFamily(members: Member[], links: typeof LINKS): PromiseLike<Member[]> {
-  const first = members.map(({ Id, nodeType }) => `(${sqlLiteral([Id, nodeType])})`);
-  const steps = links.map(
-    ([below, field, above]) => `UNION SELECT record.Id, '${below}' FROM family JOIN ${objectOf(below)} AS record
-      ON record.${packageName(field)} = family.Id AND family.nodeType = '${above}'`,
-  );
-  const query = `SELECT * FROM (WITH RECURSIVE family(Id, nodeType) AS (SELECT * FROM (VALUES ${first}) ${steps.join(" ")})
+  const first = members.map(({ Id, nodeType }) => sql`(${[Id, nodeType]})`);
+  const steps = links.map(([below, field, above]) => {
+    const isInside = sql`record.${columnOf(field)} = family.Id AND family.nodeType = ${above}`;
+    return sql`UNION SELECT record.Id, ${below}
+      FROM family JOIN ${tableOf(below)} AS record ON ${isInside}`;
+  });
+  const query = sql`SELECT * FROM (
+    WITH RECURSIVE family(Id, nodeType) AS (SELECT * FROM (VALUES ${first}) ${joined(steps, " ")})
     SELECT * FROM family)`;
   return execQuery<Member>({ query });
 }
@@ -86,11 +89,11 @@ export async function ancestorsOf(machineId: string): Promise<Ancestor[]> {
 /** One of the device's ids may be the beginning of another, so `met` has a blank on both sides of each. */
 async function readAncestors(machineIds: string[]): Promise<Ancestor[]> {
   if (machineIds.length === 0) return [];
-  const [machines, parent] = [objectOf("IB"), `machine.${packageName("Parent__c")}`];
-  const [account, site] = [packageName("Company__c"), packageName("Site__c")];
-  const query = `SELECT ids, level, account, site FROM (WITH RECURSIVE above(ids, level, account, site, met) AS (
+  const [machines, parent] = [tableOf("IB"), sql`machine.${columnOf("Parent__c")}`];
+  const [account, site] = [columnOf("Company__c"), columnOf("Site__c")];
+  const query = sql`SELECT ids, level, account, site FROM (WITH RECURSIVE above(ids, level, account, site, met) AS (
       SELECT Id, 1, ${account}, ${site}, ' ' || Id || ' ' FROM ${machines}
-      WHERE Id IN (${sqlLiteral(machineIds)})
+      WHERE Id IN (${machineIds})
       UNION ALL SELECT ${parent}, level + 1, machine.${account}, machine.${site}, met || ${parent} || ' '
       FROM above JOIN ${machines} AS machine ON machine.Id = above.ids
       WHERE ${parent} <> '' AND instr(met, ' ' || ${parent} || ' ') = 0)

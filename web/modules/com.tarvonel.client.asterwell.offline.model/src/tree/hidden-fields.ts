@@ -2,13 +2,13 @@
  * The explorer's statements name places, machines and some of their fields even if the technician may not see them. This module
  * makes sure that such statements still work.
  */
+
 import { KLOR, packageName } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { type Table, tables } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery, readOrRetry, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type NodeType, objectOf } from "../records.ts";
 import { storedAmong } from "../stored-tables.ts";
 
@@ -41,7 +41,7 @@ export async function makeRoomForHiddenFields(): Promise<void> {
   const additions = objects.flatMap((object) =>
     treeFields(object)
       .filter((name) => !stored.has(`${object}.${name}`))
-      .map((name) => `ALTER TABLE ${sqlName(object)} ADD COLUMN ${sqlName(name)} VARCHAR DEFAULT '' COLLATE NOCASE`),
+      .map((name) => sql`ALTER TABLE ${sqlName(object)} ADD COLUMN ${sqlName(name)} VARCHAR DEFAULT '' COLLATE NOCASE`),
   );
   if (additions.length > 0) await runAsOne(additions);
 }
@@ -50,7 +50,7 @@ export async function makeRoomForHiddenFields(): Promise<void> {
  * Reads machines or places. An object that the technician may not see has no table, and counts as empty here. The table isn't
  * created, because a missing table tells the sync to fetch all records once the technician may see them.
  */
-export async function readTree<Row extends object = SqlRow>(query: string): Promise<Row[]> {
+export async function readTree<Row extends object = SqlRow>(query: Sql): Promise<Row[]> {
   try {
     return await readOrRetry<Row>({ query });
   } catch (reason) {
@@ -58,19 +58,19 @@ export async function readTree<Row extends object = SqlRow>(query: string): Prom
     const stored = await storedAmong(objects);
     const empty = objects.filter((object) => !stored.includes(object)).map(emptyTable);
     if (empty.length === 0) throw reason;
-    return execQuery<Row>({ query: `SELECT * FROM (WITH ${empty} ${query})` });
+    return execQuery<Row>({ query: sql`SELECT * FROM (WITH ${empty} ${query})` });
   }
 }
 
 function emptyTable(object: string): Sql {
-  const columns = fieldsLookedAt(object).map(({ name }) => `NULL AS ${sqlName(name)}`);
-  return `${sqlName(object)} AS (SELECT ${columns} WHERE 0)`;
+  const columns = fieldsLookedAt(object).map(({ name }) => sql`NULL AS ${sqlName(name)}`);
+  return sql`${sqlName(object)} AS (SELECT ${columns} WHERE 0)`;
 }
 
 /** The columns of machines and places, as "object.field". Those that the technician may not see are missing. */
 export async function storedFields(): Promise<ReadonlySet<string>> {
-  const query = `SELECT objects.name || '.' || fields.name AS field
+  const query = sql`SELECT objects.name || '.' || fields.name AS field
     FROM sqlite_master AS objects, pragma_table_info(objects.name) AS fields
-    WHERE objects.name IN (${sqlLiteral(NODES.map(objectOf))})`;
+    WHERE objects.name IN (${NODES.map(objectOf)})`;
   return new Set((await execQuery<{ field: string }>({ query })).map(({ field }) => field));
 }

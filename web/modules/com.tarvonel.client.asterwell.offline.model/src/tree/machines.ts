@@ -2,13 +2,12 @@
  * Which machines the tree shows: first those at the top, and a machine's parts when it is opened. The office's filters restrict
  * both.
  */
-import { packageName } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import type { FilterExpression } from "../configuration/explorer-configuration.ts";
 import { changeLog } from "../edits/change-log.ts";
 import { readRows } from "../read-rows.ts";
-import { objectOf, type StoredRecord } from "../records.ts";
+import { columnOf, objectOf, type StoredRecord, tableOf } from "../records.ts";
 import type { Machine } from "../requests.ts";
 import { filterCondition } from "../search/filter-condition.ts";
 import { readTree, treeFields } from "./hidden-fields.ts";
@@ -18,10 +17,8 @@ import { readTree, treeFields } from "./hidden-fields.ts";
  * Without a customer, those of all customers.
  */
 export function topLevelMachines(accountId: string | undefined, filters: FilterExpression[] = []): Promise<Machine[]> {
-  return readMachines(filters, [
-    `(${isTopmost()} ${accountId ? `OR ${isPartOfOthers(accountId)}` : ""} OR (${isFirstOfCircle()}))`,
-    ...(accountId ? [ownedBy(accountId, "M")] : []),
-  ]);
+  const isAtTop = [isTopmost(), ...(accountId ? [isPartOfOthers(accountId)] : []), sql`(${isFirstOfCircle()})`];
+  return readMachines(filters, [sql`(${joined(isAtTop, " OR ")})`, ...(accountId ? [ownedBy(accountId, sql`M`)] : [])]);
 }
 
 /**
@@ -29,7 +26,7 @@ export function topLevelMachines(accountId: string | undefined, filters: FilterE
  * parts.
  */
 function isTopmost(): Sql {
-  return `NOT EXISTS (SELECT 1 FROM ${objectOf("IB")} AS above WHERE above.Id = M.${packageName("Parent__c")})`;
+  return sql`NOT EXISTS (SELECT 1 FROM ${tableOf("IB")} AS above WHERE above.Id = M.${columnOf("Parent__c")})`;
 }
 
 /**
@@ -38,10 +35,10 @@ function isTopmost(): Sql {
  * out of date.
  */
 function isPartOfOthers(accountId: string): Sql {
-  const isOwned = (machine: string) => ownedBy(accountId, machine);
+  const [machines, isOwned] = [tableOf("IB"), ownedBy(accountId, sql`host`)];
   // a quick check first: most parts are directly in one of the customer's own machines
-  return `(NOT EXISTS (SELECT 1 FROM ${objectOf("IB")} AS host WHERE host.Id = M.${packageName("Parent__c")} AND ${isOwned("host")})
-    AND NOT EXISTS (${allAbove()} SELECT 1 FROM above JOIN ${objectOf("IB")} AS host ON host.Id = above.Id WHERE ${isOwned("host")}))`;
+  return sql`(NOT EXISTS (SELECT 1 FROM ${machines} AS host WHERE host.Id = M.${columnOf("Parent__c")} AND ${isOwned})
+    AND NOT EXISTS (${allAbove()} SELECT 1 FROM above JOIN ${machines} AS host ON host.Id = above.Id WHERE ${isOwned}))`;
 }
 
 /**
@@ -50,52 +47,53 @@ function isPartOfOthers(accountId: string): Sql {
  */
 function isFirstOfCircle(): Sql {
   // a quick check first: the first machine of a circle sorts before its parent
-  return `M.Id COLLATE NOCASE <= M.${packageName("Parent__c")}
+  return sql`M.Id COLLATE NOCASE <= M.${columnOf("Parent__c")}
     AND M.Id = (${allAbove()} SELECT MIN(Id COLLATE NOCASE) FROM above)`;
 }
 
 /** The ids of all machines above a machine. */
 function allAbove(): Sql {
-  const parent = packageName("Parent__c");
-  return `WITH RECURSIVE above(Id) AS (
-    SELECT M.${parent} UNION SELECT machine.${parent} FROM above JOIN ${objectOf("IB")} AS machine ON machine.Id = above.Id)`;
+  const parent = columnOf("Parent__c");
+  return sql`WITH RECURSIVE above(Id) AS (SELECT M.${parent}
+    UNION SELECT machine.${parent} FROM above JOIN ${tableOf("IB")} AS machine ON machine.Id = above.Id)`;
 }
 
 /** Whether a machine belongs to the customer, by its own field or by its place. */
-export function ownedBy(accountId: string, machine: string): Sql {
-  const places = `SELECT Id FROM ${objectOf("LOCATION")} WHERE ${packageName("Account__c")} = ${sqlLiteral(accountId)}`;
-  const [site, company] = [packageName("Site__c"), packageName("Company__c")];
-  return `(${machine}.${site} IN (${places}) OR ${machine}.${company} = ${sqlLiteral(accountId)})`;
+export function ownedBy(accountId: string, machine: Sql): Sql {
+  const places = sql`SELECT Id FROM ${tableOf("LOCATION")} WHERE ${columnOf("Account__c")} = ${accountId}`;
+  const [site, owner] = [columnOf("Site__c"), columnOf("Company__c")];
+  return sql`(${machine}.${site} IN (${places}) OR ${machine}.${owner} = ${accountId})`;
 }
 
 export function partsOf(machineId: string, filters: FilterExpression[] = []): Promise<Machine[]> {
-  return readMachines(filters, [`M.${packageName("Parent__c")} IN (${sqlLiteral(changeLog().allIdsOf(machineId))})`]);
+  return readMachines(filters, [sql`M.${columnOf("Parent__c")} IN (${changeLog().allIdsOf(machineId)})`]);
 }
 
 export function machinesOf(ids: string[], filters: FilterExpression[] = []): Promise<Machine[]> {
-  return readMachines(filters, [`M.Id IN (${sqlLiteral(ids)})`]);
+  return readMachines(filters, [sql`M.Id IN (${ids})`]);
 }
 
 /**
  * The latest changes come first. Only the fields that the tree shows are read, since there may be thousands of machines with
  * hundreds of fields.
  */
-async function readMachines(filters: FilterExpression[], conditions: string[]): Promise<Machine[]> {
+async function readMachines(filters: FilterExpression[], conditions: Sql[]): Promise<Machine[]> {
   const passing = await conditionsOf(filters);
-  const where = (own: string[]) => [...own, ...passing].join(" AND ");
-  const [machines, parent] = [objectOf("IB"), packageName("Parent__c")];
-  const columns = ["Id", "Name", ...treeFields(machines)].map((name) => `M.${name}`);
-  const query = `SELECT ${columns}, EXISTS (SELECT 1 FROM ${machines} WHERE ${where([`${parent} = M.Id`])}) AS hasChild
+  const where = (own: Sql[]) => joined([...own, ...passing], " AND ");
+  const [machines, parent] = [tableOf("IB"), columnOf("Parent__c")];
+  const columns = ["Id", "Name", ...treeFields(objectOf("IB"))].map((name) => sql`M.${sqlName(name)}`);
+  const parts = sql`SELECT 1 FROM ${machines} WHERE ${where([sql`${parent} = M.Id`])}`;
+  const query = sql`SELECT ${columns}, EXISTS (${parts}) AS hasChild
     FROM ${machines} AS M WHERE ${where(conditions)} ORDER BY M.LastModifiedDate DESC, M.Name COLLATE NOCASE`;
   const rows = await readTree<StoredRecord & { hasChild: unknown }>(query);
   return rows.map((row) => Object.assign(row, { hasChild: Boolean(row.hasChild) }));
 }
 
 /** The filters as SQL conditions on a machine. */
-async function conditionsOf(filters: FilterExpression[]): Promise<string[]> {
+async function conditionsOf(filters: FilterExpression[]): Promise<Sql[]> {
   if (filters.length === 0) return [];
   const { fields } = await shareDescribe(objectOf("IB"));
-  const tables = await readRows<{ name: string }>("SELECT name FROM sqlite_master WHERE type = 'table'");
+  const tables = await readRows<{ name: string }>(sql`SELECT name FROM sqlite_master WHERE type = 'table'`);
   const stored = new Set(tables.map(({ name }) => name));
   const known = fields.map(({ name, type: writtenType, referenceTo }) => {
     const type = writtenType?.toLowerCase() ?? "";
@@ -103,6 +101,6 @@ async function conditionsOf(filters: FilterExpression[]): Promise<string[]> {
     // the device may know the names of records that it doesn't have
     return [name.toLowerCase(), { type, object: object && !stored.has(object) ? "SFRecordName" : object }] as const;
   });
-  const conditions = filters.map((filter) => filterCondition(filter, new Map(known)));
-  return conditions.filter(Boolean).map((condition) => `(${condition})`);
+  const conditions = filters.flatMap((filter) => filterCondition(filter, new Map(known)) ?? []);
+  return conditions.map((condition) => sql`(${condition})`);
 }

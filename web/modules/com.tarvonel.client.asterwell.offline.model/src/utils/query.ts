@@ -1,10 +1,10 @@
 import { BaseObject } from "#lib/api";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
-import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
+import { Sql, sql, sqlName } from "#lib/utils/sql";
+import type { SqlValue } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 
 /** The number of ids or rows in one statement. */
 const AT_ONCE = 200;
@@ -172,7 +172,7 @@ export class Query extends BaseObject {
     const statements = [this.#text, ...this.#following.splice(0)].flat();
     return this.#answer(async () => {
       let rows: Found[] = [];
-      for (const query of statements) rows = await this.#orNone(execQuery<Found>({ query }));
+      for (const query of statements) rows = await this.#orNone(execQuery<Found>({ query: new Sql(query) }));
       return rows;
     });
   }
@@ -199,8 +199,8 @@ export class Query extends BaseObject {
   }
 
   #runTogether(statements: string[]): Outcome<SqlRow[]> {
-    this.query(`${statements.join("; ")}`);
-    return this.#answer(() => this.#orNone(runAsOne(statements)));
+    this.query(statements.join("; "));
+    return this.#answer(() => this.#orNone(runAsOne(statements.map((text) => new Sql(text)))));
   }
 
   #answer<Found>(work: () => Promise<Found[]>): Outcome<Found[]> {
@@ -234,7 +234,7 @@ function listed(names: Names): string {
 }
 
 function quoted(value: SqlValue): string {
-  return sqlLiteral(String(value));
+  return String(sql`${String(value)}`);
 }
 
 /** An empty list matches only empty values. */

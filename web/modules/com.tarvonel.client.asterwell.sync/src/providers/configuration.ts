@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import type { Sql } from "#lib/utils/sql";
 import type { ExplorerConfiguration } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { readTemplates } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/stored-configuration";
 import type { ProductTemplate } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";

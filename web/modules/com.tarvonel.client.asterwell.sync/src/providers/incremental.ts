@@ -1,5 +1,5 @@
-import { KLOR, packageName } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import { KLOR } from "#lib/utils";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import {
   changeInFerrodesk,
@@ -7,7 +7,7 @@ import {
   updateOf,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 import { deleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
-import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { columnOf, type StoredRecord, tableOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { explorerSync, type SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -75,8 +75,8 @@ export class IncrementalSyncProvider extends SyncProvider {
     const ids = [...givenUp, ...takenBack.map(({ Id }) => Id)];
     if (ids.length === 0) return;
     const restored = sentObjects().map(async (objectName) => {
-      const fields = this.sync.describe(objectName).fields.map(({ name }) => name);
-      const query = selectFrom<string>(objectName, { Id: ids }).replace("*", fields.join(", "));
+      const fields = this.sync.describe(objectName).fields.map(({ name }) => sqlName(name));
+      const query = sql`SELECT ${fields} FROM ${sqlName(objectName)} WHERE Id IN (${ids})`;
       return (await execQuery<StoredRecord>({ query })).map((record) => updateOf(objectName, record));
     });
     await changeInFerrodesk((await Promise.all(restored)).flat());
@@ -141,8 +141,10 @@ async function readLastSync(): Promise<string> {
  * to them.
  */
 async function findDiscarded(recordIds: readonly string[]): Promise<SyncState["insertRecordsMap"]> {
-  const query = sentObjects().map((name) => selectFrom<string>(name, { Id: recordIds }).replace("*", "Id"));
-  const here = await execQuery<{ Id: string }>({ query: query.join(" UNION ALL ") });
+  const stored = sentObjects().map((name) => {
+    return sql`SELECT Id FROM ${sqlName(name)} WHERE Id IN (${recordIds})`;
+  });
+  const here = await execQuery<{ Id: string }>({ query: joined(stored, " UNION ALL ") });
   const discarded = recordIds.filter((id) => !here.some(({ Id }) => Id === id));
   return discarded.map((localId) => ({ localId, remoteId: "" }));
 }
@@ -152,8 +154,8 @@ async function findDiscarded(recordIds: readonly string[]): Promise<SyncState["i
  * the org.
  */
 function topmostMachines(): Promise<string[]> {
-  const [machines, top] = [packageName("Installed_Product__c"), packageName("Top_Level__c")];
-  return readServerIds(`SELECT Id FROM ${machines}
+  const [machines, top] = [tableOf("IB"), columnOf("Top_Level__c")];
+  return readServerIds(sql`SELECT Id FROM ${machines}
     WHERE COALESCE(${top}, '') = '' OR Id IN (SELECT ${top} FROM ${machines}) OR Id IN (${UNSENT_IDS_OF_EXPLORER})`);
 }
 

@@ -1,4 +1,4 @@
-import type { Sql } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { fieldsLookedAt } from "#modules/com.tarvonel.client.asterwell.offline.model/src/tree/hidden-fields";
 import { notingAllDue } from "../all-due.ts";
 import { newFields } from "../placement.ts";
@@ -32,7 +32,7 @@ export class NewFieldsProvider extends RecordNameSyncProvider {
 
   override cleanup(): Sql[] {
     if (!this.#hasCopies) return [];
-    const copies = dataObjects().map((name) => `DROP TABLE IF EXISTS ${copyOf(name)}`);
+    const copies = dataObjects().map((name) => sql`DROP TABLE IF EXISTS ${sqlName(copyOf(name))}`);
     return [...super.cleanup(), ...copies, ...(this.#isMuchMissing ? [notingAllDue] : [])];
   }
 }

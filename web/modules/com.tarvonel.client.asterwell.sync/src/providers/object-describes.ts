@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import type { Sql } from "#lib/utils/sql";
 import { fieldRows, SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";

@@ -1,5 +1,6 @@
 import { KLOR, packageName } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, sql } from "#lib/utils/sql";
+import { columnOf, tableOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { readServerIds, UNSENT_IDS_OF_EXPLORER } from "../own-tables.ts";
 import { SyncProvider, sayingOf } from "./sync-provider.ts";
 import { nodesOf } from "./templates.ts";
@@ -23,7 +24,7 @@ export class ProductSyncProvider extends SyncProvider {
    */
   async #missing(ids: string[]): Promise<string[]> {
     if (this.sync.isInitial || this.sync.type === "purge") return ids;
-    const known = new Set(await readServerIds(`SELECT Id FROM Product2 WHERE Id IN (${sqlLiteral(ids)})`));
+    const known = new Set(await readServerIds(sql`SELECT Id FROM Product2 WHERE Id IN (${ids})`));
     return ids.filter((id) => !known.has(id));
   }
 }
@@ -46,14 +47,14 @@ export class AccountSyncProvider extends SyncProvider {
    */
   #missing(): Promise<string[]> {
     const owned = [
-      ["Installed_Product__c", "Company__c"],
-      ["Site__c", "Account__c"],
-    ].map((names) => names.map(packageName));
-    const ofOrg = owned.map(
-      ([table, owner]) => `SELECT ${owner} AS Id FROM ${table} WHERE Id NOT IN (${UNSENT_IDS_OF_EXPLORER})`,
-    );
+      [tableOf("IB"), columnOf("Company__c")],
+      [tableOf("LOCATION"), columnOf("Account__c")],
+    ] as const;
+    const owners = owned.map(([table, owner]) => {
+      return sql`SELECT ${owner} AS Id FROM ${table} WHERE Id NOT IN (${UNSENT_IDS_OF_EXPLORER})`;
+    });
     return readServerIds(
-      `SELECT Id FROM (${ofOrg.join(" UNION ")}) WHERE Id <> '' AND Id NOT IN (SELECT Id FROM Account)`,
+      sql`SELECT Id FROM (${joined(owners, " UNION ")}) WHERE Id <> '' AND Id NOT IN (SELECT Id FROM Account)`,
     );
   }
 }

@@ -1,11 +1,10 @@
 import { KLOR } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { NAMES } from "../own-tables.ts";
 import { copyOf, dataObjects } from "../sync-run.ts";
 import { SyncProvider, sayingOf } from "./sync-provider.ts";
@@ -28,7 +27,9 @@ export class RecordNameSyncProvider extends SyncProvider {
   override cleanup(): Sql[] {
     const stored = this.sync.type === "purge" ? [] : dataObjects();
     return [
-      ...stored.map((table) => `INSERT OR REPLACE INTO SFRecordName (Id, Name) SELECT Id, Name FROM ${sqlName(table)}`),
+      ...stored.map(
+        (table) => sql`INSERT OR REPLACE INTO SFRecordName (Id, Name) SELECT Id, Name FROM ${sqlName(table)}`,
+      ),
       ...NAMES.flatMap((table) =>
         batchesOf(this.#names).map((rows) => SQLSchema.getInsertReplaceQuery(table, rows, true)),
       ),
@@ -49,8 +50,8 @@ export class RecordNameSyncProvider extends SyncProvider {
   async #missing(objectName: string, ids: string[]): Promise<string[]> {
     if (!dataObjects().includes(objectName)) return ids;
     const tables = this.sync.isInitial ? [copyOf(objectName)] : [copyOf(objectName), objectName];
-    const stored = tables.map((table) => `SELECT Id FROM ${sqlName(table)} WHERE Id IN (${sqlLiteral(ids)})`);
-    const known = new Set((await execQuery<NamedRecord>({ query: stored.join(" UNION ") })).map(({ Id }) => Id));
+    const stored = tables.map((table) => sql`SELECT Id FROM ${sqlName(table)} WHERE Id IN (${ids})`);
+    const known = new Set((await execQuery<NamedRecord>({ query: joined(stored, " UNION ") })).map(({ Id }) => Id));
     return ids.filter((id) => !known.has(id));
   }
 }

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { isMaster } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/master-record-type";
@@ -36,11 +36,10 @@ export class DescribeLayoutProvider extends SyncProvider {
   }
 
   override cleanup(): Sql[] {
-    const untold = sqlLiteral(this.#untold);
     return [
       ...["DescribeLayout", "SFObjectLayoutDescribe"].map(creatingIfMissing),
-      `DELETE FROM DescribeLayout WHERE ObjectName NOT IN (${untold})`,
-      `DELETE FROM SFObjectLayoutDescribe WHERE object_name NOT IN (${untold})`,
+      sql`DELETE FROM DescribeLayout WHERE ObjectName NOT IN (${this.#untold})`,
+      sql`DELETE FROM SFObjectLayoutDescribe WHERE object_name NOT IN (${this.#untold})`,
       ...[...this.#mappings].flatMap(([name, mappings]) => [
         SQLSchema.getInsertQuery("DescribeLayout", {
           ObjectName: name,

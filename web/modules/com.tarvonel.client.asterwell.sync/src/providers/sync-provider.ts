@@ -1,13 +1,12 @@
 import { BaseObject } from "#lib/api";
 import { KLOR, packageName } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { type Failure, RequestFailed } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { explorerSync, type SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isHidden } from "../describes.ts";
 import { readServerIds, UNSENT_IDS_OF_EXPLORER } from "../own-tables.ts";
 import { copyOf, type SyncRun } from "../sync-run.ts";
@@ -170,7 +169,7 @@ export abstract class SyncProvider extends BaseObject {
 
   /** Leaves out new records, which the org doesn't know yet. */
   protected readStoredIds(objectName: string): Promise<string[]> {
-    return readServerIds(`SELECT Id FROM ${sqlName(objectName)}`);
+    return readServerIds(sql`SELECT Id FROM ${sqlName(objectName)}`);
   }
 
   /**
@@ -181,9 +180,9 @@ export abstract class SyncProvider extends BaseObject {
     const column = sqlName(packageName(field));
     const referring = [sqlName(copyOf(objectName))];
     if (this.sync.type === "purge" || this.sync.keepsUnsent)
-      referring.push(`(SELECT * FROM ${sqlName(objectName)} WHERE Id IN (${UNSENT_IDS_OF_EXPLORER}))`);
-    const query = referring.map((rows) => `SELECT ${column} AS Id FROM ${rows} WHERE COALESCE(${column}, '') <> ''`);
-    return readServerIds(query.join(" UNION "));
+      referring.push(sql`(SELECT * FROM ${sqlName(objectName)} WHERE Id IN (${UNSENT_IDS_OF_EXPLORER}))`);
+    const ids = referring.map((rows) => sql`SELECT ${column} AS Id FROM ${rows} WHERE COALESCE(${column}, '') <> ''`);
+    return readServerIds(joined(ids, " UNION "));
   }
 }
 

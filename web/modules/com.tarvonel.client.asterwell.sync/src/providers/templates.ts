@@ -1,5 +1,5 @@
 import { KLOR, packageName, withFallback } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import type { Sql } from "#lib/utils/sql";
 import { readTemplates } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/stored-configuration";
 import type { ProductTemplate, TemplateNode } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";

@@ -1,5 +1,5 @@
 import { isEmpty, NUMBER_TYPES } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import type { Sql } from "#lib/utils/sql";
 import { logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { ORGS_OWN_FIELDS, objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
@@ -79,7 +79,7 @@ async function takeAnswer(sync: SyncRun, batch: readonly Change[], answered: rea
   await mergeAndSend(sync, objected);
 }
 
-async function settle(statements: string[]): Promise<void> {
+async function settle(statements: readonly Sql[]): Promise<void> {
   if (statements.length > 0) await SyncData.inTurn(() => runAsOne(statements));
 }
 

@@ -1,3 +1,4 @@
+import { sql } from "#lib/utils/sql";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -13,7 +14,7 @@ import { readUntold, sentObjects } from "./waiting-changes.ts";
  */
 export async function tellOfClosedFields(sync: SyncRun): Promise<void> {
   if (sync.type === "incremental") {
-    const query = "SELECT DISTINCT ObjectName AS name FROM ClientSyncLog WHERE Operation = 'update'";
+    const query = sql`SELECT DISTINCT ObjectName AS name FROM ClientSyncLog WHERE Operation = 'update'`;
     const edited = (await execQuery<{ name: string }>({ query })).map(({ name }) => name);
     const open = sentObjects().filter((name) => edited.includes(name) && !isHidden(sync.describe(name)));
     for (const name of open) await sync.leaveOutMissingFields(name);

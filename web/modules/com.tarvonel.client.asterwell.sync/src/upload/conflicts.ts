@@ -1,4 +1,4 @@
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { MODIFIED_ONLINE } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -17,7 +17,7 @@ export function notingRefusal(Id: string, ObjectName: string, Message: string): 
   return noting({ Id, ObjectName, Type: "error", Message, Action });
 }
 
-export const forgettingAskedAbout = `DELETE FROM ClientCache WHERE Key LIKE 'AskedAbout.%'
+export const forgettingAskedAbout = sql`DELETE FROM ClientCache WHERE Key LIKE 'AskedAbout.%'
   AND replace(Key, 'AskedAbout.', '') NOT IN (SELECT Id FROM ClientSyncConflict)`;
 
 /**
@@ -33,8 +33,8 @@ export function notingDispute(Id: string, ObjectName: string, version: { LastMod
 }
 
 function noting(conflict: Record<string, string>): Sql {
-  const told = `instr(Message, ${sqlLiteral(CLOSED)})`;
-  return `${adding(conflict)} ON CONFLICT (Id) DO UPDATE
+  const told = sql`instr(Message, ${CLOSED})`;
+  return sql`${adding(conflict)} ON CONFLICT (Id) DO UPDATE
     SET (Type, CreatedDate) = (excluded.Type, excluded.CreatedDate),
       Message = excluded.Message || iif(${told}, '; ' || substr(Message, ${told}), ''),
       Action = iif(Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE')
@@ -43,7 +43,7 @@ function noting(conflict: Record<string, string>): Sql {
 
 /** Notes that some of the technician's text will be lost. If the record already has a conflict, the message is added to it. */
 export function notingLoss(Id: string, ObjectName: string, Message: string): Sql {
-  return `${adding({ Id, ObjectName, Type: "error", Message, Action: "" })} ON CONFLICT (Id) DO UPDATE
+  return sql`${adding({ Id, ObjectName, Type: "error", Message, Action: "" })} ON CONFLICT (Id) DO UPDATE
     SET Message = Message || '; ' || excluded.Message,
       Action = iif(Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE'), Action, '')`;
 }

@@ -1,3 +1,4 @@
+import { sql, sqlName } from "#lib/utils/sql";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
 import { deleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
@@ -5,7 +6,7 @@ import { handOver } from "#modules/com.tarvonel.client.asterwell.offline.model/s
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
-import { selectFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
 import { isAllDue } from "../all-due.ts";
@@ -53,7 +54,7 @@ export async function takeDeletions(sync: SyncRun, lastSync: string): Promise<vo
 async function takeUntoldDeletions(sync: SyncRun, objectName: string): Promise<void> {
   if (isHidden(sync.describe(objectName))) return;
   const stored = await readServerIds(
-    `SELECT Id FROM ${sqlName(objectName)} WHERE Id NOT IN (${UNSENT_IDS_OF_EXPLORER})`,
+    sql`SELECT Id FROM ${sqlName(objectName)} WHERE Id NOT IN (${UNSENT_IDS_OF_EXPLORER})`,
   );
   const there = new Set<string>();
   for (const condition of conditionsFor("Id", stored)) {

@@ -2,7 +2,9 @@
  * The technician's changes to records that the office has since deleted. They can't be sent, but the technician is told what
  * they were. Until then they are stored, since the power may fail first.
  */
+
 import { withFallback } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { caching, readCachedOfRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { baseIn, readEntries } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
@@ -14,7 +16,7 @@ import type { SyncRun } from "../sync-run.ts";
 
 const DELETED = "Somebody has deleted these records. What you have typed there can't be sent any more:\n{{edits}}";
 
-export const forgettingLostEdits = `DELETE FROM ClientCache WHERE Key LIKE 'LostEdit.%'`;
+export const forgettingLostEdits = sql`DELETE FROM ClientCache WHERE Key LIKE 'LostEdit.%'`;
 
 /** Called before the records are removed. */
 export async function noteLostEdits(

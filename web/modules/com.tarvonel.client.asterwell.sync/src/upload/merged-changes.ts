@@ -1,5 +1,6 @@
 /** The technician's changes to existing records, merged with the org's current versions. */
 
+import type { Sql } from "#lib/utils/sql";
 import { editsIn, logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { objectOf, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { toStoredValues } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
@@ -28,11 +29,11 @@ type Version = StoredRecord & { LastModifiedDate: string };
 export async function mergeWithOrg(
   sync: SyncRun,
   given: readonly Change[],
-): Promise<{ undisputed: Change[]; notes: string[] }> {
+): Promise<{ undisputed: Change[]; notes: Sql[] }> {
   const [versions, sent] = [await readVersions(sync, given), await readSent()];
   const machines = given.filter(({ objectName }) => objectName === objectOf("IB")).map(({ Id }) => Id);
   const parts = await readParts({ read: (query) => execQuery({ query }), unsent: UNSENT_IDS_OF_EXPLORER }, machines);
-  const notes: string[] = [];
+  const notes: Sql[] = [];
   const undisputed: Change[] = [];
   for (const before of given) {
     const { Id, objectName } = before;
@@ -80,7 +81,7 @@ function stillWanted(
  * After the technician has preferred their own version to the org's, the change counts as made to the org's version. They
  * aren't asked again, even if this sync breaks off.
  */
-function beginningAt(version: Version, { Id, changedAt, edits, hidden }: Change): string[] {
+function beginningAt(version: Version, { Id, changedAt, edits, hidden }: Change): Sql[] {
   if (!edits) return [];
   const base = Object.keys(edits.base).map((name) => [name, version[name] ?? ""]);
   const fields = logged({ ...Object.fromEntries(base), ...hidden });

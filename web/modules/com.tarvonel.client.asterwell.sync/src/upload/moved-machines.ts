@@ -1,10 +1,9 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql } from "#lib/utils/sql";
 import { baseIn } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import type { Edit } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/planned-edit";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
-import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { objectOf, tableOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
   type Device,
   followMoved,
@@ -31,10 +30,10 @@ export function bringPartsAlong(): Promise<boolean> {
 /** The moves among the changes that the technician has given up. */
 export async function readGivenUpMoves(recordIds: readonly string[]): Promise<GivenUpMove[]> {
   if (recordIds.length === 0) return [];
-  const query = `SELECT moved.*, Fields, conflict.Type = 'error' AS isRefused FROM ${sqlName(objectOf("IB"))} AS moved
+  const query = sql`SELECT moved.*, Fields, conflict.Type = 'error' AS isRefused FROM ${tableOf("IB")} AS moved
     JOIN (SELECT Id, Fields FROM ClientSyncLog UNION ALL SELECT Id, Fields FROM ClientSyncLogTransient) AS log USING (Id)
     LEFT JOIN ClientSyncConflict AS conflict USING (Id)
-    WHERE moved.Id IN (${sqlLiteral(recordIds)})`;
+    WHERE moved.Id IN (${recordIds})`;
   const rows = await execQuery<Machine & { Fields: string; isRefused: number }>({ query });
   return rows.map(({ Fields, isRefused, ...moved }) => {
     return { moved: moved as Machine, before: baseIn({ Fields }) ?? {}, isRefused: Boolean(isRefused) };

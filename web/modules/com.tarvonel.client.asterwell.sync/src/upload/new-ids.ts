@@ -1,6 +1,7 @@
 /** Replaces the device's ids of new records with the org's ids, wherever the device refers to them. */
+
 import { packageName } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import {
   baseIn,
   editsIn,
@@ -45,17 +46,19 @@ export interface TakenRecord {
 export function replacingStatements(sync: SyncRun, objectName: string, taken: readonly TakenRecord[]): Sql[] {
   if (taken.length === 0) return [];
   const localIds = taken.map(({ localId }) => localId);
-  const whole = taken.map(({ localId, changedAt, left }) => `(${sqlLiteral([localId, left ? "" : changedAt])})`);
+  const whole = taken.map(({ localId, changedAt, left }) => sql`(${[localId, left ? "" : changedAt]})`);
   return [
     // a record that was refused may still have reached the org earlier, in a request whose answer was lost: then the org has an
     // older version, and the entry stays
-    `DELETE FROM ClientSyncLog WHERE Id IN (${sqlLiteral(localIds)}) AND (Fields = '{}'
+    sql`DELETE FROM ClientSyncLog WHERE Id IN (${localIds}) AND (Fields = '{}'
       OR (Id, LastModifiedDate) IN (VALUES ${whole}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict))`,
     ...taken.flatMap(({ localId: Id, changedAt: LastModifiedDate, left }) =>
       left ? update<string>("ClientSyncLog", logged(left), { Id, LastModifiedDate }) : [],
     ),
     // later changes are now updates of the org's record
-    ...["ClientSyncLog", "ClientSyncLogTransient"].map((log) => replaceIds(log, "Id", taken, "Operation = 'update'")),
+    ...["ClientSyncLog", "ClientSyncLogTransient"].map((log) =>
+      replaceIds(log, "Id", taken, sql`Operation = 'update'`),
+    ),
     deleteFrom("ClientSyncConflict", { Id: localIds }),
     ...taken.flatMap(({ serverId, loss }) => (loss ? notingLoss(serverId, objectName, loss) : [])),
     deleteFrom("SyncDependentLog", { local_id: localIds }),
@@ -67,7 +70,7 @@ export function replacingStatements(sync: SyncRun, objectName: string, taken: re
  * A record that counted as refused may still have reached the org, and have been downloaded since. The device then has it
  * twice. Merges the two, with the technician's changes to both. Called before ids are replaced.
  */
-export async function joiningStatements(objectName: string, taken: readonly TakenRecord[]): Promise<string[]> {
+export async function joiningStatements(objectName: string, taken: readonly TakenRecord[]): Promise<Sql[]> {
   const Id = taken.flatMap(({ localId, serverId }) => [localId, serverId]);
   const rows = await execQuery<StoredRecord>({ query: selectFrom<string>(objectName, { Id }) });
   const here = new Map(rows.map((row) => [row.Id, row]));
@@ -91,8 +94,10 @@ export async function joiningStatements(objectName: string, taken: readonly Take
 }
 
 /** Drafts of new records get the new ids, too, since nothing remembers the old ones after the next start. */
-export async function draftStatements(taken: readonly TakenRecord[]): Promise<string[]> {
-  const drafts = await execQuery<{ Key: string }>({ query: `SELECT Key FROM ClientCache WHERE Key LIKE '${DRAFT}%'` });
+export async function draftStatements(taken: readonly TakenRecord[]): Promise<Sql[]> {
+  const drafts = await execQuery<{ Key: string }>({
+    query: sql`SELECT Key FROM ClientCache WHERE Key LIKE ${`${DRAFT}%`}`,
+  });
   const keys = drafts.map(({ Key }) => Key);
   return keys.length > 0 ? [...taken.map(renamingInDrafts), ...renamingDrafts(taken, keys)] : [];
 }

@@ -1,5 +1,5 @@
 import { isEmpty, packageName } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import { changeLog } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
 import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
@@ -119,7 +119,9 @@ function withNeeded(waiting: readonly WaitingChange[], wanted: readonly string[]
  * customer.
  */
 async function unseenOwners(sync: SyncRun, unsent: readonly WaitingChange[]): Promise<Set<string>> {
-  const refused = await execQuery<{ Id: string }>({ query: "SELECT Id FROM ClientSyncConflict WHERE Type = 'error'" });
+  const refused = await execQuery<{ Id: string }>({
+    query: sql`SELECT Id FROM ClientSyncConflict WHERE Type = 'error'`,
+  });
   const isRefused = (id: string) => refused.some(({ Id }) => Id === id);
   const owners = new Set(unsent.flatMap(({ Id, record }) => (isRefused(Id) && ownerOfPlaced(record)) || []));
   for (const condition of conditionsFor("Id", [...owners])) {
@@ -219,7 +221,7 @@ async function takeOver(
   sync: SyncRun,
   left: Attempt,
   taken: readonly TakenRecord[],
-  also: readonly string[] = [],
+  also: readonly Sql[] = [],
 ): Promise<void> {
   await SyncData.inTurn(async () => {
     for (const { localId, serverId } of taken) changeLog().addOpenRecordRemoteId(localId, serverId);

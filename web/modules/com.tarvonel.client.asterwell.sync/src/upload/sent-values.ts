@@ -1,4 +1,4 @@
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { caching, readCachedOfRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
@@ -19,20 +19,20 @@ export function notingSent(recordId: string, changedAt: string, values: FieldVal
  * to the value from before would look like no change at all. With `isWhole`, fields that were not sent are empty at the org.
  */
 export function basingOnSent(Id: string, values: FieldValues, { isWhole = false } = {}): Sql[] {
-  const sent = sqlLiteral(JSON.stringify(values));
-  const others = isWhole ? "''" : "value";
-  const present = `json_group_object(key, coalesce(json_extract(${sent}, '$."' || key || '"'), ${others}))`;
+  const others = isWhole ? sql`''` : sql`value`;
+  const sent = sql`json_extract(${JSON.stringify(values)}, '$."' || key || '"')`;
+  const present = sql`json_group_object(key, coalesce(${sent}, ${others}))`;
   return ["ClientSyncLog", "ClientSyncLogTransient"].map(
-    (log) => `UPDATE ${log} SET Fields = (SELECT ${present} FROM json_each(Fields))
-      WHERE Id = ${sqlLiteral(Id)} AND Fields LIKE '{_%}'`,
+    (log) => sql`UPDATE ${sqlName(log)} SET Fields = (SELECT ${present} FROM json_each(Fields))
+      WHERE Id = ${Id} AND Fields LIKE '{_%}'`,
   );
 }
 
 /** Forgets earlier versions: the accepted one has replaced them, so if one of them comes back, it is somebody else's. */
 export function forgettingEarlier(recordId: string, changedAt: string): Sql {
   const own = `SentValues.${recordId}.`;
-  return `DELETE FROM ClientCache WHERE Key BETWEEN ${sqlLiteral(own)} AND ${sqlLiteral(`${own}~`)}
-    AND Key <> ${sqlLiteral(own + changedAt)}`;
+  return sql`DELETE FROM ClientCache WHERE Key BETWEEN ${own} AND ${`${own}~`}
+    AND Key <> ${own + changedAt}`;
 }
 
 /** The sent versions of each record. */
@@ -45,9 +45,9 @@ export async function readSent(): Promise<Map<string, FieldValues[]>> {
 export function renamingSent(localId: string, serverId: string): Sql {
   const [from, to] = [localId, serverId].map((id) => `SentValues.${id}.`) as [string, string];
   // a range of keys lets the database use its index, even if there are thousands of entries
-  return `UPDATE OR REPLACE ClientCache SET Key = replace(Key, ${sqlLiteral(from)}, ${sqlLiteral(to)})
-    WHERE Key BETWEEN ${sqlLiteral(from)} AND ${sqlLiteral(`${from}~`)}`;
+  return sql`UPDATE OR REPLACE ClientCache SET Key = replace(Key, ${from}, ${to})
+    WHERE Key BETWEEN ${from} AND ${`${from}~`}`;
 }
 
-export const forgettingSent = `DELETE FROM ClientCache WHERE Key LIKE 'SentValues.%'
+export const forgettingSent = sql`DELETE FROM ClientCache WHERE Key LIKE 'SentValues.%'
   AND NOT EXISTS (SELECT 1 FROM (${UNSENT_IDS_OF_EXPLORER}) AS unsent WHERE Key LIKE 'SentValues.' || unsent.Id || '%')`;

@@ -4,7 +4,7 @@
  * in the org before they are sent again. All this is stored before anything is sent, since the device may also lose its power.
  */
 
-import type { Sql } from "#lib/utils/sql-literal";
+import type { Sql } from "#lib/utils/sql";
 import { caching, readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";

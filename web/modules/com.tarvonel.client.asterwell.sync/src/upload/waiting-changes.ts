@@ -1,7 +1,8 @@
 /** The technician's changes that the org hasn't received yet, with the records' current values. */
+
 import { toServersTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { packageName } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import {
   baseIn,
   editsIn,
@@ -10,7 +11,6 @@ import {
 import type { StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import type { Edit } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
@@ -44,41 +44,41 @@ export function sentObjects(): string[] {
   return ["Account", ...["Site__c", "Sub_Location__c", "Installed_Product__c"].map(packageName)];
 }
 
-const TELLS_OF_LOSS = `instr(Message, ${sqlLiteral(CLOSED)})`;
-const SETTLED = `SELECT Id FROM ClientSyncConflict
+const TELLS_OF_LOSS = sql`instr(Message, ${CLOSED})`;
+const SETTLED = sql`SELECT Id FROM ClientSyncConflict
   WHERE Action IN ('SERVER_OVERRIDE', 'CLIENT_DELETE') OR ${TELLS_OF_LOSS}`;
 /** Leaves out conflicts with other people's changes: these may have been undone since, so they are checked again. */
-const UNDECIDED = `SELECT Id FROM ClientSyncConflict
+const UNDECIDED = sql`SELECT Id FROM ClientSyncConflict
   WHERE Action <> 'CLIENT_OVERRIDE' AND NOT (Type = 'conflict' AND Action = '' AND NOT ${TELLS_OF_LOSS})`;
-const DECIDED = `SELECT coalesce(Value, json_object('LastModifiedDate', datetime(CreatedDate)))
+const DECIDED = sql`SELECT coalesce(Value, json_object('LastModifiedDate', datetime(CreatedDate)))
   FROM ClientSyncConflict AS conflict LEFT JOIN ClientCache ON Key = 'AskedAbout.' || conflict.Id
   WHERE conflict.Id = log.Id AND Type = 'conflict' AND Action = 'CLIENT_OVERRIDE'`;
 
 /** Leaves out records below an incomplete one, and changes that the technician has to decide about first. */
 export function readWaiting(sync: SyncRun, operation: LoggedRecord["Operation"]): Promise<WaitingChange[]> {
-  return read(sync, operation, operation === "update" ? `log.Id NOT IN (${UNDECIDED})` : "TRUE");
+  return read(sync, operation, operation === "update" ? sql`log.Id NOT IN (${UNDECIDED})` : sql`TRUE`);
 }
 
 /** Changes that may still need a message to the technician about lost text. */
 export function readUntold(sync: SyncRun): Promise<WaitingChange[]> {
-  return read(sync, "update", `log.Id NOT IN (${SETTLED})`);
+  return read(sync, "update", sql`log.Id NOT IN (${SETTLED})`);
 }
 
 /**
  * Leaves out changes to hidden records and to hidden fields. They wait until the technician may see these again, since the org
  * would accept the changes but store nothing.
  */
-async function read(sync: SyncRun, operation: LoggedRecord["Operation"], condition: string): Promise<WaitingChange[]> {
+async function read(sync: SyncRun, operation: LoggedRecord["Operation"], condition: Sql): Promise<WaitingChange[]> {
   const open = sentObjects().filter((objectName) => !isHidden(sync.describe(objectName)));
   const found = open.map(async (objectName) => {
     const { fields } = sync.describe(objectName);
     const references = fields.filter(({ type }) => type === "reference");
     const seen = new Set(fields.flatMap((field) => ("updateable" in field ? field.name : [])));
     // in one statement, since the technician may be typing right now, and each value must be read with its own time
-    const query = `SELECT record.*, Fields, log.LastModifiedDate AS changedAt,
-        (${DECIDED}) AS version
+    const query = sql`SELECT record.*, Fields, log.LastModifiedDate AS changedAt, (${DECIDED}) AS version
       FROM ClientSyncLog AS log JOIN ${sqlName(objectName)} AS record ON record.Id = log.Id
-      WHERE ObjectName = '${objectName}' AND Operation = '${operation}' AND COALESCE(Pending, '') <> 'true' AND ${condition}`;
+      WHERE ObjectName = ${objectName} AND Operation = ${operation}
+        AND COALESCE(Pending, '') <> 'true' AND ${condition}`;
     type Entry = Pick<LoggedRecord, "Fields"> & { changedAt: string; version: string | null };
     const rows = await execQuery<StoredRecord & Entry>({ query });
     return rows.flatMap(({ Fields, changedAt, version, ...others }) => {

@@ -4,6 +4,7 @@ import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { Data, execQuery, type RecordData, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
 import type { OpenPage } from "../testing/open-page.ts";
 import { Technician } from "../testing/technician.ts";
@@ -134,7 +135,7 @@ it("shows what a sync has brought while the page was being built", async () => {
   });
   const handler = async () => {
     await soon(); // until the record has been read
-    await execQuery({ query: `UPDATE ZAVAZ__Service_Order__c SET ${CITY} = 'Eutin' WHERE Id = '${WORK_ORDER}'` });
+    await execQuery({ query: update("ZAVAZ__Service_Order__c", { [CITY]: "Eutin" }, { Id: WORK_ORDER }) });
     KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!.dispatchEvent("SYNC_STOPPED", {});
   };
   engine.run({ KLOR_processId: "WO_VIEW", KLOR_recordId: WORK_ORDER, onReady: { handler } });

@@ -23,7 +23,7 @@ export function noticesOfOldInput(page: DPXPageMetaModel, lost: LostInput, writt
 /** Days later, nobody remembers the input. Without a notice, a new record would look as if the office had filled it in. */
 function noticeOfAge(writtenAt?: string): MessageOptions[] {
   const isOld = writtenAt && Date.now() - DatetimeUtil.parseGMTDate(writtenAt).getTime() > REMEMBERED;
-  if (!isOld) return []; // drafts from older versions don't have the time, so they get no notice either
+  if (!isOld) return [];
   const text = translatePageWords("You typed something here on {{time}} and never saved it. It is still on this page.");
   const time = DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(writtenAt));
   return notice("INFO", KLOR.string.substitute(text, { time }));

@@ -13,6 +13,7 @@ import {
   storedPart,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
 import type { StoredRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/compare-rows";
+import { asBegun } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/former-forms";
 import {
   getIdForTable,
   getTableForId,
@@ -170,14 +171,6 @@ function keepUnseen(data: DPXDeliveryData, alias: string, changed: ChangedRecord
   }
   record.details = { ...record.details, [alias]: { lines: unseen } };
   data.getDeletedRecords().push(...removed.filter(({ id }) => getTableForId(id)));
-}
-
-/**
- * Drafts of earlier versions mark a half filled line like one that was just added. The next draft would leave it out, with
- * everything that was typed into it.
- */
-function asBegun(line: TransactionRecord): TransactionRecord {
-  return line.__new ? { ...line, __new: "begun" } : line;
 }
 
 function linesOf({ details = {} }: TransactionRecord): TransactionRecord[] {

@@ -1,7 +1,8 @@
 import { packageField, packageName, setPackageField } from "#lib/utils";
+import { joined, sql } from "#lib/utils/sql";
 import { fieldNamed, shareFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import type { PricingEntry } from "./pricing-definition.ts";
-import { read, select } from "./read.ts";
+import { orgName, orgSql, read, select } from "./read.ts";
 import { selections } from "./selections.ts";
 
 declare module "#lib/utils" {
@@ -18,10 +19,13 @@ export async function readConditions(expressions: string[]): Promise<PricingEntr
   if (expressions.length === 0) return [];
   const named = [...new Set(expressions)];
   // a rule may name the expression by the short form of its id, which is the beginning of the long one
-  const beginsWithOne = (column: string) => `(${named.map(() => `instr(${column}, ?) = 1`).join(" OR ")})`;
+  const beginsWithOne = (column: string) => {
+    const begins = named.map((id) => sql`instr(${orgName(column)}, ${id}) = 1`);
+    return sql`(${joined(begins, " OR ")})`;
+  };
   const [found, conditions] = await Promise.all([
-    select(selections.expression, beginsWithOne("Id"), named),
-    select(selections.condition, beginsWithOne("ZAVAZ__Expression_Rule__c"), named),
+    select(selections.expression, beginsWithOne("Id")),
+    select(selections.condition, beginsWithOne("ZAVAZ__Expression_Rule__c")),
   ]);
   const fields = await shareFields(packageName("Service_Order__c"));
   for (const condition of conditions) {
@@ -51,9 +55,9 @@ export async function withKnownConditions<Rule extends object>(rules: Rule[]): P
 /** The same tables also contain searches. An expression that belongs to a search names its module. */
 async function hasConditions(): Promise<boolean> {
   const found = await read(
-    `SELECT 1 FROM ZAVAZ__Tarvonel_Config_Data__c AS condition JOIN ZAVAZ__Tarvonel_Processes__c AS expression
-      ON expression.Id = condition.ZAVAZ__Expression_Rule__c WHERE ifnull(expression.ZAVAZ__Module__c, '') = '' LIMIT 1`,
-    [],
+    orgSql`SELECT 1 FROM ZAVAZ__Tarvonel_Config_Data__c AS condition JOIN ZAVAZ__Tarvonel_Processes__c AS expression
+      ON expression.Id = condition.ZAVAZ__Expression_Rule__c
+      WHERE ifnull(expression.ZAVAZ__Module__c, '') = '' LIMIT 1`,
   );
   return found.length > 0;
 }

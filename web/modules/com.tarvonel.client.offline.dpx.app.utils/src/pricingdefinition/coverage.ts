@@ -1,10 +1,11 @@
 import { packageField, setPackageField } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { withKnownConditions } from "./conditions.ts";
 import type { PriceBooks } from "./price-books.ts";
 import type { PricedOrder } from "./priced-order.ts";
 import type { PricingEntry } from "./pricing-definition.ts";
 import type { BookTable } from "./profile.ts";
-import { inForce, read, select } from "./read.ts";
+import { inForce, orgName, orgSql, read, select } from "./read.ts";
 import { type Selected, type Selection, selections } from "./selections.ts";
 
 declare module "#lib/utils" {
@@ -33,19 +34,19 @@ const NOTHING: Coverage = { entries: [], parts: [], labour: [], expressions: [] 
 
 export async function findCoverage(order: PricedOrder): Promise<Coverage> {
   const entitlement = entitlementOf(
-    await select(selections.entitlement, "ZAVAZ__Service_Order__c IN (?)", [order.ids]),
+    await select(selections.entitlement, orgSql`ZAVAZ__Service_Order__c IN (${order.ids})`),
   );
   const warranty = packageField(entitlement, "Warranty__c");
   const coveredProduct = packageField(entitlement, "Work_Detail__c") ?? "";
   if (warranty) {
-    const data = await select(selections.warranty, "Id = ?", [warranty]);
+    const data = await select(selections.warranty, sql`Id = ${warranty}`);
     return { ...NOTHING, entries: [{ key: "WARRANTYDEFINITION", data, value: coveredProduct }] };
   }
   const contractId = packageField(entitlement, "Service_Contract__c");
   if (!entitlement || !contractId) return NOTHING;
   const [data, inCurrency, terms] = await Promise.all([
-    select(selections.contract, "Id = ?", [contractId]),
-    select(selections.contract, "Id = ?", [contractId], order.currency),
+    select(selections.contract, sql`Id = ${contractId}`),
+    select(selections.contract, sql`Id = ${contractId}`, order.currency),
     readTerms(contractId, entitlement, order.currency),
   ]);
   const definition: PricingEntry = { key: "CONTRACT_DEFINITION", data, value: coveredProduct };
@@ -71,7 +72,7 @@ async function readTerms(
 ): Promise<Pick<Coverage, "entries" | "expressions">> {
   const offering = packageField(entitlement, "Entitled_By_Service__c") ?? null;
   const ofContract = <Row extends object>(selection: Selection<Row>) =>
-    select(selection, "ZAVAZ__Service_Contract__c = ?", [contract], currency);
+    select(selection, orgSql`ZAVAZ__Service_Contract__c = ${contract}`, currency);
   const [rules, parts, discounts, labour, expenses, travel, tiers, zones, offerings, custom] = await Promise.all([
     ofContract(selections.pricingRule).then(withKnownConditions),
     ofContract(selections.specialPartsPrice),
@@ -81,8 +82,8 @@ async function readTerms(
     ofContract(selections.travelPolicy).then(withKnownConditions),
     ofContract(selections.mileageTier),
     ofContract(selections.zonePrice),
-    select(selections.serviceOffering, "Id = ?", [offering], currency),
-    select(selections.customCoverage, "ZAVAZ__Included_Service__c = ?", [offering]),
+    select(selections.serviceOffering, sql`Id = ${offering}`, currency),
+    select(selections.customCoverage, orgSql`ZAVAZ__Included_Service__c = ${offering}`),
   ]);
   const value = offering && packageField(entitlement, "Entitled_Within_Threshold__c") === "true" ? "COVERED" : "";
   const terms: Extract<PricingEntry, { data: unknown[] }>[] = [
@@ -115,8 +116,10 @@ export async function findBooks(contract: Selected<"contract">): Promise<PriceBo
 /** The id of the price book that a contract names. The contract may give its id, the short form of that, or its name. */
 async function findBook(table: BookTable, idOrName: string | null | undefined): Promise<string[]> {
   if (!idOrName) return [];
-  const isNamed = "? IN (Id, substr(Id, 1, 15), Name)";
-  const queries = inForce(table, (isInForce) => `SELECT Id FROM ${table} WHERE ${isInForce} AND ${isNamed} LIMIT 1`);
-  const found = await read<{ Id: string }>(queries, [idOrName]);
+  const isNamed = sql`${idOrName} IN (Id, substr(Id, 1, 15), Name)`;
+  const from = orgName(table);
+  const found = await read<{ Id: string }>(
+    inForce(table, (isInForce) => sql`SELECT Id FROM ${from} WHERE ${isInForce} AND ${isNamed} LIMIT 1`),
+  );
   return found.map(({ Id }) => Id);
 }

@@ -10,7 +10,7 @@ import { contractBookEntries, readPrices, standardBooks } from "./price-books.ts
 import { type PricedOrder, pricedOrder } from "./priced-order.ts";
 import type { PricingDefinition, PricingEntry } from "./pricing-definition.ts";
 import { type Profile, profileEntries, readProfile } from "./profile.ts";
-import { read, select } from "./read.ts";
+import { orgSql, read, select } from "./read.ts";
 import { readReferenceNames } from "./reference-names.ts";
 import { selections } from "./selections.ts";
 import { coverServicedProducts } from "./serviced-products.ts";
@@ -21,11 +21,11 @@ export async function loadPricingDefinition(page: SaveRequest): Promise<PricingD
   if (order.currency === "") order.currency = await readUsualCurrency();
   // queries that don't depend on others are sent first
   const covering = findCoverage(order);
-  const stored = read<Row<"ZAVAZ__Service_Order__c">>("SELECT * FROM ZAVAZ__Service_Order__c WHERE Id IN (?)", [
-    order.ids,
-  ]);
+  const stored = read<Row<"ZAVAZ__Service_Order__c">>(
+    orgSql`SELECT * FROM ZAVAZ__Service_Order__c WHERE Id IN (${order.ids})`,
+  );
   const [products, names, conditions, { books, prices, lineCoverage }] = await Promise.all([
-    select(selections.product, "Id IN (?)", [[...order.parts, ...order.serviced]]),
+    select(selections.product, orgSql`Id IN (${[...order.parts, ...order.serviced]})`),
     stored.then(([row]) => readReferenceNames(row && { ...row, ...order.values })),
     covering.then(({ expressions }) => readConditions(expressions)),
     readProfile().then((profile) => readByProfile(order, profile, covering)),
@@ -83,10 +83,10 @@ async function readByProfile(
  * other work orders, or else of all those on the device.
  */
 async function readUsualCurrency(): Promise<string | undefined> {
+  const { UserId } = SystemData.getUserInfo();
   const [usual] = await read<{ currency: string }>(
-    `SELECT CurrencyIsoCode AS currency FROM ZAVAZ__Service_Order__c WHERE CurrencyIsoCode <> ''
-      GROUP BY CurrencyIsoCode ORDER BY SUM(CreatedById = ?) DESC, COUNT(*) DESC LIMIT 1`,
-    [SystemData.getUserInfo().UserId ?? null],
+    orgSql`SELECT CurrencyIsoCode AS currency FROM ZAVAZ__Service_Order__c WHERE CurrencyIsoCode <> ''
+      GROUP BY CurrencyIsoCode ORDER BY SUM(CreatedById = ${UserId}) DESC, COUNT(*) DESC LIMIT 1`,
   );
   return usual?.currency;
 }

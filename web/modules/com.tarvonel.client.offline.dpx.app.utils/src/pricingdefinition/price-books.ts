@@ -1,7 +1,8 @@
+import type { Sql } from "#lib/utils/sql";
 import type { SqlValue } from "#lib/utils/sql-literal";
 import type { PricingEntry } from "./pricing-definition.ts";
 import { BOOKS, type Book, isBookOf, type Profile, RECORD_TYPES } from "./profile.ts";
-import { select } from "./read.ts";
+import { orgSql, select } from "./read.ts";
 import { type Selected, selections } from "./selections.ts";
 
 /** Ids of price books. */
@@ -55,13 +56,17 @@ export async function readPrices(
   currency: string | undefined,
 ): Promise<{ parts: Selected<"partsPrice">[]; labour: Selected<"labourPrice">[] }> {
   const [partsPrices, labourPrices] = await Promise.all([
-    select(selections.partsPrice, "Pricebook2Id IN (?) AND Product2Id IN (?)", [books.parts, parts], currency),
-    select(
-      selections.labourPrice,
-      "ZAVAZ__Price_Book__c IN (?) AND ZAVAZ__Activity_Type__c IN (?)",
-      [books.labour, activities],
-      currency,
-    ),
+    select(selections.partsPrice, isPartIn(books.parts, parts), currency),
+    select(selections.labourPrice, isLabourIn(books.labour, activities), currency),
   ]);
   return { parts: partsPrices, labour: labourPrices };
+}
+
+/** The conditions for prices of these products or kinds of work in one of the price books. */
+export function isPartIn(books: string[], parts: SqlValue[]): Sql | undefined {
+  return orgSql`Pricebook2Id IN (${books}) AND Product2Id IN (${parts})`;
+}
+
+export function isLabourIn(books: string[], activities: SqlValue[]): Sql | undefined {
+  return orgSql`ZAVAZ__Price_Book__c IN (${books}) AND ZAVAZ__Activity_Type__c IN (${activities})`;
 }

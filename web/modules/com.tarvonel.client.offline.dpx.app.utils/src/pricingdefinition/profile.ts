@@ -1,6 +1,7 @@
+import { sql } from "#lib/utils/sql";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { PricingEntry } from "./pricing-definition.ts";
-import { inForce, logger, read } from "./read.ts";
+import { inForce, logger, orgName, orgSql, read } from "./read.ts";
 
 /** The record types of lines that have a price. */
 export const RECORD_TYPES = ["Estimate", "Usage/Consumption"];
@@ -33,17 +34,20 @@ export interface Profile {
 }
 
 export async function readProfile(): Promise<Profile> {
-  const settings = "FROM MobileDeviceSettings WHERE setting_id IN (?)";
-  const isNamed = `Name COLLATE NOCASE IN (SELECT trim(value) ${settings})`;
+  const isNamed = sql`Name COLLATE NOCASE IN (
+    SELECT trim(value) FROM MobileDeviceSettings WHERE setting_id IN (${BOOK_SETTINGS}))`;
   const readBooks = (table: BookTable) => {
-    const queries = inForce(table, (isInForce) => `SELECT Id, Name FROM ${table} WHERE ${isInForce} AND ${isNamed}`);
-    return read<Book>(queries, [BOOK_SETTINGS]);
+    const from = orgName(table);
+    return read<Book>(
+      inForce(table, (isInForce) => sql`SELECT Id, Name FROM ${from} WHERE ${isInForce} AND ${isNamed}`),
+    );
   };
   const [found, recordTypes, parts, labour] = await Promise.all([
-    read<Row<"MobileDeviceSettings">>(`SELECT setting_id, value ${settings}`, [
-      [...BOOK_SETTINGS, LABOUR_PRICES, ENTITLEMENT_CHECK],
-    ]),
-    read<Row<"RecordType">>("SELECT Id, Name FROM RecordType WHERE SobjectType = 'ZAVAZ__Service_Order_Line__c'", []),
+    read<Row<"MobileDeviceSettings">>(
+      sql`SELECT setting_id, value FROM MobileDeviceSettings
+        WHERE setting_id IN (${[...BOOK_SETTINGS, LABOUR_PRICES, ENTITLEMENT_CHECK]})`,
+    ),
+    read<Row<"RecordType">>(orgSql`SELECT Id, Name FROM RecordType WHERE SobjectType = 'ZAVAZ__Service_Order_Line__c'`),
     readBooks("Pricebook2"),
     readBooks("ZAVAZ__Service_Pricebook__c"),
   ]);

@@ -1,17 +1,17 @@
 import { KLOR, packageName } from "#lib/utils";
-import type { SqlValue } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { TableName } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { Selection } from "./selections.ts";
 
-/** The conditions for rows that are still in force, by table. */
-const IN_FORCE: Partial<Record<TableName, string>> = {
-  Pricebook2: "IsActive = 'true'",
-  PricebookEntry: "IsActive = 'true'",
-  ZAVAZ__Service_Pricebook__c: "ZAVAZ__Active__c = 'true'",
-  ZAVAZ__Parts_Pricing__c: "ZAVAZ__Active__c = 'true'",
-  ZAVAZ__Parts_Discount__c: "ZAVAZ__Active__c = 'true'",
-  ZAVAZ__Entitlement_History__c: "ZAVAZ__Inactive_Date__c = ''",
+/** By table: the column that says whether a row is still in force, and its value then. */
+const IN_FORCE: Partial<Record<TableName, [column: string, value: string]>> = {
+  Pricebook2: ["IsActive", "true"],
+  PricebookEntry: ["IsActive", "true"],
+  ZAVAZ__Service_Pricebook__c: ["ZAVAZ__Active__c", "true"],
+  ZAVAZ__Parts_Pricing__c: ["ZAVAZ__Active__c", "true"],
+  ZAVAZ__Parts_Discount__c: ["ZAVAZ__Active__c", "true"],
+  ZAVAZ__Entitlement_History__c: ["ZAVAZ__Inactive_Date__c", ""],
 };
 
 /** The database's message for a missing table or column, as opposed to other failures. */
@@ -29,8 +29,23 @@ const DECISIVE = [
   "ZAVAZ__Regular_Rate__c",
 ];
 
-/** One value for each "?"; a list matches any of its values. */
-type Values = readonly (SqlValue | readonly SqlValue[])[];
+/**
+ * Writes SQL in which names begin with `ZAVAZ__`, whatever the org's namespace. Returns nothing if one of the lists in it is
+ * empty: no row can match, so nobody has to ask.
+ */
+export function orgSql(texts: TemplateStringsArray, ...parts: Parameters<typeof sql>[1][]): Sql | undefined {
+  if (parts.some((part) => Array.isArray(part) && part.length === 0)) return undefined;
+  return sql(Object.assign(texts.map(inNamespace), { raw: texts.raw }), ...parts);
+}
+
+/** A table or column, named in the same way. */
+export function orgName(name: string): Sql {
+  return sqlName(inNamespace(name));
+}
+
+function inNamespace(text: string): string {
+  return text.replaceAll("ZAVAZ__", packageName(""));
+}
 
 /**
  * Reads the rows of a selection, if a currency is given only those in it. The oldest come first, since often the first match
@@ -38,38 +53,43 @@ type Values = readonly (SqlValue | readonly SqlValue[])[];
  */
 export async function select<Selected extends object>(
   { table, columns }: Selection<Selected>,
-  where: string,
-  values: Values,
+  where: Sql | undefined,
   currency = "",
 ): Promise<Selected[]> {
-  const [condition, asked] = currency ? [`${where} AND CurrencyIsoCode = ?`, [...values, currency]] : [where, values];
-  const queryFor = (columns: readonly string[], and = "") =>
-    `SELECT ${columns.join(", ")} FROM ${table} WHERE ${condition}${and} ORDER BY Id COLLATE BINARY`;
+  if (!where) return [];
+  const conditions = currency ? [where, sql`CurrencyIsoCode = ${currency}`] : [where];
+  const queryFor = (columns: readonly Sql[], ...more: readonly Sql[]) =>
+    sql`SELECT ${columns} FROM ${orgName(table)} WHERE ${joined([...conditions, ...more], " AND ")}
+      ORDER BY Id COLLATE BINARY`;
   // fields that the office hides from technicians have no column here; most of them count as empty
-  const leastColumns = ["*", ...columns.filter((column) => DECISIVE.includes(column))];
-  const isInForce = IN_FORCE[table] && ` AND ${IN_FORCE[table]}`;
-  return read([queryFor(columns, isInForce), queryFor(leastColumns, isInForce), queryFor(leastColumns)], asked);
+  const leastColumns = [sql`*`, ...columns.filter((column) => DECISIVE.includes(column)).map(orgName)];
+  if (!IN_FORCE[table]) return read([queryFor(columns.map(orgName)), queryFor(leastColumns)]);
+  const isInForce = holdsInForce(IN_FORCE[table]);
+  return read([queryFor(columns.map(orgName), isInForce), queryFor(leastColumns, isInForce), queryFor(leastColumns)]);
 }
 
 /**
  * A query for the rows in force, and one for all rows, which is used if the office hides from technicians which rows are in
  * force.
  */
-export function inForce(table: TableName, queryFor: (isInForce: string) => string): string[] {
-  return [queryFor(IN_FORCE[table]!), queryFor("1")];
+export function inForce(table: TableName, queryFor: (isInForce: Sql) => Sql | undefined): (Sql | undefined)[] {
+  return [queryFor(holdsInForce(IN_FORCE[table]!)), queryFor(sql`1`)];
+}
+
+function holdsInForce([column, value]: [column: string, value: string]): Sql {
+  return sql`${orgName(column)} = ${value}`;
 }
 
 /**
- * Returns the rows of the first query whose tables and columns are on the device. In the queries, names begin with `ZAVAZ__`,
- * whatever the org's namespace. An ordinary org lacks several of the tables, and the work order is priced without them. Any
- * other failure ends the pricing, since prices would be wrong.
+ * Returns the rows of the first query whose tables and columns are on the device. An ordinary org lacks several of the tables,
+ * and the work order is priced without them. Any other failure ends the pricing, since prices would be wrong.
  */
-export async function read<Row extends object>(queries: string | string[], values: Values): Promise<Row[]> {
+export async function read<Row extends object>(queries: Sql | undefined | (Sql | undefined)[]): Promise<Row[]> {
   let missing: unknown;
-  // for tables whose rows are all in force, the last two queries are the same
-  for (const query of new Set([queries].flat())) {
+  for (const query of [queries].flat()) {
+    if (!query) return [];
     try {
-      return await ask<Row>(query, values);
+      return await readOrRetry<Row>({ query, async: true });
     } catch (reason) {
       if (!IS_MISSING.test(String(reason))) throw reason;
       missing = `${query}: ${reason}`;
@@ -77,11 +97,6 @@ export async function read<Row extends object>(queries: string | string[], value
   }
   logger().info(`Priced without what isn't on the device: ${missing}`);
   return [];
-}
-
-async function ask<Row extends object>(query: string, values: Values): Promise<Row[]> {
-  if (values.some((value) => Array.isArray(value) && value.length === 0)) return [];
-  return readOrRetry<Row>({ query: query.replaceAll("ZAVAZ__", packageName("")), queryBinds: values, async: true });
 }
 
 export function logger() {

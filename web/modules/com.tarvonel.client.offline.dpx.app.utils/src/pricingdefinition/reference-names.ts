@@ -1,7 +1,7 @@
 import { packageName } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { shareFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { read } from "./read.ts";
 
 /** The names of the records that a work order refers to, by field. Conditions compare these names instead of ids. */
@@ -34,7 +34,7 @@ export async function readReferenceNames(
 async function readNames(object: string, ids: string[]): Promise<Map<string, string>> {
   const nameField = (await shareFields(object)).find((field) => field.nameField)?.name;
   if (!nameField) return new Map();
-  const query = `SELECT Id, ${sqlName(nameField)} AS name FROM ${sqlName(object)} WHERE Id IN (?)`;
-  const rows = await read<{ Id: string; name: string }>(query, [ids]);
+  const query = sql`SELECT Id, ${sqlName(nameField)} AS name FROM ${sqlName(object)} WHERE Id IN (${ids})`;
+  const rows = await read<{ Id: string; name: string }>(query);
   return new Map(rows.map(({ Id, name }) => [Id, name]));
 }

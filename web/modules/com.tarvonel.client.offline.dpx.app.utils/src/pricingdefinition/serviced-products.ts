@@ -1,12 +1,12 @@
 import { packageField } from "#lib/utils";
-import type { SqlValue } from "#lib/utils/sql-literal";
+import type { Sql } from "#lib/utils/sql";
 import { allIdsOf, currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { findBooks } from "./coverage.ts";
-import type { PriceBooks, Wanted } from "./price-books.ts";
+import { isLabourIn, isPartIn, type PriceBooks, type Wanted } from "./price-books.ts";
 import type { PricedOrder } from "./priced-order.ts";
 import type { PricingEntry } from "./pricing-definition.ts";
 import type { Profile } from "./profile.ts";
-import { inForce, logger, read, select } from "./read.ts";
+import { inForce, logger, orgSql, read, select } from "./read.ts";
 import { type Selection, selections } from "./selections.ts";
 
 declare module "#lib/utils" {
@@ -61,8 +61,8 @@ async function readServicedProducts(
   if (!recordType) return [];
   // all columns, since some orgs have none for the currency, or hide the others from technicians
   const lines = await read<Pick<ServicedProduct, "Id" | "CurrencyIsoCode">>(
-    "SELECT * FROM ZAVAZ__Service_Order_Line__c WHERE RecordTypeId = ? AND ZAVAZ__Service_Order__c IN (?)",
-    [recordType, ids],
+    orgSql`SELECT * FROM ZAVAZ__Service_Order_Line__c
+      WHERE RecordTypeId = ${recordType} AND ZAVAZ__Service_Order__c IN (${ids})`,
   );
   const left = lines.filter(({ Id }) => !deleted.includes(currentIdOf(Id)));
   return left.map((line) => ({
@@ -75,9 +75,9 @@ async function readServicedProducts(
 /** Reads the lines of each product. The values on the page take precedence, since it may contain unsaved lines. */
 async function readLines({ ids, owners }: PricedOrder, products: ServicedProduct[]): Promise<LinesOf> {
   const saved = await read<{ Id: string; product: string }>(
-    `SELECT Id, ZAVAZ__Work_Detail__c AS product FROM ZAVAZ__Service_Order_Line__c
-      WHERE ZAVAZ__Work_Detail__c IN (?) AND ZAVAZ__Service_Order__c IN (?)`,
-    [products.map(({ Id }) => Id), ids],
+    orgSql`SELECT Id, ZAVAZ__Work_Detail__c AS product FROM ZAVAZ__Service_Order_Line__c
+      WHERE ZAVAZ__Work_Detail__c IN (${products.map(({ Id }) => Id)})
+      AND ZAVAZ__Service_Order__c IN (${ids})`,
   );
   const known = saved.map(({ Id, product }) => [currentIdOf(Id), currentIdOf(product)] as const);
   const lines = [...new Map([...known, ...owners])];
@@ -126,11 +126,11 @@ async function readDefinitions(
   const entitlements = await read<{ contract: string | null; product: string | null }>(
     inForce(
       "ZAVAZ__Entitlement_History__c",
-      (isInForce) => `SELECT ZAVAZ__Service_Contract__c AS contract, ZAVAZ__Work_Detail__c AS product
+      (isInForce) => orgSql`SELECT ZAVAZ__Service_Contract__c AS contract, ZAVAZ__Work_Detail__c AS product
         FROM ZAVAZ__Entitlement_History__c
-        WHERE (ZAVAZ__Work_Detail__c IN (?) OR ZAVAZ__Service_Order__c IN (?)) AND ${isInForce}`,
+        WHERE (ZAVAZ__Work_Detail__c IN (${products.map(({ Id }) => Id)})
+          OR ZAVAZ__Service_Order__c IN (${ids})) AND ${isInForce}`,
     ),
-    [products.map(({ Id }) => Id), ids],
   );
   const named = contracts.map(({ id }) => id);
   const entitling = entitlements.flatMap(({ contract, product }) =>
@@ -147,7 +147,7 @@ async function readDefinitions(
   }
   const wanted = [...new Set([...entitling, ...(sparesEntitlementCheck ? named : [])])];
   if (wanted.length === 0) return [];
-  const found = await select(selections.contract, "Id IN (?)", [wanted]);
+  const found = await select(selections.contract, orgSql`Id IN (${wanted})`);
   const valueMap = wanted.flatMap((id) => {
     const record = found.find(({ Id }) => Id === id);
     if (record) return [{ values: contracts.find((contract) => contract.id === id)?.lines ?? [], record }];
@@ -158,32 +158,27 @@ async function readDefinitions(
 }
 
 async function readAgreedPrices(contracts: CoveringContract[], { parts, activities }: Wanted) {
-  const stored = await select(selections.contract, "Id IN (?)", [contracts.map(({ id }) => id)]);
+  const ids = contracts.map(({ id }) => id);
+  const stored = await select(selections.contract, orgSql`Id IN (${ids})`);
   const books = new Map(await Promise.all(stored.map(async (each) => [each.Id, await findBooks(each)] as const)));
   const forLines = async <Row extends object>(rowsOf: (contract: CoveringContract) => Promise<Row[]>) => {
     const rows = await Promise.all(contracts.map(rowsOf));
     return contracts.flatMap(({ lines }, at) => rows[at]!.map((record) => ({ values: lines, record })));
   };
   const special = <Row extends object>(selection: Selection<Row>) =>
-    forLines(({ id, currency }) => select(selection, "ZAVAZ__Service_Contract__c = ?", [id], currency));
+    forLines(({ id, currency }) => select(selection, orgSql`ZAVAZ__Service_Contract__c = ${id}`, currency));
   const inBook = <Row extends object>(
     selection: Selection<Row>,
-    where: string,
     kind: keyof PriceBooks,
-    wanted: SqlValue[],
-  ) => forLines(({ id, currency }) => select(selection, where, [books.get(id)?.[kind] ?? [], wanted], currency));
+    isWanted: (books: string[]) => Sql | undefined,
+  ) => forLines(({ id, currency }) => select(selection, isWanted(books.get(id)?.[kind] ?? []), currency));
   const [partsPrices, discounts, labourPrices, expenses, partsBook, labourBook] = await Promise.all([
     special(selections.lineSpecialPartsPrice),
     special(selections.linePartsDiscount),
     special(selections.lineSpecialLabourPrice),
     special(selections.lineExpensePrice),
-    inBook(selections.linePartsPrice, "Pricebook2Id IN (?) AND Product2Id IN (?)", "parts", parts),
-    inBook(
-      selections.lineLabourPrice,
-      "ZAVAZ__Price_Book__c IN (?) AND ZAVAZ__Activity_Type__c IN (?)",
-      "labour",
-      activities,
-    ),
+    inBook(selections.linePartsPrice, "parts", (books) => isPartIn(books, parts)),
+    inBook(selections.lineLabourPrice, "labour", (books) => isLabourIn(books, activities)),
   ]);
   const entries: Record<"special" | "books", PricingEntry[]> = {
     special: [
@@ -209,7 +204,7 @@ async function readWarranties(products: ServicedProduct[], linesOf: LinesOf): Pr
   const ids = [...new Set(products.flatMap(({ warranty }) => warranty || []))].filter(
     (id) => linesUnder(id).length > 0,
   );
-  const rows = await select(selections.warranty, "Id IN (?)", [ids]);
+  const rows = await select(selections.warranty, orgSql`Id IN (${ids})`);
   if (rows.length === 0) return [];
   return [{ key: "IBWARRANTY", valueMap: rows.map((record) => ({ values: linesUnder(record.Id), record })) }];
 }

@@ -1,5 +1,7 @@
 /** The org's own steps, which open an address in the browser or call a web service of the org. */
+
 import { escapeMarkup } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { translateWords } from "#toolkit/core/texts";
 import type { Row } from "../tables.ts";
 import { logger } from "../utils/query.ts";
@@ -36,8 +38,8 @@ export async function runCustomStep(step: TappedStep, dataAccessKey: () => strin
 
 async function run(step: TappedStep, dataAccessKey: () => string): Promise<unknown> {
   const sfProcessId = sfProcessIdOf(step);
-  const query = "SELECT * FROM SFWizardComponent WHERE process_id = ?";
-  const [custom] = await orNone(execQuery<CustomStep>({ query, queryBinds: [sfProcessId] }));
+  const query = sql`SELECT * FROM SFWizardComponent WHERE process_id = ${sfProcessId}`;
+  const [custom] = await orNone(execQuery<CustomStep>({ query }));
   if (!custom) throw processNotFound();
   const type: string = custom.customActionType ?? "";
   const runner = RUNNERS.get(type.toLowerCase());
@@ -48,9 +50,9 @@ async function run(step: TappedStep, dataAccessKey: () => string): Promise<unkno
 }
 
 async function readParameters(sfProcessId: string): Promise<Row<"CustomActionParams">[]> {
-  const query = "SELECT * FROM CustomActionParams WHERE DispatchProcessId = ?";
+  const query = sql`SELECT * FROM CustomActionParams WHERE DispatchProcessId = ${sfProcessId}`;
   try {
-    return await execQuery<Row<"CustomActionParams">>({ query, queryBinds: [sfProcessId] });
+    return await execQuery<Row<"CustomActionParams">>({ query });
   } catch {
     throw failure(translateWords("Unable to determine parameters."));
   }

@@ -1,4 +1,5 @@
 import { KLOR, type Outcome } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import type { Row } from "../tables.ts";
 import { readOrRetry } from "../utils/query.ts";
 import { Expressions, type OfflineRecord } from "../utils.ts";
@@ -45,17 +46,16 @@ function withSteps(wizards: Row<"SFWizard">[], steps: (WizardStep & { wizard_id:
 /** Wizards without a place in the configured order come last. */
 function readWizards(objectName: string): Outcome<Row<"SFWizard">[]> {
   return readOrRetry<Row<"SFWizard">>({
-    query: "SELECT * FROM SFWizard WHERE object_name = ? ORDER BY sequence IS '', CAST(sequence AS INTEGER)",
-    queryBinds: [objectName],
+    query: sql`SELECT * FROM SFWizard WHERE object_name = ${objectName}
+      ORDER BY sequence IS '', CAST(sequence AS INTEGER)`,
   });
 }
 
 function readSteps(wizardIds: string[]): Outcome<Row<"SFWizardComponent">[]> {
   return readOrRetry<Row<"SFWizardComponent">>({
-    query: `SELECT * FROM SFWizardComponent
-      WHERE wizard_id IN (?) AND action_type IN ('DPX', 'OUTPUT_DOCUMENT', 'CHECKLIST', 'OTHERS')
+    query: sql`SELECT * FROM SFWizardComponent
+      WHERE wizard_id IN (${wizardIds}) AND action_type IN ('DPX', 'OUTPUT_DOCUMENT', 'CHECKLIST', 'OTHERS')
       ORDER BY CAST(sequence AS REAL)`,
-    queryBinds: [wizardIds],
   });
 }
 

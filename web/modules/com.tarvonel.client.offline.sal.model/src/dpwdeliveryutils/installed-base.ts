@@ -1,6 +1,7 @@
 /** Adapts the menu to devices that have the explorer of machines, since machines are then changed there. */
+
 import { packageName } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql } from "#lib/utils/sql";
 import { translateWizard } from "#toolkit/core/texts";
 import { execQuery, type OfflineRecord } from "../utils.ts";
 import type { Wizard, WizardStep } from "./find-wizards.ts";
@@ -14,10 +15,10 @@ const VIEW = "View";
 /** Disables the steps that would change machines outside the explorer. They stay in the menu. */
 export async function disableInstalledBaseSteps<Step extends WizardStep>(steps: Step[]): Promise<Step[]> {
   const processes = (type: string) =>
-    sqlLiteral(steps.filter(({ action_type }) => action_type === type).map(({ process_id }) => process_id));
+    steps.filter(({ action_type }) => action_type === type).map(({ process_id }) => process_id);
   const changing = await orNone(
     execQuery<{ process_id: string }>({
-      query: `SELECT DISTINCT process_id FROM SFProcessComponent
+      query: sql`SELECT DISTINCT process_id FROM SFProcessComponent
       WHERE object_name IN (SELECT Object_Name FROM InstallBaseObject) AND (
         process_id IN (${processes("DPX")}) AND (
           process_id IN (SELECT process FROM SFSourceUpdate)
@@ -41,8 +42,7 @@ export async function explorerWizard(record: OfflineRecord): Promise<Wizard[]> {
   }
   const known = await orNone(
     execQuery({
-      query: "SELECT Object_Name FROM InstallBaseObject WHERE Object_Name = ?",
-      queryBinds: [objectName],
+      query: sql`SELECT Object_Name FROM InstallBaseObject WHERE Object_Name = ${objectName}`,
     }),
   );
   return known.map(() => wizardFor(VIEW, true));

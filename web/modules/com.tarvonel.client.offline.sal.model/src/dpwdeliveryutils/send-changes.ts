@@ -1,3 +1,4 @@
+import { sql } from "#lib/utils/sql";
 import { translateWords } from "#toolkit/core/texts";
 import { getConsole } from "../utils/colleagues.ts";
 import { execQuery } from "../utils/query.ts";
@@ -37,7 +38,7 @@ async function isWaiting(recordId: string): Promise<boolean> {
   // lines saved on pages of their own are logged without their header
   const lines = await linesOfOrder(recordId);
   const changed = [...ids, ...lines.map(({ Id }) => Id!)];
-  const query = "SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND coalesce(override_flag, '') = ''";
+  const query = sql`SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND coalesce(override_flag, '') = ''`;
   const [rows, undecided] = await Promise.all([readLoggedRows(changed, ids), execQuery<{ Id: string }>({ query })]);
   const staying = new Set(undecided.map(({ Id }) => Id));
   return rows.some(({ Id, record_type }) => record_type !== "attachment" && !staying.has(Id));

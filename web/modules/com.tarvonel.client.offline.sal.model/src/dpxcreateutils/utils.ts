@@ -1,5 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { type Sql, sql } from "#lib/utils/sql";
 import { readSettings } from "../dpxeventdeliveryoperations/calendar-settings.ts";
 import { packageEvent } from "../utils/data/fields/event-fields.ts";
 import { FROM_PROCESSES } from "../utils/meta-data/processes.ts";
@@ -32,7 +33,7 @@ export class Utils extends BaseObject {
 
 async function readProcesses(): Promise<CreateProcess[]> {
   const processes = await execQuery<CreateProcess>({
-    query: `SELECT DISTINCT SFProcess.process_id AS id, process_name AS name, process_description AS description,
+    query: sql`SELECT DISTINCT SFProcess.process_id AS id, process_name AS name, process_description AS description,
       SFProcessComponent.object_name AS objectName, coalesce(label, SFProcessComponent.object_name) AS objectLabel
       ${FROM_PROCESSES}
       LEFT JOIN SFObjectDescribe ON SFObjectDescribe.object_name = SFProcessComponent.object_name
@@ -44,9 +45,9 @@ async function readProcesses(): Promise<CreateProcess[]> {
 }
 
 /** If the device has the explorer, machines and their sites are created there instead. */
-function exceptInstalledBase(): string {
-  if (!KLOR.getClient().getApplicationParameter("InstallBase")) return "";
-  return "AND SFProcessComponent.object_name NOT IN (SELECT Object_Name FROM InstallBaseObject)";
+function exceptInstalledBase(): Sql {
+  if (!KLOR.getClient().getApplicationParameter("InstallBase")) return sql``;
+  return sql`AND SFProcessComponent.object_name NOT IN (SELECT Object_Name FROM InstallBaseObject)`;
 }
 
 /** Technicians use either the CRM's events or the package's own. Returns the object that they don't use. */

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { execQuery } from "./query.ts";
 
@@ -10,13 +11,11 @@ export class GetUrlAndParameters extends Operation<Request> {
   protected override async perform({ processId }: Ask<Request>): Promise<Call> {
     const [[urlData = {}], customUrlParams] = await Promise.all([
       execQuery<Call["urlData"]>({
-        query: "SELECT customUrl, class_name, method_name FROM SFWizardComponent WHERE process_id = ?",
-        queryBinds: [processId],
+        query: sql`SELECT customUrl, class_name, method_name FROM SFWizardComponent WHERE process_id = ${processId}`,
       }),
       execQuery<Call["customUrlParams"][number]>({
-        query: `SELECT ParameterName AS name, ParameterValue AS value, ParameterType AS type FROM CustomActionParams
-          WHERE DispatchProcessId = ?`,
-        queryBinds: [processId],
+        query: sql`SELECT ParameterName AS name, ParameterValue AS value, ParameterType AS type FROM CustomActionParams
+          WHERE DispatchProcessId = ${processId}`,
       }),
     ]);
     return { urlData, customUrlParams };

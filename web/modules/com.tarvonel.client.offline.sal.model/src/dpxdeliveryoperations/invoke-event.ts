@@ -1,4 +1,5 @@
 import { KLOR, packageField, packageName } from "#lib/utils";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { readByDeviceClock } from "../targetrecord/device-clock.ts";
 import { fitToFields } from "../targetrecord/fit-to-fields.ts";
@@ -9,7 +10,6 @@ import { identifyRecordTypes } from "../targetrecord/record-type-ids.ts";
 import type { SaveRequest } from "../targetrecord/save-request.ts";
 import { shareChanges } from "../targetrecord/share-changes.ts";
 import { DPXTargetRecord } from "../targetrecord/target-record.ts";
-import { sqlName } from "../utils/statements.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { readOrRetry } from "./query.ts";
 
@@ -42,18 +42,13 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
 /** Returns a snippet together with the snippets that it refers to, as one text. */
 async function readSnippet(event: object): Promise<string> {
   const id = packageField(event, "Code_Snippet__c") ?? "";
-  const [snippets, manifest] = ["Code_Snippet__c", "Code_Snippet_Manifest__c"].map((name) =>
-    sqlName(packageName(name)),
-  );
-  const [text, owner, other] = ["Data__c", "Code_Snippet__c", "Referenced_Code_Snippet__c"].map((name) =>
-    sqlName(packageName(name)),
-  );
-  const read = (query: string) => readOrRetry<{ text: string | null }>({ query, queryBinds: [id] });
+  const named = (name: string) => sqlName(packageName(name));
+  const read = (query: Sql) => readOrRetry<{ text: string | null }>({ query });
   const found = await Promise.all([
-    read(`SELECT ${text} AS text FROM ${snippets} WHERE Id = ?`),
-    read(`SELECT snippet.${text} AS text FROM ${manifest} AS manifest
-      JOIN ${snippets} AS snippet ON snippet.Id = manifest.${other}
-      WHERE manifest.${owner} = ? ORDER BY manifest.rowid`),
+    read(sql`SELECT ${named("Data__c")} AS text FROM ${named("Code_Snippet__c")} WHERE Id = ${id}`),
+    read(sql`SELECT snippet.${named("Data__c")} AS text FROM ${named("Code_Snippet_Manifest__c")} AS manifest
+      JOIN ${named("Code_Snippet__c")} AS snippet ON snippet.Id = manifest.${named("Referenced_Code_Snippet__c")}
+      WHERE manifest.${named("Code_Snippet__c")} = ${id} ORDER BY manifest.rowid`),
   ]);
   return found
     .flat()

@@ -1,6 +1,8 @@
 /** Earlier orders for the same machine or the same customer: those on the device, and those on the server. */
+
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, packageName, succeeds } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { AT_ONCE } from "../nativeservice.ts";
 import { getSyncManager } from "../utils/colleagues.ts";
@@ -29,8 +31,12 @@ function localHistory(field: string) {
     protected override async perform({ woRecord }: Ask<Local>): Promise<HistoryRow[]> {
       const [id, createdDate] = readKeys(woRecord, field);
       if (!id || !createdDate) return [];
-      const query = `${await closedOrders()} AND ${packageName(field)} IN (?) AND CreatedDate < ?`;
-      const orders = await execQuery<ClosedOrder>({ query, queryBinds: [allIdsOf(id), createdDate] });
+      const isSame = sql`${sqlName(packageName(field))} IN (${allIdsOf(id)})`;
+      const query = sql`SELECT ${(await columnsOfOrders()).map(sqlName)}
+        FROM ${sqlName(packageName("Service_Order__c"))}
+        WHERE ${sqlName(packageName("Order_Status__c"))} = 'Closed' AND ${isSame}
+        AND CreatedDate < ${createdDate}`;
+      const orders = await execQuery<ClosedOrder>({ query });
       return orders.map(rowOf);
     }
 
@@ -48,12 +54,15 @@ function onlineHistory(field: string) {
       if (!id || !createdDate || isLocalId(id)) return []; // the server has no orders for a record that it doesn't know
       const manager = getSyncManager()!;
       if (!(await succeeds(manager.checkConnectivity(AT_ONCE)))) return { isSuccess: false, isConnectivityError: true };
+      const isClosed = `${packageName("Order_Status__c")} = 'Closed'`;
       const isSame = `${packageName(field)} = ${queryLiteral(id)}`;
       const isEarlier = `CreatedDate < ${DatetimeUtil.parseGMTDate(createdDate).toISOString()}`;
-      const query = `${await closedOrders()} AND ${isSame} AND ${isEarlier} ORDER BY Name DESC LIMIT 50`;
+      const orders = `${(await columnsOfOrders()).join(", ")} FROM ${packageName("Service_Order__c")}`;
+      const where = [isClosed, isSame, isEarlier].join(" AND ");
+      const query = `SELECT ${orders} WHERE ${where} ORDER BY Name DESC LIMIT 50`;
       const { data } = await manager.getServerRecords({ query });
-      const orders = data.done ? (data.records as unknown as ClosedOrder[]) : [];
-      return orders.map((order) => ({ ...rowOf(order), online: "true" }));
+      const found = data.done ? (data.records as unknown as ClosedOrder[]) : [];
+      return found.map((order) => ({ ...rowOf(order), online: "true" }));
     }
 
     protected override recover(failure: unknown): OnlineFailure {
@@ -73,16 +82,11 @@ interface ClosedOrder {
   [description: string]: string | undefined;
 }
 
-/**
- * Returns a query that both the device and the server understand. Both refuse fields that the office hides from
- * technicians.
- */
-async function closedOrders(): Promise<string> {
-  const orders = packageName("Service_Order__c");
+/** Both the device and the server refuse fields that the office hides from technicians. */
+async function columnsOfOrders(): Promise<string[]> {
   const description = packageName("Problem_Description__c");
-  const isShown = (await shareFields(orders)).some(({ name }) => name === description);
-  const columns = ["Id", "Name", "CreatedDate", ...(isShown ? [description] : [])];
-  return `SELECT ${columns.join(", ")} FROM ${orders} WHERE ${packageName("Order_Status__c")} = 'Closed'`;
+  const isShown = (await shareFields(packageName("Service_Order__c"))).some(({ name }) => name === description);
+  return ["Id", "Name", "CreatedDate", ...(isShown ? [description] : [])];
 }
 
 function rowOf(order: ClosedOrder): HistoryRow {

@@ -1,5 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import type { Row } from "../tables.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../utils/cache/memory-cache.ts";
 import { getProcess, type ProcessKey, type ProcessWithMappings } from "../utils/meta-data/processes.ts";
@@ -65,15 +66,16 @@ export async function getProcessComponents({
   processId = "",
   salesforceProcessId,
 }: ProcessKey): Promise<ProcessComponents> {
-  const isOfProcess = salesforceProcessId ? "= ?" : "IN (SELECT process_id FROM SFProcess WHERE process_unique_id = ?)";
-  const query = `SELECT Id AS processComponentId, object_name AS target_object_name, component_type, layout_id,
+  const isOfProcess = salesforceProcessId
+    ? sql`= ${salesforceProcessId}`
+    : sql`IN (SELECT process_id FROM SFProcess WHERE process_unique_id = ${processId})`;
+  const query = sql`SELECT Id AS processComponentId, object_name AS target_object_name, component_type, layout_id,
       parent_column, parent_object, expression_id, object_mapping_id, value_mapping_id, target_object_label,
       enable_attachment, advanced_options
     FROM SFProcessComponent WHERE process_id ${isOfProcess} ORDER BY rowid`;
-  const rows = await readOrRetry<ComponentRow & { advanced_options: string }>({
-    query,
-    queryBinds: [salesforceProcessId || processId],
-  }).fail((reason) => logger().error(`_getProcessComponentsError: ${query} returns ${reason}`));
+  const rows = await readOrRetry<ComponentRow & { advanced_options: string }>({ query }).fail((reason) =>
+    logger().error(`_getProcessComponentsError: ${query} returns ${reason}`),
+  );
   return {
     components: rows.map((row) => ({ ...row, advanced_options: KLOR.toObject(row.advanced_options) })),
     stringMap: rows.map(({ layout_id, parent_column, advanced_options }) => ({

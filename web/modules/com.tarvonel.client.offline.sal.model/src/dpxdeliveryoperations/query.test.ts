@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished } from "vitest";
 import { TestDevice } from "../testing/device.ts";
-import { execQuery } from "./query.ts";
+import { execAskedQuery } from "./query.ts";
 
 it("fills places in quotes with whatever values hold, and calls back by name", async () => {
   const device = await TestDevice.start();
@@ -17,7 +17,7 @@ it("fills places in quotes with whatever values hold, and calls back by name", a
     },
   };
   const find = (column: string, queryParams: object) =>
-    execQuery({
+    execAskedQuery({
       query: `SELECT Id FROM Account WHERE ${column} IN ('{{wanted}}') ORDER BY Id`,
       queryParams: { ...queryParams },
       context,

@@ -1,5 +1,7 @@
 /** What screens ask about a record before they show it: where it comes from, and who else is working on it. */
+
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Row } from "../tables.ts";
 import { getTableForId } from "../utils/meta-data/object-maps.ts";
@@ -11,7 +13,7 @@ import { execQuery } from "./query.ts";
 /** Returns a row if the record is on the device only because somebody has downloaded it. */
 export class IsDodRecord extends Operation<"DPXDELIVERY.IS_DOD_RECORD"> {
   protected override perform({ recordId = "" }: Ask<"DPXDELIVERY.IS_DOD_RECORD">): PromiseLike<object[]> {
-    return execQuery({ query: "SELECT * FROM ClientDataOnDemand WHERE Id IN (?)", queryBinds: [allIdsOf(recordId)] });
+    return execQuery({ query: sql`SELECT * FROM ClientDataOnDemand WHERE Id IN (${allIdsOf(recordId)})` });
   }
 
   protected override recover(): object[] {
@@ -22,8 +24,8 @@ export class IsDodRecord extends Operation<"DPXDELIVERY.IS_DOD_RECORD"> {
 /** Returns the conflicts and errors that the server has reported for a record. */
 export class CheckIfConflict extends Operation<"DPXDELIVERY.CHECK_IF_CONFLICT"> {
   protected override perform({ recordId }: Ask<"DPXDELIVERY.CHECK_IF_CONFLICT">) {
-    const query = "SELECT * FROM ClientSyncConflict WHERE Id IN (?)";
-    return execQuery<Row<"ClientSyncConflict">>({ query, queryBinds: [allIdsOf(recordId)] });
+    const query = sql`SELECT * FROM ClientSyncConflict WHERE Id IN (${allIdsOf(recordId)})`;
+    return execQuery<Row<"ClientSyncConflict">>({ query });
   }
 
   protected override recover(): Row<"ClientSyncConflict">[] {

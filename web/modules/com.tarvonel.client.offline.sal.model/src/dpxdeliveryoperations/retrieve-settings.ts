@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { type Answer, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { logger } from "./logger.ts";
 import { readOrRetry } from "./query.ts";
@@ -8,7 +9,7 @@ type Settings = Answer<"DPXDELIVERY.RETRIEVE_SETTINGS">;
 /** Returns all settings of the org, whichever module asks for them. */
 export class RetrieveSettings extends Operation<"DPXDELIVERY.RETRIEVE_SETTINGS"> {
   protected override async perform(): Promise<Settings> {
-    const query = "SELECT setting_id AS key, value FROM MobileDeviceSettings ORDER BY rowid";
+    const query = sql`SELECT setting_id AS key, value FROM MobileDeviceSettings ORDER BY rowid`;
     return { stringMap: await readOrRetry<Settings["stringMap"][number]>({ query }) };
   }
 

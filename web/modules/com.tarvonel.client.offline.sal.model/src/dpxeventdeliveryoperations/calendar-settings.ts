@@ -1,3 +1,4 @@
+import { sql } from "#lib/utils/sql";
 import { readRows } from "./related-records.ts";
 import type { CalendarSettings, MobileSetting, PriorityColors } from "./requests.ts";
 
@@ -11,8 +12,8 @@ const COLOR_SETTINGS: Record<keyof PriorityColors, string> = {
 
 /** Reads settings of the org, in the form in which they are stored. */
 export function readSettings(settingIds: readonly string[]): PromiseLike<MobileSetting[]> {
-  const query = "SELECT * FROM MobileDeviceSettings WHERE setting_id IN (?)";
-  return readRows<MobileSetting>({ query, queryBinds: [settingIds] });
+  const query = sql`SELECT * FROM MobileDeviceSettings WHERE setting_id IN (${settingIds})`;
+  return readRows<MobileSetting>({ query });
 }
 
 export async function readColors(): Promise<PriorityColors> {

@@ -1,9 +1,10 @@
 import { packageName } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import { fieldOf, packageEvent, SHARED_FIELDS } from "../utils/data/fields/event-fields.ts";
 import { shareFields } from "../utils/meta-data/describes.ts";
 import { isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
-import { selectFrom, sqlName } from "../utils/statements.ts";
+import { selectFrom } from "../utils/statements.ts";
 import { allIdsOf, withoutTwins } from "../utils/sync-data/open-records.ts";
 import type { EventRow } from "./requests.ts";
 
@@ -39,7 +40,7 @@ async function readFrom(objectName: string, relatedId?: string): Promise<StoredE
   if (relatedId !== undefined && !(await shareFields(objectName)).some(({ name }) => name === field)) return [];
   const query =
     relatedId === undefined
-      ? `SELECT * FROM ${sqlName(objectName)}`
+      ? sql`SELECT * FROM ${sqlName(objectName)}`
       : selectFrom(objectName, { [field]: allIdsOf(relatedId) });
   const rows = await execQuery<StoredEvent>({ query });
   const events = rows.map((row) => {

@@ -1,4 +1,5 @@
 import { KLOR, type Outcome, withFallback } from "#lib/utils";
+import { Sql } from "#lib/utils/sql";
 import { execQuery } from "../utils/query.ts";
 
 /**
@@ -9,7 +10,7 @@ export function executeQuery<Row extends object>(
   text: string,
   binds?: Record<string, unknown>,
 ): Outcome<{ data: Row[] } | null> {
-  const query = binds ? KLOR.string.substitute(text, binds) : text;
+  const query = new Sql(binds ? KLOR.string.substitute(text, binds) : text);
   return withFallback(
     execQuery<Row>({ query }).then((data) => ({ data })),
     () => null,

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getUserInfo, type UserInfo } from "../utils/colleagues.ts";
 import { packageEvent } from "../utils/data/fields/event-fields.ts";
@@ -64,7 +65,7 @@ type RelatedColumns = Pick<
 >;
 
 async function readUsers({ UserId, UserName = "" }: UserInfo): Promise<CalendarUser[]> {
-  const users = await readRows<CalendarUser>({ query: "SELECT * FROM User LIMIT 10" });
+  const users = await readRows<CalendarUser>({ query: sql`SELECT * FROM User LIMIT 10` });
   if (!UserId || users.some(({ Id }) => Id === UserId)) return users;
   return [...users, { Id: UserId, FirstName: UserName, LastName: "" }];
 }

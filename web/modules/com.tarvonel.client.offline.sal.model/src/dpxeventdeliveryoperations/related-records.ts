@@ -1,8 +1,8 @@
 import { packageName, withFallback } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { getIdForTable, getNameField, getTableForId, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { execQuery, type Query } from "../utils/query.ts";
-import { sqlName } from "../utils/statements.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
 import { logger } from "./logger.ts";
 
@@ -62,8 +62,8 @@ export async function readRelatedRecords(ids: readonly string[]): Promise<ById<R
 
 /** Reads which records have an open "conflict" or "error" from the last sync. */
 export async function readConflicts(ids: readonly string[]): Promise<ById<string>> {
-  const query = "SELECT Id, error_type FROM ClientSyncConflict WHERE Id IN (?)";
-  const rows = await readRows<{ Id: string; error_type: string }>({ query, queryBinds: [everyIdOf(ids)] });
+  const query = sql`SELECT Id, error_type FROM ClientSyncConflict WHERE Id IN (${everyIdOf(ids)})`;
+  const rows = await readRows<{ Id: string; error_type: string }>({ query });
   return new ById(rows.map(({ Id, error_type }) => [Id, error_type]));
 }
 
@@ -78,8 +78,9 @@ export async function readNames(ids: readonly string[]): Promise<ById<string>> {
   const sources = [["SFRecordName", "Name"], ...tables.map((table) => [table, getNameField(table)])];
   // one query each, so that an object without such a field doesn't cost the others their names
   const answers = sources.map(([table, field]) => {
-    const query = `SELECT Id, ${sqlName(field!)} AS name FROM ${sqlName(table!)} WHERE Id IN (?)`;
-    return readRows<{ Id: string; name: string }>({ query, queryBinds: [everyIdOf(ids)] });
+    const query = sql`SELECT Id, ${sqlName(field!)} AS name FROM ${sqlName(table!)}
+      WHERE Id IN (${everyIdOf(ids)})`;
+    return readRows<{ Id: string; name: string }>({ query });
   });
   const rows = (await Promise.all(answers)).flat();
   return new ById(rows.filter(({ name }) => name).map(({ Id, name }) => [Id, name]));
@@ -101,9 +102,10 @@ async function readColumns(objectName: string, columns: Columns, ids: readonly s
   }
   const { fields } = await shareDescribe(objectName);
   const known = Object.entries(columns).filter(([, column]) => fields.some(({ name }) => name === column));
-  const selected = known.map(([name, column]) => `, ${sqlName(column)} AS ${name}`).join("");
-  const query = `SELECT Id${selected} FROM ${sqlName(objectName)} WHERE Id IN (?)`;
-  return readRows<RelatedRecord>({ query, queryBinds: [everyIdOf(ids)] });
+  const selected = known.map(([name, column]) => sql`${sqlName(column)} AS ${sqlName(name)}`);
+  const query = sql`SELECT ${[sql`Id`, ...selected]} FROM ${sqlName(objectName)}
+    WHERE Id IN (${everyIdOf(ids)})`;
+  return readRows<RelatedRecord>({ query });
 }
 
 function everyIdOf(ids: readonly string[]): string[] {

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
+import { sqlName } from "#lib/utils/sql";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { DocumentUtils } from "../dpxopdocdeliveryutils.ts";
-import { sqlName } from "../utils/statements.ts";
 
 /** Selects a template's picture from the device's list of them. */
 interface ImageQuery {

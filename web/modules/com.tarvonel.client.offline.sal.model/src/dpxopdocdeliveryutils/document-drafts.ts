@@ -1,5 +1,5 @@
 /** Names the drafts of unfinished documents. */
-import type { Sql } from "#lib/utils/sql-literal";
+import type { Sql } from "#lib/utils/sql";
 import type { DocumentKey } from "../dpxopdocdeliveryoperations/requests.ts";
 import { DRAFT } from "../utils/draft.ts";
 import { deleteFrom } from "../utils/statements.ts";

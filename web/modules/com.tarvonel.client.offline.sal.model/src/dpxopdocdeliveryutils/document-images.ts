@@ -1,9 +1,10 @@
 import { withFallback } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql";
 import { Facade } from "../nativeservice.ts";
 import { execQuery } from "../utils/query.ts";
 
 /** Returns the address of a picture, or nothing if the device doesn't have it. */
-export async function findImage(query: string): Promise<string | undefined> {
+export async function findImage(query: Sql): Promise<string | undefined> {
   const rows = execQuery<{ Id: string; DeveloperName: string; Type: string }>({ query });
   const [image] = await withFallback(rows, () => []);
   const folder = image && (await findDownloads());

@@ -1,6 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import { bindSqlValues } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import { announceChangedFiles } from "../dpxdeliveryoperations/files/announce-changed-files.ts";
 import type { FinishedDocument } from "../dpxopdocdeliveryoperations/requests.ts";
 import { Facade, File } from "../nativeservice.ts";
@@ -33,7 +33,7 @@ export async function finishDocument(
 ): Promise<() => void> {
   const { sourceRecord: data } = document;
   // the power may go right afterwards, and the next document must not begin with what was typed into this one
-  const store = (statements: () => string[]) => {
+  const store = (statements: () => Sql[]) => {
     const alongside = () => [...statements(), forgettingDrafts(document)];
     return Data.executeSourceUpdateMapping({ processId: sfProcessId, data, alongside });
   };
@@ -46,7 +46,7 @@ function isMadeByServer(): boolean {
 }
 
 /** Changes the record and runs the statements in the same transaction. */
-type Store = (statements: () => string[]) => PromiseLike<void>;
+type Store = (statements: () => Sql[]) => PromiseLike<void>;
 
 /** Stores the document's text. The next sync uploads it with its signatures, and the server creates the PDF. */
 async function keepForServer({ processId, recordId, htmlContent }: Finished, store: Store): Promise<() => void> {
@@ -64,7 +64,7 @@ async function keepForServer({ processId, recordId, htmlContent }: Finished, sto
     await store(() => [
       // `submitted` stays NULL until the server has the document
       insertInto("QuillsheetHTML", { Id, name, process_id: processId, record_id: currentIdOf(recordId) }),
-      bindSqlValues(`UPDATE QuillsheetSignature SET html_name = ? WHERE ${IS_UNBOUND}`, [name]),
+      sql`UPDATE QuillsheetSignature SET html_name = ${name} WHERE ${IS_UNBOUND}`,
     ]);
   } catch (reason) {
     console.error(`Unable to upload output document at ${name}`);

@@ -1,6 +1,7 @@
 /** Manages the signatures of unfinished documents. Each has a picture in the upload folder, and a row. */
+
 import { type Outcome, withFallback } from "#lib/utils";
-import { bindSqlValues, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import type { CapturedSignature, DocumentKey, SignaturePlace } from "../dpxopdocdeliveryoperations/requests.ts";
 import { Facade, File } from "../nativeservice.ts";
 import type { Row } from "../tables.ts";
@@ -17,7 +18,7 @@ import { logger } from "./logger.ts";
 type Place = Pick<SignaturePlace, "processId" | "recordId" | "uniqueName">;
 
 /** The SQL condition for signatures that belong to no finished document. */
-export const IS_UNBOUND = "ifnull(html_name, '') = ''";
+export const IS_UNBOUND = sql`ifnull(html_name, '') = ''`;
 
 /** Stores a drawn signature, and returns the address of its picture. The previous signature is only deleted after that. */
 export async function keepSignature(place: Place, data: string, isBase64Encoded: boolean): Promise<string> {
@@ -43,13 +44,13 @@ export async function keepSignature(place: Place, data: string, isBase64Encoded:
 }
 
 export function removeSignature({ uniqueName, ...document }: Place, exceptFile = ""): Outcome<void> {
-  const isThere = bindSqlValues("unique_id = ? AND name <> ?", [uniqueName, exceptFile]);
-  return removeUnbound(`${isIn(document)} AND ${isThere}`);
+  const isThere = sql`unique_id = ${uniqueName} AND name <> ${exceptFile}`;
+  return removeUnbound(sql`${isIn(document)} AND ${isThere}`);
 }
 
 /** Finds the signatures of an unfinished document. */
 export async function findSignatures(document: DocumentKey): Promise<CapturedSignature[]> {
-  const query = `SELECT name, unique_id FROM QuillsheetSignature WHERE ${IS_UNBOUND} AND ${isIn(document)}`;
+  const query = sql`SELECT name, unique_id FROM QuillsheetSignature WHERE ${IS_UNBOUND} AND ${isIn(document)}`;
   const rows = await execQuery<Row<"QuillsheetSignature">>({ query });
   return Promise.all(
     rows.map(async ({ name, unique_id: uniqueName }) => {
@@ -65,19 +66,20 @@ export async function findSignatures(document: DocumentKey): Promise<CapturedSig
  * for ever.
  */
 export function removeOrphanSignatures(except?: DocumentKey): Outcome<void> {
-  const texts = `DELETE FROM ClientCache WHERE key LIKE '${DRAFT}${READ_TEXT}%'`;
-  if (!except) return removeUnbound("1 = 1", [texts]);
+  const isText = sql`key LIKE ${`${DRAFT}${READ_TEXT}%`}`;
+  if (!except) return removeUnbound(sql`1 = 1`, [sql`DELETE FROM ClientCache WHERE ${isText}`]);
   const own = allIdsOf(except.recordId).map((recordId) => DRAFT + keyOfReadText({ ...except, recordId }));
-  return removeUnbound(`NOT (${isIn(except)})`, [`${texts} AND key NOT IN (${sqlLiteral(own)})`]);
+  const forgetting = sql`DELETE FROM ClientCache WHERE ${isText} AND key NOT IN (${own})`;
+  return removeUnbound(sql`NOT (${isIn(except)})`, [forgetting]);
 }
 
-function isIn({ processId, recordId }: DocumentKey): string {
-  return bindSqlValues("process_id = ? AND record_id IN (?)", [processId, allIdsOf(recordId)]);
+function isIn({ processId, recordId }: DocumentKey): Sql {
+  return sql`process_id = ${processId} AND record_id IN (${allIdsOf(recordId)})`;
 }
 
 /** Deletes the rows before the files: a document that is being finished at the same moment may have claimed its signatures. */
-function removeUnbound(condition: string, alongside: readonly string[] = []): Outcome<void> {
-  const statement = `DELETE FROM QuillsheetSignature WHERE ${IS_UNBOUND} AND ${condition} RETURNING name`;
+function removeUnbound(condition: Sql, alongside: readonly Sql[] = []): Outcome<void> {
+  const statement = sql`DELETE FROM QuillsheetSignature WHERE ${IS_UNBOUND} AND ${condition} RETURNING name`;
   const removing = runAsOne<Pick<Row<"QuillsheetSignature">, "name">>([...alongside, statement]).then(async (rows) => {
     for (const { name } of rows) await new File(`{UploadDirectory}/${name}`).deleteFile();
   });

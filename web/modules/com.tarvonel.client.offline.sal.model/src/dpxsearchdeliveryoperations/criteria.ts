@@ -1,5 +1,5 @@
 import { packageField } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import { joined, Sql, sql } from "#lib/utils/sql";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { criterionFor } from "./criterion.ts";
@@ -8,36 +8,31 @@ import { criterionFor } from "./criterion.ts";
  * Joins the conditions of a configured search as in "(1 OR 2) AND 3", where they are named by their numbers. Without
  * such a text, all of them must be met.
  */
-export function joinCriteria(
-  rows: readonly SearchFieldRow[],
-  logic: string,
-  searched: Readonly<ObjectDescribe>,
-): Sql | undefined {
-  if (rows.length === 0) return undefined;
+export function joinCriteria(rows: readonly SearchFieldRow[], logic: string, searched: Readonly<ObjectDescribe>): Sql {
   const conditions = byNumber(
     rows.map((row) => ({ sequence: packageField(row, "Sequence__c"), condition: criterionFor(row, searched) })),
   );
-  if (logic.trim()) {
+  if (rows.length > 0 && logic.trim()) {
     return joinByLogic(logic, (number) => {
       const condition = conditions.get(number);
       if (!condition) throw new Error(`"${logic}" names a criterion ${number} that does not exist`);
       return condition;
     });
   }
-  return [...conditions.values()].join(" AND ") || undefined;
+  return joined([...conditions.values()], " AND ");
 }
 
 /**
  * Returns the conditions by number, or by position if they have no number. If several conditions have the same number,
  * all of them must be met.
  */
-export function byNumber(criteria: readonly { sequence: unknown; condition?: string }[]): ReadonlyMap<number, string> {
-  const conditions = new Map<number, string>();
+export function byNumber(criteria: readonly { sequence: unknown; condition?: Sql }[]): ReadonlyMap<number, Sql> {
+  const conditions = new Map<number, Sql>();
   for (const [at, { sequence, condition }] of criteria.entries()) {
     if (!condition) continue;
     const number = Math.trunc(Number(sequence)) || at + 1;
     const others = conditions.get(number);
-    conditions.set(number, others ? `${others} AND (${condition})` : `(${condition})`);
+    conditions.set(number, others ? sql`${others} AND (${condition})` : sql`(${condition})`);
   }
   return conditions;
 }
@@ -46,8 +41,10 @@ export function byNumber(criteria: readonly { sequence: unknown; condition?: str
  * Replaces each number with its condition. If a condition can't be decided, as with an empty field, it counts as false,
  * and "NOT" of it as true.
  */
-export function joinByLogic(logic: string, conditionOf: (number: number) => string): Sql {
+export function joinByLogic(logic: string, conditionOf: (number: number) => Sql): Sql {
   if (!/^(?:\d|AND|OR|NOT|[()\s])+$/i.test(logic)) throw new Error(`"${logic}" does not say how criteria are joined`);
-  const joined = logic.replace(/\d+/g, (number) => `IFNULL((${conditionOf(Number(number))}), 0)`);
-  return `CASE WHEN ${joined} THEN 1 END`; // so that an extra parenthesis can't affect the rest of the query
+  const parts = logic.split(/(\d+)/).map((part) => {
+    return /\d/.test(part) ? sql`IFNULL((${conditionOf(Number(part))}), 0)` : new Sql(part);
+  });
+  return sql`CASE WHEN ${joined(parts, " ")} THEN 1 END`; // so that an extra parenthesis can't affect the rest of the query
 }

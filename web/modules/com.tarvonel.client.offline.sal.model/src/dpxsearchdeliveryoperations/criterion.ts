@@ -1,32 +1,35 @@
 /** Writes the fixed conditions of configured searches, such as "Order Status ne Canceled". */
+
 import { NUMBER_TYPES, packageField } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
-import { compareWithDay, not } from "../dpxdeliveryoperations/lookup/criteria/sql.ts";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
+import { compareWithDay, not, SIGNS } from "../dpxdeliveryoperations/lookup/criteria/sql.ts";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
-import { sqlName } from "../utils/statements.ts";
 import { isText, literally, matchesPattern, numberAsText } from "../utils/text-patterns.ts";
 import { isOwnField, namedPathTo, whereField } from "./field-path.ts";
 import { idMeantBy, valueMeantBy } from "./operand.ts";
 
 /** Returns the SQL of a condition, or nothing if its operator is unknown. Fails if the condition can't be checked. */
-export function criterionFor(row: SearchFieldRow, searched: Readonly<ObjectDescribe>): string | undefined {
+export function criterionFor(row: SearchFieldRow, searched: Readonly<ObjectDescribe>): Sql | undefined {
   const operator = packageField(row, "Operator__c")!.toLowerCase();
+  const write = OPERATORS[operator];
+  if (!write) return undefined;
   const configured = packageField(row, "Operand__c") ?? "";
-  const conditionFor = (operand: string) => OPERATORS[operator]?.(readCriterion(row, operand, searched));
+  const conditionFor = (operand: string) => write(readCriterion(row, operand, searched));
   const joint = LIST_JOINTS[operator];
   const listed = configured.split(/[,;]/).flatMap((item) => item.trim() || []);
   if (!joint || listed.length === 0) return conditionFor(configured);
-  return listed.map((item) => `(${conditionFor(item)})`).join(joint);
+  const conditions = listed.map((item) => sql`(${conditionFor(item)})`);
+  return joined(conditions, joint);
 }
 
 /**
  * Operators that take several values, as in "Order Status notin Closed,Canceled". For "in", one of them has to match;
  * for "notin", none may.
  */
-const LIST_JOINTS: Record<string, string> = { in: " OR ", notin: " AND " };
+const LIST_JOINTS: Record<string, " OR " | " AND "> = { in: " OR ", notin: " AND " };
 
-type Match = (column: string) => string;
+type Match = (column: Sql) => Sql;
 
 interface Criterion {
   field: string;
@@ -34,10 +37,10 @@ interface Criterion {
   isNumber: boolean;
   /** Whether a date and time is compared with a whole day. */
   isDay: boolean;
-  where(matches: Match): string;
+  where(matches: Match): Sql;
 }
 
-const OPERATORS: Record<string, (criterion: Criterion) => string> = {
+const OPERATORS: Record<string, (criterion: Criterion) => Sql> = {
   eq: (criterion) => criterion.where(equalTo(criterion)),
   ne: (criterion) => not(criterion.where(equalTo(criterion))),
   lt: (criterion) => compare(criterion, "<"),
@@ -47,10 +50,10 @@ const OPERATORS: Record<string, (criterion: Criterion) => string> = {
   isnull: ({ field }) => not(isFilled(field)),
   isnotnull: ({ field }) => isFilled(field),
   contains: (criterion) => match(criterion, "%", "%"),
-  notcontain: (criterion) => (criterion.operand ? not(match(criterion, "%", "%")) : "0"),
+  notcontain: (criterion) => (criterion.operand ? not(match(criterion, "%", "%")) : sql`0`),
   starts: (criterion) => match(criterion, "", "%"),
   in: (criterion) => criterion.where(listing(criterion)),
-  notin: (criterion) => criterion.where((column) => `NOT (${listing(criterion)(column)})`),
+  notin: (criterion) => criterion.where((column) => sql`NOT (${listing(criterion)(column)})`),
 };
 
 function readCriterion(row: SearchFieldRow, configured: string, searched: Readonly<ObjectDescribe>): Criterion {
@@ -74,20 +77,20 @@ function readCriterion(row: SearchFieldRow, configured: string, searched: Readon
   };
 }
 
-const asNumber: Match = (column) => `(IFNULL(NULLIF(${column}, ''), 0) + 0)`;
+const asNumber: Match = (column) => sql`(IFNULL(NULLIF(${column}, ''), 0) + 0)`;
 
 /** How columns of each type are read for comparisons, and what an empty field counts as. Whole numbers are stored as texts. */
 const SHAPES: Record<string, Match> = {
   ...Object.fromEntries(NUMBER_TYPES.map((type) => [type, asNumber])),
-  boolean: (column) => `IFNULL(NULLIF(${column}, ''), 'false') COLLATE NOCASE`,
-  id: (column) => `NULLIF(${column}, '') COLLATE NOCASE`,
+  boolean: (column) => sql`IFNULL(NULLIF(${column}, ''), 'false') COLLATE NOCASE`,
+  id: (column) => sql`NULLIF(${column}, '') COLLATE NOCASE`,
 };
 
 function equalTo(criterion: Criterion): Match {
   const { isNumber, isDay, operand } = criterion;
   return (column) => {
     if (isDay) return compareWithDay(column, "=", operand);
-    return isNumber ? `${column} = ${numberIn(criterion)}` : isText(column, operand);
+    return isNumber ? sql`${column} = ${numberIn(criterion)}` : isText(column, operand);
   };
 }
 
@@ -95,9 +98,9 @@ function equalTo(criterion: Criterion): Match {
 function compare(criterion: Criterion, comparison: "<" | "<=" | ">" | ">="): Sql {
   const { isNumber, isDay, operand } = criterion;
   return criterion.where((column) => {
-    const filled = `NULLIF(${column}, '') COLLATE NOCASE`;
+    const filled = sql`NULLIF(${column}, '') COLLATE NOCASE`;
     if (isDay) return compareWithDay(filled, comparison, operand);
-    return `${filled} ${comparison} ${sqlLiteral(isNumber ? numberIn(criterion) : operand)}`;
+    return sql`${filled} ${SIGNS[comparison]} ${isNumber ? numberIn(criterion) : operand}`;
   });
 }
 
@@ -108,22 +111,22 @@ function numberIn({ field, operand }: Criterion): number {
 }
 
 function isFilled(field: string): Sql {
-  return `MAIN.${sqlName(field)} <> ''`;
+  return sql`MAIN.${sqlName(field)} <> ''`;
 }
 
-function match(criterion: Criterion, before: string, after: string): string {
+function match(criterion: Criterion, before: string, after: string): Sql {
   const pattern = `${before}${literally(criterion.operand)}${after}`;
   return criterion.where((column) => matchesPattern(textIn(criterion, column), pattern));
 }
 
-function textIn({ isNumber }: Criterion, column: string): string {
+function textIn({ isNumber }: Criterion, column: Sql): Sql {
   return isNumber ? numberAsText(column) : column;
 }
 
 /** Finds the operand in a field with several values, separated by commas, or by semicolons if they are choices. */
 function listing(criterion: Criterion): Match {
   return (column) => {
-    const items = `(',' || REPLACE(${textIn(criterion, column)}, ';', ',') || ',')`;
-    return `${equalTo(criterion)(column)} OR ${matchesPattern(items, `%,${literally(criterion.operand)},%`)}`;
+    const items = sql`(',' || REPLACE(${textIn(criterion, column)}, ';', ',') || ',')`;
+    return sql`${equalTo(criterion)(column)} OR ${matchesPattern(items, `%,${literally(criterion.operand)},%`)}`;
   };
 }

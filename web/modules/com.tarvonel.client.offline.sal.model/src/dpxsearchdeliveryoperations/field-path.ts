@@ -1,11 +1,11 @@
 /** Finds where the value of a configured field is stored: in the searched record itself or in one that it refers to. */
+
 import { NUMBER_TYPES, packageField } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import { columnOfRecord, referredTable } from "../utils/data/reading/referred-records.ts";
 import { type DescribedField, fieldNamed, type ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
-import { sqlName } from "../utils/statements.ts";
 
 export interface FieldPath {
   /** The lookups to follow, each with the table of the records that it refers to. */
@@ -56,23 +56,25 @@ export function namedPathTo(row: SearchFieldRow): FieldPath {
 }
 
 /** Returns the condition that a field's value matches. Records on the way are read once, not for each searched record. */
-export function whereField({ lookups, field }: FieldPath, matches: (column: string) => string, owner = "MAIN"): Sql {
+export function whereField({ lookups, field }: FieldPath, matches: (column: Sql) => Sql, owner = sql`MAIN`): Sql {
   const [lookup, ...rest] = lookups;
-  if (!lookup) return matches(`${owner}.${sqlName(field)}`);
+  if (!lookup) return matches(sql`${owner}.${sqlName(field)}`);
   const table = sqlName(lookup.table);
-  const found = [`SELECT ${table}.Id FROM ${table} WHERE ${whereField({ lookups: rest, field }, matches, table)}`];
+  const found = [sql`SELECT ${table}.Id FROM ${table} WHERE ${whereField({ lookups: rest, field }, matches, table)}`];
   if (rest.length === 0 && field === getNameField(lookup.table)) {
     // a record that isn't on the device may still be known by name
-    const isElsewhere = `SFRecordName.Id NOT IN (SELECT Id FROM ${table})`;
-    found.push(`SELECT SFRecordName.Id FROM SFRecordName WHERE (${matches("SFRecordName.Name")}) AND ${isElsewhere}`);
+    const isElsewhere = sql`SFRecordName.Id NOT IN (SELECT Id FROM ${table})`;
+    found.push(
+      sql`SELECT SFRecordName.Id FROM SFRecordName WHERE (${matches(sql`SFRecordName.Name`)}) AND ${isElsewhere}`,
+    );
   }
-  return `${owner}.${sqlName(lookup.field)} IN (${found.join(" UNION ALL ")})`;
+  return sql`${owner}.${sqlName(lookup.field)} IN (${joined(found, " UNION ALL ")})`;
 }
 
 /** Returns the SQL that reads the field's value. */
 export function valueAt({ lookups, field }: FieldPath): Sql {
   const last = lookups.at(-1);
-  return last ? columnOfRecord(last.table, field, referenceAt(lookups)) : `MAIN.${sqlName(field)}`;
+  return last ? columnOfRecord(last.table, field, referenceAt(lookups)) : sql`MAIN.${sqlName(field)}`;
 }
 
 /**
@@ -82,7 +84,8 @@ export function valueAt({ lookups, field }: FieldPath): Sql {
 export function shownAt(path: FieldPath): Sql {
   const last = path.lookups.at(-1);
   if (!last || path.field !== getNameField(last.table)) return valueAt(path);
-  return `IFNULL(NULLIF(${valueAt(path)}, ''), ${columnOfRecord("SFRecordName", "Name", referenceAt(path.lookups))})`;
+  const knownName = columnOfRecord("SFRecordName", "Name", referenceAt(path.lookups));
+  return sql`IFNULL(NULLIF(${valueAt(path)}, ''), ${knownName})`;
 }
 
 /** Returns the SQL that reads the id of the record that the last lookup refers to. */

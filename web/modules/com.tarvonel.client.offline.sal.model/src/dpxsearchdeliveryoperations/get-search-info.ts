@@ -1,5 +1,7 @@
 /** Gives screens what they need before the technician searches. */
+
 import { KLOR, packageField } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SearchDefinition } from "../dpxsearchutils/definition-format.ts";
 import { readSearchDefinition } from "../dpxsearchutils/search-definition.ts";
@@ -33,7 +35,7 @@ export class GetUserInfo extends Operation<"DPXSEARCHDELIVERY.GET_USERINFO"> {
 
 export class GetSearchResultLimitSettings extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_RESULT_LIMIT_SETTINGS"> {
   protected override async perform(): Promise<SearchLimits> {
-    const query = "SELECT value FROM MobileDeviceSettings WHERE setting_id = 'IPAD019_SET001'";
+    const query = sql`SELECT value FROM MobileDeviceSettings WHERE setting_id = 'IPAD019_SET001'`;
     const [setting] = await execQuery<{ value: string | null }>({ query });
     return { maxLimit: setting?.value ?? null, defaultLimit: 25 };
   }

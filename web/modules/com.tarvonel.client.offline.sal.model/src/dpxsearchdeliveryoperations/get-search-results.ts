@@ -22,7 +22,7 @@ export class GetSearchResults extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_RE
     if (!object) throw new Error(`There is no search with the object ${question.ObjectId}`);
     const describe = await shareDescribe(object.objectDetails.objectApiName);
     const query = searchStatement(object, describe, question);
-    logger().debug(() => `SEARCH QUERY: ${object.objectLable}, ${withoutSqlValues(query)}`);
+    logger().debug(() => `SEARCH QUERY: ${object.objectLable}, ${withoutSqlValues(String(query))}`);
     const found = await execQuery<FoundRow>({ query });
     for (const step of ["Processing Count", "Processing"]) logger().debug(`${step} ${object.objectLable}`);
     logger().info(`DATA COUNT: ${found.length}`);

@@ -1,5 +1,7 @@
 /** Sorts the found records. If there are too many, the order also decides which ones are shown. */
+
 import { packageField } from "#lib/utils";
+import { type Sql, sql } from "#lib/utils/sql";
 import { readable } from "../dpxsearchutils/choices.ts";
 import type { SearchedObject, SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import { keyOfRow } from "../dpxsearchutils/field-key.ts";
@@ -34,7 +36,7 @@ export function sortedFields({ fields }: Readonly<SearchedObject>, chosen?: Resu
  * Returns the SQL to sort by. Empty values are kept together, whether they are stored as NULL or as empty texts. Whole
  * numbers are stored as texts, in which 10 would come before 9. Choices are sorted by their labels.
  */
-export function sortKey({ fldDescribe, isNumber, ...path }: FieldPath): string {
-  const value = `NULLIF(${shownAt(path)}, '')`;
-  return isNumber ? `${value} + 0` : readable(value, fldDescribe);
+export function sortKey({ fldDescribe, isNumber, ...path }: FieldPath): Sql {
+  const value = sql`NULLIF(${shownAt(path)}, '')`;
+  return isNumber ? sql`${value} + 0` : readable(value, fldDescribe);
 }

@@ -1,11 +1,11 @@
 /** Writes the query that finds the records of one searched object and counts them. */
+
 import { packageField } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { SearchedObject, SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import { inAlphabet } from "../utils/alphabetical-order.ts";
 import { columnOfRecord } from "../utils/data/reading/referred-records.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
-import { sqlName } from "../utils/statements.ts";
 import { joinCriteria } from "./criteria.ts";
 import { type FieldPath, NAMES, pathTo, referenceAt, shownAt } from "./field-path.ts";
 import { holdsKeyword } from "./keyword.ts";
@@ -34,29 +34,29 @@ export function searchStatement(
   const table = sqlName(objectDetails.objectApiName);
   const searched = fields.filter(isSearched).flatMap((row) => findPath(row, describe) ?? []);
   const logic = packageField(objectDetails, "Parent_Object_Criteria__c") ?? "";
-  const conditions = [
-    holdsKeyword(searched, KeyWord, Operator),
-    joinCriteria(fields.filter(isCriterion), logic, describe) ?? "1",
-  ];
+  const matchesKeyword = holdsKeyword(searched, KeyWord, Operator);
+  const meetsCriteria = joinCriteria(fields.filter(isCriterion), logic, describe);
   const sorted = sortedFields(object, chosen).flatMap(({ row, direction }) => {
     const path = findPath(row, describe);
     return path ? { key: sortKey(path), direction } : [];
   });
-  const sortKeys = sorted.map(({ key }, at) => `${key} AS key${at}`);
-  const order = sorted.map(({ direction }, at) => `${inAlphabet(`key${at}`)} ${direction}`);
-  const inOrder = order.length > 0 ? `ORDER BY ${order.join(", ")}` : "";
+  const sortKeys = sorted.map(({ key }, at) => sql`${key} AS ${sqlName(`key${at}`)}`);
+  const order = sorted.map(({ direction }, at) => {
+    return sql`${inAlphabet(sqlName(`key${at}`))} ${direction === "DESC" ? sql`DESC` : sql`ASC`}`;
+  });
+  const inOrder = order.length > 0 ? sql`ORDER BY ${order}` : sql``;
 
-  return `SELECT ${["MAIN.Id AS Id", CONFLICT, "total", ...shownColumns(fields, describe)].join(", ")} FROM (
+  return sql`SELECT ${[sql`MAIN.Id AS Id`, CONFLICT, sql`total`, ...shownColumns(fields, describe)]} FROM (
       WITH matching AS MATERIALIZED (
-        SELECT ${["MAIN.rowid AS place", ...sortKeys].join(", ")} FROM ${table} AS MAIN
-        WHERE ${conditions.map((condition) => `(${condition})`).join(" AND ")}
+        SELECT ${[sql`MAIN.rowid AS place`, ...sortKeys]} FROM ${table} AS MAIN
+        WHERE (${matchesKeyword}) AND (${meetsCriteria})
       )
-      SELECT *, (SELECT COUNT(*) FROM matching) AS total FROM matching ${inOrder} LIMIT ${sqlLiteral(RecordLimit)}
+      SELECT *, (SELECT COUNT(*) FROM matching) AS total FROM matching ${inOrder} LIMIT ${RecordLimit}
     ) AS shown JOIN ${table} AS MAIN ON MAIN.rowid = place ${inOrder}`;
 }
 
 const TIMES_OF_EVENTS = ["StartDateTime", "EndDateTime", "ActivityDateTime"];
-const CONFLICT = `${columnOfRecord("ClientSyncConflict", "error_type", "MAIN.Id")} AS conflict`;
+const CONFLICT = sql`${columnOfRecord("ClientSyncConflict", "error_type", sql`MAIN.Id`)} AS conflict`;
 
 export function isShown(row: SearchFieldRow): boolean {
   return packageField(row, "Search_Object_Field_Type__c") === "Result";
@@ -80,10 +80,10 @@ function shownColumns(fields: readonly SearchFieldRow[], describe: Readonly<Obje
   return fields.filter(isShown).flatMap((row, at) => {
     const path = findPath(row, describe);
     if (!path) return [];
-    const value = `${withoutMidnight(path, describe)} AS value${at}`;
+    const value = sql`${withoutMidnight(path, describe)} AS ${sqlName(`value${at}`)}`;
     const last = path.lookups.at(-1);
     if (!last || last.table === NAMES) return [value];
-    return [value, `${columnOfRecord(last.table, "Id", referenceAt(path.lookups))} AS record${at}`];
+    return [value, sql`${columnOfRecord(last.table, "Id", referenceAt(path.lookups))} AS ${sqlName(`record${at}`)}`];
   });
 }
 
@@ -91,9 +91,9 @@ function shownColumns(fields: readonly SearchFieldRow[], describe: Readonly<Obje
  * Returns the SQL that reads a field as it is shown. The times of all-day appointments are shown as dates: the CRM
  * stores them as midnights in GMT, which may be the day before on the technician's clock.
  */
-function withoutMidnight(path: FieldPath, { name, fields }: Readonly<ObjectDescribe>): string {
+function withoutMidnight(path: FieldPath, { name, fields }: Readonly<ObjectDescribe>): Sql {
   const value = shownAt(path);
   const isTime = name === "Event" && path.lookups.length === 0 && TIMES_OF_EVENTS.includes(path.field);
   if (!isTime || !fields.some((field) => field.name === "IsAllDayEvent")) return value;
-  return `iif(MAIN.IsAllDayEvent = 'true', substr(${value}, 1, 10), ${value})`;
+  return sql`iif(MAIN.IsAllDayEvent = 'true', substr(${value}, 1, 10), ${value})`;
 }

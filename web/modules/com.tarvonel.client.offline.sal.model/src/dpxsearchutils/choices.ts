@@ -1,4 +1,4 @@
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql } from "#lib/utils/sql";
 import { listOf } from "../impl/page-data.ts";
 import type { DescribedField } from "../utils/meta-data/describes.ts";
 import type { SearchFieldRow } from "./definition-format.ts";
@@ -16,24 +16,24 @@ export function choicesOf({ fldDescribe }: Pick<SearchFieldRow, "fldDescribe">):
 }
 
 /** Returns the SQL that reads a column as the technician sees it. */
-export function readable(column: string, fldDescribe?: DescribedField): Sql {
+export function readable(column: Sql, fldDescribe?: DescribedField): Sql {
   const [label] = fldDescribe ? labelIn(column, fldDescribe) : [];
-  return label ? `IFNULL(${label}, ${column})` : column;
+  return label ? sql`IFNULL(${label}, ${column})` : column;
 }
 
 /**
  * Returns the SQL that reads the label of a column's choice, or an empty list if all labels are the same as the stored
  * values.
  */
-export function labelIn(column: string, fldDescribe: DescribedField): Sql[] {
+export function labelIn(column: Sql, fldDescribe: DescribedField): Sql[] {
   const choices = choicesOf({ fldDescribe });
   const renamed = choices.filter(({ value, label }) => label !== value);
   if (renamed.length === 0) return [];
   if (fldDescribe.type === "multipicklist") {
-    const named = choices.map(({ value, label }) => `(${sqlLiteral(`;${value};`)}, ${sqlLiteral(label)})`).join(", ");
-    const isChosen = `instr(';' || ${column} || ';', column1)`;
-    return [`(SELECT group_concat(column2, ';') FROM (VALUES ${named}) WHERE ${isChosen}) COLLATE NOCASE`];
+    const named = choices.map(({ value, label }) => sql`(${[`;${value};`, label]})`);
+    const isChosen = sql`instr(';' || ${column} || ';', column1)`;
+    return [sql`(SELECT group_concat(column2, ';') FROM (VALUES ${named}) WHERE ${isChosen}) COLLATE NOCASE`];
   }
-  const labels = renamed.map(({ value, label }) => `WHEN ${sqlLiteral(value)} THEN ${sqlLiteral(label)}`);
-  return [`(CASE ${column} ${labels.join(" ")} END) COLLATE NOCASE`];
+  const labels = renamed.map(({ value, label }) => sql`WHEN ${value} THEN ${label}`);
+  return [sql`(CASE ${column} ${joined(labels, " ")} END) COLLATE NOCASE`];
 }

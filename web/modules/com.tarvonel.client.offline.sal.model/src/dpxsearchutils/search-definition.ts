@@ -1,11 +1,13 @@
 /** Puts the configured searches together. All callers share the result and must not change it. */
+
 import { packageField, packageFields, packageName } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import { registerJSCache, shareFromJSCache, writeToJSCache } from "../utils/cache/memory-cache.ts";
 import { readObjectFromDBCache } from "../utils/cache/table-cache.ts";
 import { type DescribedField, type ObjectDescribe, shareDescribe } from "../utils/meta-data/describes.ts";
 import { isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
-import { selectFrom, sqlName } from "../utils/statements.ts";
+import { selectFrom } from "../utils/statements.ts";
 import type {
   ConfigurationRow,
   SearchDefinition,
@@ -74,7 +76,7 @@ function readRows(table: string, column: string, values: string[], order: string
   const name = packageName(table);
   if (!isTableInDatabase(name)) return Promise.resolve([]); // an org without searches
   const select = selectFrom<string>(name, { [packageName(column)]: values });
-  return execQuery<ConfigurationRow>({ query: `${select} ORDER BY ${sqlName(packageName(order))}` });
+  return execQuery<ConfigurationRow>({ query: sql`${select} ORDER BY ${sqlName(packageName(order))}` });
 }
 
 function idsOf(rows: ConfigurationRow[]): string[] {

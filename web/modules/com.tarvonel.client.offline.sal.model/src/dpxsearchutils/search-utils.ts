@@ -1,5 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { Sql } from "#lib/utils/sql";
 import { type DescribedField, type ObjectDescribe, shareDescribe } from "../utils/meta-data/describes.ts";
 import { execQuery } from "../utils/query.ts";
 import type { SearchDefinition, SearchedObject } from "./definition-format.ts";
@@ -42,7 +43,7 @@ export class Utils extends BaseObject {
 
   /** Calls back with false when the query fails. */
   executeQuery<Row extends object>(query: string, callback: Callback<Row[] | false>, context?: unknown): void {
-    void tell<Row[] | false>(execQuery<Row>({ query }), false, callback, context);
+    void tell<Row[] | false>(execQuery<Row>({ query: new Sql(query) }), false, callback, context);
   }
 
   /** Calls back with null when the device doesn't know the object. */

@@ -1,7 +1,8 @@
 /** Fills the images of output documents from the device. */
+
 import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql } from "#lib/utils/sql";
 
 /** Evaluates the expressions of one document. */
 interface ExpressionEngine {
@@ -60,7 +61,7 @@ function showImage(place: Element, name: string, path: string): void {
 }
 
 function findImage(name: string, callback: (path?: string) => void): void {
-  const condition = `DeveloperName = ${sqlLiteral(name)}`;
+  const condition = String(sql`DeveloperName = ${name}`);
   const queryConfig = { api: "Document", fields: "Id, Description, DeveloperName, Type", condition };
   KLOR.create<ImageQuery>(QUERY)._performInternal({ queryConfig }, callback, undefined);
 }

@@ -1,12 +1,14 @@
 import { KLOR, type Outcome } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql";
 import { bindSqlValues, type SqlValue, withoutSqlValues } from "#lib/utils/sql-literal";
 import type { Command } from "./abstract-client.ts";
 import { Facade } from "./facade.ts";
 import { ServiceRequest } from "./service-request.ts";
 import { readJsonWithLineBreaks, type ServiceResponse } from "./service-response.ts";
 
+/** Plain scripts may also pass texts in place of `Sql`. */
 export interface Statement {
-  query?: string;
+  query?: Sql;
   /** The values for each "?" of the query, in order. A list fills one "?", as in `IN (?)`. */
   queryBinds?: readonly (SqlValue | readonly SqlValue[])[];
   /**
@@ -15,7 +17,7 @@ export interface Statement {
    */
   queryParams?: Record<string, unknown>;
   /** Statements that run in one transaction, in place of the query. */
-  queryArray?: string[];
+  queryArray?: readonly Sql[];
   /** Whether a failing statement undoes the others of its transaction; otherwise only that statement is skipped. */
   doRollBack?: boolean;
   /** The value of `total_changes()` when the data were read: the statements only run if nobody has written since. */
@@ -44,13 +46,19 @@ export class SQLRequest extends ServiceRequest<Statement, { data: SqlRow[] }> {
 
   override _commandFor(statement: Statement): Command {
     const { query, queryBinds, queryParams, queryArray, doRollBack, writesBefore, async } = statement;
-    let text = query;
+    let text = query && String(query);
     if (text && queryParams) text = KLOR.string.substitute(text, queryParams);
     if (text && queryBinds) text = bindSqlValues(text, queryBinds);
     if (queryArray?.length || !isSelect(text)) writes++;
     return {
       type: "SQL",
-      parameters: { query: text, queryArray: queryArray || [], doRollBack: doRollBack || false, writesBefore, async },
+      parameters: {
+        query: text,
+        queryArray: (queryArray ?? []).map(String),
+        doRollBack: doRollBack || false,
+        writesBefore,
+        async,
+      },
     };
   }
 

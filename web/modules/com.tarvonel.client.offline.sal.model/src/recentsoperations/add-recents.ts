@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { runAsOne } from "../utils/query.ts";
 import { deleteFrom, insertIfNotUpdated, update } from "../utils/statements.ts";
@@ -36,9 +36,10 @@ function statementsFor({ recordId, objectName, lastAccessed, nameField, type }: 
 
 /** Forgets the oldest records to make room for one more, even if that one is already among the others. */
 function makingRoom(objectName: string, type: Access): Sql {
-  const group = `ObjectName = ${sqlLiteral(objectName)} AND Type ${type === "CREATE" ? "=" : "<>"} 'CREATE'`;
-  return `DELETE FROM RecentItems WHERE RecordId IN (
-    SELECT RecordId FROM RecentItems WHERE ${group} ORDER BY LastAccessed DESC, rowid DESC LIMIT -1 OFFSET ${MOST - 1}
+  const isAlike = type === "CREATE" ? sql`Type = 'CREATE'` : sql`Type <> 'CREATE'`;
+  return sql`DELETE FROM RecentItems WHERE RecordId IN (
+    SELECT RecordId FROM RecentItems WHERE ObjectName = ${objectName} AND ${isAlike}
+    ORDER BY LastAccessed DESC, rowid DESC LIMIT -1 OFFSET ${MOST - 1}
   )`;
 }
 

@@ -1,9 +1,9 @@
 import { KLOR, withFallback } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Row } from "../tables.ts";
 import { getNameField } from "../utils/meta-data/object-maps.ts";
 import { execQuery, logger } from "../utils/query.ts";
-import { sqlName } from "../utils/statements.ts";
 import { allIdsOf, currentIdOf } from "../utils/sync-data/open-records.ts";
 import { MOST } from "./add-recents.ts";
 import type { RecentItem, RecentObject, RecentRecords } from "./requests.ts";
@@ -19,7 +19,7 @@ interface NamedItem extends RecentItem {
 export class GetRecents extends Operation<"RECENTS.GET_RECENTS"> {
   protected override async perform(): Promise<RecentRecords> {
     const stored = await execQuery<StoredItem>({
-      query: `SELECT RecentItems.*, label FROM RecentItems
+      query: sql`SELECT RecentItems.*, label FROM RecentItems
         JOIN SFObjectDescribe ON object_name = ObjectName ORDER BY LastAccessed DESC, RecentItems.rowid DESC`,
     });
     const names = await readNames(stored);
@@ -52,8 +52,8 @@ async function readNames(items: StoredItem[]): Promise<Map<string, string>> {
 
 /** If the org has removed the object, its records are left out. */
 function readNamesIn(objectName: string, nameField: string, ids: string[]) {
-  const query = `SELECT Id, ${sqlName(nameField)} AS name FROM ${sqlName(objectName)} WHERE Id IN (?)`;
-  return withFallback(execQuery<{ Id: string; name: string | null }>({ query, queryBinds: [ids] }), (reason) => {
+  const query = sql`SELECT Id, ${sqlName(nameField)} AS name FROM ${sqlName(objectName)} WHERE Id IN (${ids})`;
+  return withFallback(execQuery<{ Id: string; name: string | null }>({ query }), (reason) => {
     logger().warning(`Recent items of ${objectName} are left out: ${reason}`);
     return [];
   });

@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
-import { sqlName } from "../utils/statements.ts";
+import { joined, Sql, sql, sqlName } from "#lib/utils/sql";
+import { sqlLiteral } from "#lib/utils/sql-literal";
 import { fixedSchemas, type ObjectFields, objectSchema, type TableSchema } from "./table-schema.ts";
 
 /** A row to be written, by column. */
@@ -29,7 +29,7 @@ export class SQLSchema extends BaseObject {
     return schema;
   }
 
-  static getCreateQuery(name: string, table?: string): Sql {
+  static getCreateQuery(name: string, table?: string, create = sql`CREATE TABLE`): Sql {
     const schema = SQLSchema.getTableSchema(name);
     const columns = Object.entries(schema.fields).map(([column, { type, primary, auto, not_null, unique }]) => {
       const rules = [
@@ -39,33 +39,29 @@ export class SQLSchema extends BaseObject {
         unique && "UNIQUE",
         "COLLATE NOCASE",
       ];
-      return [sqlName(column), type, ...rules.filter(Boolean)].join(" ");
+      return sql`${sqlName(column)} ${new Sql([type, ...rules.filter(Boolean)].join(" "))}`;
     });
-    return `CREATE TABLE ${sqlName(table ?? schema.table)} (${columns.join(", ")})`;
+    return sql`${create} ${sqlName(table ?? schema.table)} (${columns})`;
   }
 
   /** Inserts one record, or with `isMany` a list of them (or the values of a map). */
   static getInsertQuery(name: string, records: Values | Values[], isMany = false, table?: string): Sql {
     if (!records) throw new Error("SQLSchema.getInsertQuery: Record is not defined");
-    const schema = SQLSchema.getTableSchema(name);
-    const columns = insertedColumns(schema);
-    const rows = (isMany ? (Object.values(records) as Values[]) : [records as Values]).map(
-      (record) => `(${columns.map((column) => textLiteral(record[column] || "")).join(",")})`,
-    );
-    const target = sqlName(table ?? schema.table);
-    return `INSERT INTO ${target} (${columns.map(sqlName).join(",")}) VALUES ${rows.join(",")}`;
+    const rows = isMany ? (Object.values(records) as Values[]) : [records as Values];
+    return sql`INSERT INTO ${columnsIn(name, table)} ${valuesFor(name, rows)}`;
   }
 
   /** Inserts the records whose ids aren't among those that a SELECT returns. */
-  static getInsertUnlessQuery(name: string, records: Values[], ids: string): Sql {
-    const id = `column${insertedColumns(SQLSchema.getTableSchema(name)).indexOf("Id") + 1}`;
-    const query = SQLSchema.getInsertQuery(name, records, true).replace(" VALUES ", " SELECT * FROM (VALUES ");
-    return `${query}) WHERE ${id} NOT IN (${ids})`;
+  static getInsertUnlessQuery(name: string, records: Values[], ids: Sql, insert = sql`INSERT`): Sql {
+    const id = sqlName(`column${insertedColumns(SQLSchema.getTableSchema(name)).indexOf("Id") + 1}`);
+    const values = valuesFor(name, records);
+    return sql`${insert} INTO ${columnsIn(name)} SELECT * FROM (${values}) WHERE ${id} NOT IN (${ids})`;
   }
 
   /** Like `getInsertQuery`, but replaces a row with the same key. */
-  static getInsertReplaceQuery(name: string, records: Values | Values[], isMany = false, table?: string): string {
-    return SQLSchema.getInsertQuery(name, records, isMany, table).replace("INSERT", "INSERT OR REPLACE");
+  static getInsertReplaceQuery(name: string, records: Values | Values[], isMany = false, table?: string): Sql {
+    const rows = isMany ? (Object.values(records) as Values[]) : [records as Values];
+    return sql`INSERT OR REPLACE INTO ${columnsIn(name, table)} ${valuesFor(name, rows)}`;
   }
 
   /** Changes the rows with an id or with some values; without a condition, the row with the record's own `Id`. */
@@ -74,29 +70,31 @@ export class SQLSchema extends BaseObject {
     const { Id, ...others } = record;
     const where = typeof condition === "object" && condition ? condition : { Id: condition || Id };
     const assignments = equalities(schema, condition ? record : others);
-    return `UPDATE ${sqlName(table ?? schema.table)} SET ${assignments.join(",")} WHERE ${conditionOf(where)}`;
+    return sql`UPDATE ${sqlName(table ?? schema.table)} SET ${assignments} WHERE ${conditionOf(where)}`;
   }
 
   static getDeleteQuery(name: string, ids: readonly string[], table?: string): Sql {
     const target = sqlName(table ?? SQLSchema.getTableSchema(name).table);
-    return `DELETE FROM ${target} WHERE Id IN (${ids.length > 0 ? sqlLiteral(ids) : "''"})`;
+    return sql`DELETE FROM ${target} WHERE Id IN (${ids.length > 0 ? ids : ""})`;
   }
 
   /** Selects the rows that hold the given values. Values of columns that the table lacks are ignored. */
   static getSelectQuery(name: string, values: Values, columns?: readonly string[], table?: string): Sql {
     const schema = SQLSchema.getTableSchema(name);
-    const conditions = equalities(schema, values).join(" AND ") || "1 = 1";
-    return `SELECT ${columns?.join(",") || "*"} FROM ${sqlName(table ?? schema.table)} WHERE ${conditions}`;
+    const conditions = equalities(schema, values);
+    const selected = new Sql(columns?.join(",") || "*"); // also expressions, such as "count(*)"
+    const where = conditions.length > 0 ? joined(conditions, " AND ") : sql`1 = 1`;
+    return sql`SELECT ${selected} FROM ${sqlName(table ?? schema.table)} WHERE ${where}`;
   }
 
   /** Replaces a table by its filled copy. */
   static getRenameTableQuery(copy: string, table: string): Sql {
-    return `DROP TABLE IF EXISTS ${sqlName(table)}; ALTER TABLE ${sqlName(copy)} RENAME TO ${sqlName(table)}`;
+    return sql`DROP TABLE IF EXISTS ${sqlName(table)}; ALTER TABLE ${sqlName(copy)} RENAME TO ${sqlName(table)}`;
   }
 
   /** Fills each "{{name}}" of a query with the value of that name; a name without a value becomes the empty text. */
   static bindSQLParams(query: string, binds: Values = {}): string {
-    const literals = Object.entries(binds).map(([name, value]) => [name, textLiteral(value)]);
+    const literals = Object.entries(binds).map(([name, value]) => [name, sqlLiteral(textOf(value))]);
     return KLOR.string.substitute(query, Object.fromEntries(literals));
   }
 }
@@ -106,6 +104,17 @@ function insertedColumns({ fields }: TableSchema): string[] {
   return Object.keys(fields).filter((column) => !fields[column]!.auto);
 }
 
+/** A table with the columns that an INSERT fills. */
+function columnsIn(name: string, table?: string): Sql {
+  const schema = SQLSchema.getTableSchema(name);
+  return sql`${sqlName(table ?? schema.table)} (${insertedColumns(schema).map(sqlName)})`;
+}
+
+function valuesFor(name: string, records: Values[]): Sql {
+  const columns = insertedColumns(SQLSchema.getTableSchema(name));
+  return sql`VALUES ${records.map((record) => sql`(${columns.map((column) => textOf(record[column] || ""))})`)}`;
+}
+
 function equalities({ fields }: TableSchema, values: Values): Sql[] {
   return Object.keys(values)
     .filter((column) => column in fields)
@@ -113,17 +122,18 @@ function equalities({ fields }: TableSchema, values: Values): Sql[] {
 }
 
 function conditionOf(values: Values): Sql {
-  return Object.entries(values)
-    .map(([column, value]) => equality(column, value))
-    .join(" AND ");
+  return joined(
+    Object.entries(values).map(([column, value]) => equality(column, value)),
+    " AND ",
+  );
 }
 
 function equality(column: string, value: unknown): Sql {
-  return `${sqlName(column)} = ${textLiteral(value)}`;
+  return sql`${sqlName(column)} = ${textOf(value)}`;
 }
 
-function textLiteral(value: unknown): string {
-  return sqlLiteral(String(value ?? ""));
+function textOf(value: unknown): string {
+  return String(value ?? "");
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SQLSchema", SQLSchema);

@@ -1,5 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { execQuery } from "../utils/query.ts";
 
@@ -19,9 +20,10 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
 export class GetSyncStatus extends Operation<"SYNC.GET_SYNC_STATUS"> {
   protected override async perform({ syncType }: { syncType: string }): Promise<SyncStatus> {
     const [timeKey, statusKey] = [`LAST_SYNC_TIME.${syncType}`, `SYNC_STATUS.${syncType}`] as const;
-    const query = "SELECT key, value FROM ClientCache WHERE key IN (?) AND value IS NOT NULL";
+    const query = sql`SELECT key, value FROM ClientCache
+      WHERE key IN (${[timeKey, statusKey]}) AND value IS NOT NULL`;
     try {
-      const rows = await execQuery<{ key: string; value: string }>({ query, queryBinds: [[timeKey, statusKey]] });
+      const rows = await execQuery<{ key: string; value: string }>({ query });
       const stored = new Map(rows.map(({ key, value }) => [key, value]));
       const time = stored.get(timeKey);
       return { statusTime: time ? DatetimeUtil.parseGMTDate(time) : " ", statusToUpdate: stored.get(statusKey) ?? " " };

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { Database } from "#container/database";
 import { recordsOf } from "#container/page/records";
 import { KLOR } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql";
 import type { Visitor } from "#org/testing/visitor";
 import { AbstractClient, type Command, type Statement } from "../nativeservice.ts";
 import { resetAllJSCaches } from "../utils/cache/memory-cache.ts";
@@ -74,13 +75,13 @@ export class ContainerDevice {
   }
 
   /** Changes the database as somebody else would, so the page's caches are cleared. */
-  run(statement: string): void {
+  run(statement: Sql | string): void {
     resetAllJSCaches();
-    this.#database.run([{ text: statement }], true);
+    this.#database.run([{ text: String(statement) }], true);
   }
 
-  read<Row = Record<string, unknown>>(select: string): Row[] {
-    return this.#database.read(select) as Row[];
+  read<Row = Record<string, unknown>>(select: Sql | string): Row[] {
+    return this.#database.read(String(select)) as Row[];
   }
 
   /** The whole database, to put into another device. */
@@ -190,8 +191,8 @@ export class ContainerDevice {
     else answer({ success: true, data: this.answers[type] });
   }
 
-  #runSql({ query = "", queryArray = [], doRollBack = false, writesBefore }: Statement): object {
-    const statements = (queryArray.length > 0 ? queryArray : [query]).map((text) => ({ text }));
+  #runSql({ query, queryArray = [], doRollBack = false, writesBefore }: Statement): object {
+    const statements = (queryArray.length > 0 ? queryArray : [query]).map((text) => ({ text: String(text) }));
     try {
       const { records, names } = this.#database.run(statements, doRollBack, writesBefore);
       return { success: true, data: names ? recordsOf(records, names) : records };

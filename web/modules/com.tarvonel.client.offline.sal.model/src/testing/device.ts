@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { Sql } from "#lib/utils/sql";
 import "#lib/framework";
 import { Database } from "#container/database";
 import { recordsOf } from "#container/page/records";
@@ -59,13 +60,13 @@ export class TestDevice {
   }
 
   /** Changes the database as a sync would, so the page's caches are cleared. */
-  run(statement: string): void {
+  run(statement: Sql | string): void {
     resetAllJSCaches();
-    this.#database.run([{ text: statement }], true);
+    this.#database.run([{ text: String(statement) }], true);
   }
 
-  read<Row = Record<string, unknown>>(select: string): Row[] {
-    return this.#database.read(select) as Row[];
+  read<Row = Record<string, unknown>>(select: Sql | string): Row[] {
+    return this.#database.read(String(select)) as Row[];
   }
 
   fill<Table extends TableName>(table: Table, rows: Values<Table>[]): void {
@@ -108,8 +109,8 @@ export class TestDevice {
     return this.#runSql(parameters as never);
   }
 
-  #runSql({ query = "", queryArray = [], doRollBack = false, writesBefore }: Statement) {
-    const statements = (queryArray.length > 0 ? queryArray : [query]).map((text) => ({ text }));
+  #runSql({ query, queryArray = [], doRollBack = false, writesBefore }: Statement) {
+    const statements = (queryArray.length > 0 ? queryArray : [query]).map((text) => ({ text: String(text) }));
     const { records, names } = this.#database.run(statements, doRollBack, writesBefore);
     return names ? recordsOf(records, names) : records;
   }

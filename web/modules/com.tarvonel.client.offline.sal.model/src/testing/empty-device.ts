@@ -1,5 +1,7 @@
 /** The database of a device after its first sync, with a few objects and no records. */
+
 import { KLOR } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql";
 import { SQLSchema } from "../sqlschema.ts";
 import { findTable } from "../tables.ts";
 import { insertInto } from "../utils/statements.ts";
@@ -17,7 +19,7 @@ const OBJECTS = {
 };
 
 /** Returns the statements that create it. */
-export function emptyDevice(): string[] {
+export function emptyDevice(): Sql[] {
   KLOR.OrgNamespace = "ZAVAZ";
   const describes = Object.entries(OBJECTS).map(([prefix, name]) => describeOf(name, prefix));
   for (const describe of describes) SQLSchema.addSObjectSchema(describe);

@@ -1,7 +1,7 @@
 /** The documents and manuals of a product. They are found on the server, listed on the device, and downloaded one by one. */
 
 import { KLOR, type Outcome } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getSyncManager } from "../utils/colleagues.ts";
 import { execQuery, runAsOne } from "../utils/query.ts";
@@ -64,12 +64,15 @@ export class GetAllDocuments extends Operation<All> {
    * all.
    */
   protected override perform({ parentId, productName, offlineRecordsOnly }: Ask<All>): Outcome<ProductDocument[]> {
-    const queryBinds = [parentId];
-    const helpsHere = productName && matchesPattern("Keywords", `%${literally(productName)}%`);
-    const query = `SELECT * FROM ${TABLE}
-      WHERE (parentId = ?${helpsHere ? ` OR online = 'false' AND ${helpsHere}` : ""})
-      ${offlineRecordsOnly ? "AND online = 'false'" : ""} ORDER BY docType, Id`;
-    return execQuery<ProductDocument>({ query, queryBinds });
+    const helpsHere = [sql`parentId = ${parentId}`];
+    if (productName) {
+      const isNamed = matchesPattern(sql`Keywords`, `%${literally(productName)}%`);
+      helpsHere.push(sql`online = 'false' AND ${isNamed}`);
+    }
+    const isListed = offlineRecordsOnly ? sql`AND online = 'false'` : sql``;
+    const query = sql`SELECT * FROM ${sqlName(TABLE)} WHERE (${joined(helpsHere, " OR ")}) ${isListed}
+      ORDER BY docType, Id`;
+    return execQuery<ProductDocument>({ query });
   }
 
   protected override recover(error: unknown): Failure {

@@ -1,4 +1,4 @@
-import type { Sql } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 
 /**
  * The alphabetical order of names on screens, also for statements that read only the first rows. The database itself
@@ -16,16 +16,16 @@ export const compareNames = alphabet.compare;
  * The SQL by which to sort a column. Only names with accented letters are slow to sort. Every letter that is replaced
  * throughout a name costs time, so letters from beyond Western Europe are only replaced at its beginning.
  */
-export function inAlphabet(column: string): Sql {
-  const place = `unicode(${column}) - ${"Ā".charCodeAt(0) - 1}`;
-  const begun = `substr('${FURTHER}', ${place}, 1) || ${withoutMarks(`substr(${column}, 2)`)}`;
-  const plain = `IIF(${column} GLOB '*[À-ÿ]*', ${withoutMarks(column)}, ${column})`;
-  return `IIF(${place} BETWEEN 1 AND ${FURTHER.length}, ${begun}, ${plain}) COLLATE NOCASE`;
+export function inAlphabet(column: Sql): Sql {
+  const place = sql`unicode(${column}) - ${"Ā".charCodeAt(0) - 1}`;
+  const begun = sql`substr(${FURTHER}, ${place}, 1) || ${withoutMarks(sql`substr(${column}, 2)`)}`;
+  const plain = sql`IIF(${column} GLOB '*[À-ÿ]*', ${withoutMarks(column)}, ${column})`;
+  return sql`IIF(${place} BETWEEN 1 AND ${FURTHER.length}, ${begun}, ${plain}) COLLATE NOCASE`;
 }
 
-function withoutMarks(text: string): Sql {
+function withoutMarks(text: Sql): Sql {
   const marked = WESTERN.filter(([letter, plain]) => letter !== plain);
-  return marked.reduce((changed, [letter, plain]) => `replace(${changed}, '${letter}', '${plain}')`, text);
+  return marked.reduce((changed, [letter, plain]) => sql`replace(${changed}, ${letter}, ${plain})`, text);
 }
 
 /** The plain letter beside which another letter is sorted. A Swedish "ö" comes after "z", so it has none. */

@@ -1,8 +1,9 @@
 import { AbstractLogTarget, type LogLine, type LogTargetOptions } from "#lib/services";
 import { KLOR } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import { isTableInDatabase, registerNewTableInDatabase } from "./meta-data/object-maps.ts";
 import { execQuery } from "./query.ts";
-import { insertInto, sqlName } from "./statements.ts";
+import { insertInto } from "./statements.ts";
 
 /** Writes log lines into a table of the local database. */
 export class DBLogTarget extends AbstractLogTarget {
@@ -25,8 +26,8 @@ export class DBLogTarget extends AbstractLogTarget {
     };
     const queryArray = [insertInto(this.tableName, line)];
     if (!isTableInDatabase(this.tableName)) {
-      const columns = Object.keys(line).map((column) => `${sqlName(column)} varchar`);
-      queryArray.unshift(`CREATE TABLE IF NOT EXISTS ${sqlName(this.tableName)} (${columns.join(", ")})`);
+      const columns = Object.keys(line).map((column) => sql`${sqlName(column)} varchar`);
+      queryArray.unshift(sql`CREATE TABLE IF NOT EXISTS ${sqlName(this.tableName)} (${columns})`);
       registerNewTableInDatabase(this.tableName);
     }
     execQuery({ queryArray });

@@ -1,6 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { type Outcome, withFallback } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import { TypingPause } from "#lib/utils/typing-pause";
 import { Cache } from "./cache.ts";
 import { logger, readOrRetry } from "./query.ts";
@@ -11,7 +11,7 @@ export const DRAFT = "DRAFT.";
 
 /** The keys of all drafts that begin with this text. */
 export async function keysOfDrafts(begin: string): Promise<string[]> {
-  const query = `SELECT key FROM ClientCache WHERE key GLOB ${sqlLiteral(`${DRAFT}${begin}*`)}`;
+  const query = sql`SELECT key FROM ClientCache WHERE key GLOB ${`${DRAFT}${begin}*`}`;
   const rows = await withFallback(readOrRetry<{ key: string }>({ query }), (reason) => {
     logger().error(reason);
     return [];
@@ -19,8 +19,8 @@ export async function keysOfDrafts(begin: string): Promise<string[]> {
   return rows.map(({ key }) => key.slice(DRAFT.length));
 }
 
-/** A draft as it is stored. A purge uses the time to find abandoned drafts. Drafts from earlier versions have none. */
-type Dated<Content> = Content & { writtenAt?: string };
+/** A draft as it is stored. A purge uses the time to find abandoned drafts. */
+type Dated<Content> = Content & { writtenAt: string };
 
 /** What a save needs of the draft of its input: it deletes the draft in its own transaction. */
 export type SavedDraft = Pick<Draft<object>, "forgetting">;
@@ -73,7 +73,7 @@ export class Draft<Content extends object> {
    * The statement that deletes the draft. Run it in the transaction that saves the input: the power may fail right
    * afterwards.
    */
-  get forgetting(): string {
+  get forgetting(): Sql {
     return deleteFrom("ClientCache", { key: this.#key });
   }
 

@@ -1,4 +1,5 @@
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql";
 import {
   Facade,
   readJsonWithLineBreaks,
@@ -34,7 +35,10 @@ export function readOrRetry<Row extends object = SqlRow>(select: Query<Row>): Ou
 }
 
 /** Runs statements in one transaction, and returns the rows of the last one. */
-export function runAsOne<Row extends object = SqlRow>(statements: string[], writesBefore?: number): Outcome<Row[]> {
+export function runAsOne<Row extends object = SqlRow>(
+  statements: readonly Sql[],
+  writesBefore?: number,
+): Outcome<Row[]> {
   // the rows from a list of statements arrive as text
   return execQuery({ queryArray: statements, doRollBack: true, writesBefore }).then(
     (rows: unknown) => readJsonWithLineBreaks(rows as string) as Row[],

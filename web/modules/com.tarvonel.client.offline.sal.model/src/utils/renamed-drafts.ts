@@ -2,16 +2,17 @@
  * New records get their ids from the server. Drafts and notes about formulas have to follow: both their keys and their
  * contents hold such ids.
  */
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql } from "#lib/utils/sql";
 import { DRAFT } from "./draft.ts";
 import { deleteFrom, update } from "./statements.ts";
 import { CLOSED_FIELDS } from "./sync-data/closed-fields.ts";
 import { COMPUTED_FIELDS } from "./sync-data/computed-fields.ts";
 
 /** Selects the rows of the cache that hold such ids. */
-export const IS_ABOUT_RECORD = [DRAFT, COMPUTED_FIELDS, CLOSED_FIELDS]
-  .map((begin) => `key LIKE '${begin}%'`)
-  .join(" OR ");
+export const IS_ABOUT_RECORD = joined(
+  [DRAFT, COMPUTED_FIELDS, CLOSED_FIELDS].map((begin) => sql`key LIKE ${`${begin}%`}`),
+  " OR ",
+);
 
 interface Renamed {
   localId: string;
@@ -24,12 +25,12 @@ export function renamingDrafts(inserted: readonly Renamed[], drafts: readonly st
   return drafts.flatMap((key) => {
     const renamed = key.replace(/[^.]+/g, (part) => serverIds.get(part) ?? part);
     if (renamed === key) return [];
-    const isFree = `NOT EXISTS (SELECT 1 FROM ClientCache WHERE key = ${sqlLiteral(renamed)})`;
-    return [`${update("ClientCache", { key: renamed }, { key })} AND ${isFree}`, deleteFrom("ClientCache", { key })];
+    const isFree = sql`NOT EXISTS (SELECT 1 FROM ClientCache WHERE key = ${renamed})`;
+    return [update("ClientCache", { key: renamed }, { key }, isFree), deleteFrom("ClientCache", { key })];
   });
 }
 
 export function renamingInDrafts({ localId, serverId }: Renamed): Sql {
-  const [from, to] = [localId, serverId].map((id) => sqlLiteral(JSON.stringify(id)));
-  return `UPDATE ClientCache SET value = replace(value, ${from}, ${to}) WHERE ${IS_ABOUT_RECORD}`;
+  const [from, to] = [localId, serverId].map((id) => JSON.stringify(id));
+  return sql`UPDATE ClientCache SET value = replace(value, ${from}, ${to}) WHERE ${IS_ABOUT_RECORD}`;
 }

@@ -1,5 +1,6 @@
-/** Builds SQL text. Names come from describes and the table catalogue; values are written by the one literal helper. */
-import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
+/** Builds SQL. Names come from describes and the table catalogue. */
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
+import type { SqlValue } from "#lib/utils/sql-literal";
 import type { Row, TableName } from "../tables.ts";
 
 /** Values by column. For a table of the catalogue, the columns are checked. */
@@ -10,15 +11,14 @@ export type Conditions<Table extends string> = {
   [Column in keyof Values<Table>]?: Values<Table>[Column] | readonly (string | number)[];
 };
 
-export function insertInto<Table extends string>(table: Table, row: Values<Table>): Sql {
-  const columns = Object.keys(row).map(sqlName).join(", ");
-  return `INSERT INTO ${sqlName(table)} (${columns}) VALUES (${sqlLiteral(Object.values(row))})`;
+export function insertInto<Table extends string>(table: Table, row: Values<Table>, insert = sql`INSERT`): Sql {
+  return sql`${insert} INTO ${sqlName(table)} (${Object.keys(row).map(sqlName)}) VALUES (${Object.values(row)})`;
 }
 
 /** Inserts the row if the UPDATE before it in the same list has found none. */
 export function insertIfNotUpdated<Table extends string>(table: Table, row: Values<Table>): Sql {
-  const columns = Object.keys(row).map(sqlName).join(", ");
-  return `INSERT INTO ${sqlName(table)} (${columns}) SELECT ${sqlLiteral(Object.values(row))} WHERE changes() = 0`;
+  const columns = Object.keys(row).map(sqlName);
+  return sql`INSERT INTO ${sqlName(table)} (${columns}) SELECT ${Object.values(row)} WHERE changes() = 0`;
 }
 
 /**
@@ -26,50 +26,55 @@ export function insertIfNotUpdated<Table extends string>(table: Table, row: Valu
  * INSERT OR REPLACE would put it after all others. Pages and documents list records in that order, unless they are
  * sorted.
  */
-export function orUpdateInPlace(columns: readonly string[]): string {
-  const assignments = columns.map(sqlName).map((column) => `${column} = excluded.${column}`);
-  return ` ON CONFLICT (Id) DO UPDATE SET ${assignments.join(", ")}`;
+export function orUpdateInPlace(columns: readonly string[]): Sql {
+  return sql` ON CONFLICT (Id) DO UPDATE SET ${columns.map(sqlName).map((column) => sql`${column} = excluded.${column}`)}`;
 }
 
-export function update<Table extends string>(table: Table, values: Values<Table>, where: Conditions<Table>): Sql {
-  const assignments = Object.entries(values).map(([column, value]) => `${sqlName(column)} = ${sqlLiteral(value)}`);
-  return `UPDATE ${sqlName(table)} SET ${assignments.join(", ")} WHERE ${matching(where)}`;
+/** `more` are further conditions. */
+export function update<Table extends string>(
+  table: Table,
+  values: Values<Table>,
+  where: Conditions<Table>,
+  ...more: Sql[]
+): Sql {
+  const assignments = Object.entries(values).map(([column, value]) => sql`${sqlName(column)} = ${value}`);
+  return sql`UPDATE ${sqlName(table)} SET ${assignments} WHERE ${all(where, more)}`;
 }
 
-export function deleteFrom<Table extends string>(table: Table, where: Conditions<Table>): Sql {
-  return `DELETE FROM ${sqlName(table)} WHERE ${matching(where)}`;
+export function deleteFrom<Table extends string>(table: Table, where: Conditions<Table>, ...more: Sql[]): Sql {
+  return sql`DELETE FROM ${sqlName(table)} WHERE ${all(where, more)}`;
 }
 
 export function selectFrom<Table extends string>(table: Table, where: Conditions<Table>): Sql {
-  return `SELECT * FROM ${sqlName(table)} WHERE ${matching(where)}`;
+  return sql`SELECT * FROM ${sqlName(table)} WHERE ${all(where)}`;
 }
 
-/** Replaces ids that were given on the device by those of the server. `more` is another assignment. */
+/**
+ * Replaces ids that were given on the device by those of the server. `also` is another assignment, and `more` are further
+ * conditions.
+ */
 export function replaceIds(
   table: string,
   column: string,
   records: readonly { localId: string; serverId: string }[],
-  more?: string,
+  also?: Sql,
+  ...more: Sql[]
 ): Sql {
   const name = sqlName(column);
-  const cases = records.map(({ localId, serverId }) => `WHEN ${sqlLiteral(localId)} THEN ${sqlLiteral(serverId)}`);
-  const ids = sqlLiteral(records.map(({ localId }) => localId));
-  const assignments = [`${name} = CASE ${name} ${cases.join(" ")} END`, ...(more ? [more] : [])];
-  return `UPDATE OR REPLACE ${sqlName(table)} SET ${assignments.join(", ")} WHERE ${name} IN (${ids})`;
+  const cases = records.map(({ localId, serverId }) => sql`WHEN ${localId} THEN ${serverId}`);
+  const assignments = [sql`${name} = CASE ${name} ${joined(cases, " ")} END`, ...(also ? [also] : [])];
+  const ids = records.map(({ localId }) => localId);
+  return sql`UPDATE OR REPLACE ${sqlName(table)} SET ${assignments} WHERE ${all({ [column]: ids }, more)}`;
 }
 
-function matching(conditions: object): Sql {
-  return Object.entries(conditions)
-    .map(([column, value]) => `${sqlName(column)} ${Array.isArray(value) ? "IN" : "="} (${sqlLiteral(value)})`)
-    .join(" AND ");
+function all(conditions: object, more: readonly Sql[] = []): Sql {
+  const matching = Object.entries(conditions).map(([column, value]) =>
+    Array.isArray(value) ? sql`${sqlName(column)} IN (${value})` : sql`${sqlName(column)} = (${value})`,
+  );
+  return joined([...matching, ...more.map((condition) => sql`(${condition})`)], " AND ");
 }
 
 /** A value for a column that may hold texts, where the number 12 would otherwise become "12.0". */
 export function withoutPoint(value: Sql): Sql {
-  return `iif(typeof(${value}) = 'real', format('%.15g', ${value}), ${value})`;
-}
-
-/** A name in back quotes. In other quotes, the database would take a missing column for a text. */
-export function sqlName(name: string): string {
-  return `\`${name.replaceAll("`", "``")}\``;
+  return sql`iif(typeof(${value}) = 'real', format('%.15g', ${value}), ${value})`;
 }

@@ -1,5 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import type { Row } from "../tables.ts";
 import { getTranslations, getUserInfo, type Translations } from "./colleagues.ts";
 import { isTableInDatabase } from "./meta-data/object-maps.ts";
@@ -21,7 +22,7 @@ export class SystemData extends BaseObject {
     const translations = getTranslations();
     if (!translations.isEmpty() || !isTableInDatabase("MobileDeviceTags")) return void request.onSuccess(translations);
     // missing translations are stored as empty texts, which would leave buttons blank
-    readOrRetry<Tag>({ query: "SELECT tag_id, value, module_id FROM MobileDeviceTags WHERE value <> ''" })
+    readOrRetry<Tag>({ query: sql`SELECT tag_id, value, module_id FROM MobileDeviceTags WHERE value <> ''` })
       .done((tags) => {
         translations.setData(tags);
         request.onSuccess(translations);

@@ -3,11 +3,11 @@
  * both forms of any other letter. An accented letter can be stored in two ways that look the same: as one character, or
  * as a letter and its accent. Both are found. "Strasse" and "Coeur" also find "Straße" and "Cœur", and vice versa.
  */
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql } from "#lib/utils/sql";
 import { inLatinDigits } from "#toolkit/fields/number-format";
 
 /** "%" and "_" are wildcards, unless a backslash protects them. */
-export function matchesPattern(column: string, pattern: string): Sql {
+export function matchesPattern(column: Sql, pattern: string): Sql {
   return matches(...spelledOut(column, pattern));
 }
 
@@ -16,7 +16,7 @@ export function matchesPattern(column: string, pattern: string): Sql {
  * tablet writes: "evian" finds "Évian", and "Société" finds "SOCIETE". Tablets also write "O’Brien" for "O'Brien".
  * Configured texts are matched exactly instead, as on the server.
  */
-export function matchesTyped(column: string, pattern: string): Sql {
+export function matchesTyped(column: Sql, pattern: string): Sql {
   const [text, typed] = spelledOut(column, pattern.normalize("NFC"));
   if (![...typed].some(formsOfLetter)) return matches(text, typed);
   const roughly = translate(typed, (token, character) => {
@@ -26,19 +26,19 @@ export function matchesTyped(column: string, pattern: string): Sql {
     const forms = formsOfLetter(character);
     return WILDCARDS[token] ?? (forms ? `[${forms}]` : inAnyCase(character));
   });
-  const like = `${text} LIKE ${sqlLiteral(roughly)} ESCAPE '\\'`;
-  const isForm = `${text} GLOB ${sqlLiteral(glob)}`;
-  if (!isAscii(typed)) return `(${matches(text, typed)} OR ${like} AND ${isForm})`;
+  const like = sql`${text} LIKE ${roughly} ESCAPE '\\'`;
+  const isForm = sql`${text} GLOB ${glob}`;
+  if (!isAscii(typed)) return sql`(${matches(text, typed)} OR ${like} AND ${isForm})`;
   // most texts have no accents, and don't need the slow comparison
-  const hasMarks = `length(CAST(${column} AS BLOB)) > length(${column})`;
-  return `(${like} AND (${matches(text, typed)} OR ${hasMarks} AND ${isForm}))`;
+  const hasMarks = sql`length(CAST(${column} AS BLOB)) > length(${column})`;
+  return sql`(${like} AND (${matches(text, typed)} OR ${hasMarks} AND ${isForm}))`;
 }
 
-function spelledOut(column: string, pattern: string): [column: string, pattern: string] {
-  return JOINED_LETTERS.reduce<[string, string]>(
+function spelledOut(column: Sql, pattern: string): [column: Sql, pattern: string] {
+  return JOINED_LETTERS.reduce<[Sql, string]>(
     ([text, wanted], [joined, apart]) => {
       if (!new RegExp(`${joined}|${apart}`, "i").test(wanted)) return [text, wanted];
-      return [`replace(${text}, '${joined}', '${apart}')`, wanted.replaceAll(joined, apart)];
+      return [sql`replace(${text}, ${joined}, ${apart})`, wanted.replaceAll(joined, apart)];
     },
     [column, pattern],
   );
@@ -60,15 +60,15 @@ const FORMS = ["aàáâãäå", "cç", "eèéêë", "iìíîï", "nñ", "oòóô
   .map((forms) => forms + forms.toUpperCase())
   .concat("'’‘´");
 
-function matches(column: string, pattern: string): string {
+function matches(column: Sql, pattern: string): Sql {
   const forms = formsOf(pattern);
   const roughly = translate(forms[0]!, (token) => (isAscii(token) ? token : "%"));
-  const like = `${column} LIKE ${sqlLiteral(roughly)} ESCAPE '\\'`;
+  const like = sql`${column} LIKE ${roughly} ESCAPE '\\'`;
   if (isAscii(pattern)) return like;
   const globs = forms.map((form) => {
-    return `${column} GLOB ${sqlLiteral(translate(form, (token, character) => WILDCARDS[token] ?? inAnyCase(character)))}`;
+    return sql`${column} GLOB ${translate(form, (token, character) => WILDCARDS[token] ?? inAnyCase(character))}`;
   });
-  return `(${like} AND (${globs.join(" OR ")}))`; // so that few texts need the slow GLOB
+  return sql`(${like} AND (${joined(globs, " OR ")}))`; // so that few texts need the slow GLOB
 }
 
 /** Protects "%" and "_" in a text, so that they stand for themselves. */
@@ -76,17 +76,17 @@ export function literally(text: string): string {
   return text.replace(/[\\%_]/g, "\\$&");
 }
 
-export function isText(column: string, text: string): Sql {
-  if (isAscii(text)) return `${column} = ${sqlLiteral(text)}`;
-  const globs = formsOf(text).map((form) => `${column} GLOB ${sqlLiteral([...form].map(inAnyCase).join(""))}`);
-  return `(${globs.join(" OR ")})`;
+export function isText(column: Sql, text: string): Sql {
+  if (isAscii(text)) return sql`${column} = ${text}`;
+  const globs = formsOf(text).map((form) => sql`${column} GLOB ${[...form].map(inAnyCase).join("")}`);
+  return sql`(${joined(globs, " OR ")})`;
 }
 
 /**
  * The SQL that reads a number as people write it: the database itself writes a 9 as "9.0". An empty value stays empty.
  */
-export function numberAsText(column: string): Sql {
-  return `IIF(${column} <> '', printf('%.15g', ${column}), NULL)`;
+export function numberAsText(column: Sql): Sql {
+  return sql`IIF(${column} <> '', printf('%.15g', ${column}), NULL)`;
 }
 
 const WILDCARDS: Record<string, string> = { "%": "*", _: "?" };

@@ -1,3 +1,4 @@
+import { sql } from "#lib/utils/sql";
 import { ANSWER_INPUT } from "./data/fields/checklist-answers.ts";
 import { DRAFT } from "./draft.ts";
 import { isTableInDatabase } from "./meta-data/object-maps.ts";
@@ -15,9 +16,9 @@ export interface UnsavedPage {
 
 export async function readUnsavedPages(): Promise<UnsavedPage[]> {
   if (!isTableInDatabase("SFProcess")) return [];
-  const isKnown = "SELECT 1 FROM SFProcess WHERE key LIKE '%.' || process_unique_id";
-  const query = `SELECT key, value, EXISTS (${isKnown}) OR NOT EXISTS (SELECT 1 FROM SFProcess) AS hasProcess
-    FROM ClientCache WHERE key LIKE '${DRAFT}${PAGE_INPUT}%' OR key LIKE '${DRAFT}${ANSWER_INPUT}%'`;
+  const isKnown = sql`SELECT 1 FROM SFProcess WHERE key LIKE '%.' || process_unique_id`;
+  const query = sql`SELECT key, value, EXISTS (${isKnown}) OR NOT EXISTS (SELECT 1 FROM SFProcess) AS hasProcess
+    FROM ClientCache WHERE key LIKE ${`${DRAFT}${PAGE_INPUT}%`} OR key LIKE ${`${DRAFT}${ANSWER_INPUT}%`}`;
   return execQuery<UnsavedPage>({ query });
 }
 

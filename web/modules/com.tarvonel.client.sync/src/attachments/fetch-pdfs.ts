@@ -1,4 +1,4 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql } from "#lib/utils/sql";
 import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/delete-attachments";
 import {
   PDFS_OF_REPORTS,
@@ -8,7 +8,6 @@ import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { queryServer } from "../server-questions/requests.ts";
-import { readRows } from "../sync-step/read-rows.ts";
 import type { SyncStep } from "../sync-step.ts";
 
 interface Report {
@@ -42,25 +41,22 @@ export async function fetchPdfs<Done extends Report>(step: SyncStep, reports: Do
 
 /** Deletes the PDFs of reports that the technician deleted while the server was making them. */
 export async function deleteUnwantedPdfs(step: SyncStep, reports: readonly Report[]): Promise<void> {
-  const deleted = new Set(await step._readIds(`SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'delete'`));
+  const deleted = new Set(await step._readIds(sql`SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'delete'`));
   const unwanted = reports.filter(({ Id }) => deleted.has(Id));
   if (unwanted.length === 0 || !(await noteNewPdfs(step, unwanted))) return;
-  const pdfs = await step._initSQLServiceRequest<{ Id: string }>({
-    query: selectFrom<string>("SFAttachments", {
-      parent_id: unwanted.map(({ record_id }) => record_id),
-      name: unwanted.map(({ name }) => pdfNameOf(name)),
-    }),
+  const pdfs = selectFrom<string>("SFAttachments", {
+    parent_id: unwanted.map(({ record_id }) => record_id),
+    name: unwanted.map(({ name }) => pdfNameOf(name)),
   });
-  if (pdfs.length > 0) await deleteFiles(pdfs.map(({ Id }) => Id));
+  const ids = await step._readIds(pdfs);
+  if (ids.length > 0) await deleteFiles(ids);
 }
 
 /** The PDFs of these reports that the device knows of. */
-export async function readPdfs(step: SyncStep, reports: readonly Report[]): Promise<Pdf[]> {
-  const ids = sqlLiteral(reports.map(({ Id }) => Id));
-  const query = `SELECT pdf.Id, report.Id AS report, downloaded FROM ${PDFS_OF_REPORTS} WHERE report.Id IN (${ids})`;
-  const rows = await readRows<Pdf>(step, { query });
-  if (!rows) throw new Error("The PDFs of reports cannot be read");
-  return rows;
+export function readPdfs(step: SyncStep, reports: readonly Report[]): PromiseLike<Pdf[]> {
+  const ids = reports.map(({ Id }) => Id);
+  return step._query(sql`SELECT pdf.Id, report.Id AS report, downloaded
+    FROM ${PDFS_OF_REPORTS} WHERE report.Id IN (${ids})`);
 }
 
 /**

@@ -1,4 +1,4 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/announce-changed-files";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { finishedAt } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/signed-reports";
@@ -7,13 +7,12 @@ import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import type { ServerRequest } from "../api.ts";
 import { deleteFile } from "../purge/files.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
-import { readRows } from "../sync-step/read-rows.ts";
 import type { ServiceData } from "../sync-step/service-data.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { deleteUnwantedPdfs, fetchPdfs, readPdfs } from "./fetch-pdfs.ts";
 
 /** Selects the names of documents that still have parts to upload: their PDFs would be incomplete. */
-const INCOMPLETE = `SELECT name FROM QuillsheetHTML WHERE ${IS_LOCAL}
+const INCOMPLETE = sql`SELECT name FROM QuillsheetHTML WHERE ${IS_LOCAL}
   UNION SELECT html_name FROM QuillsheetSignature WHERE ${IS_LOCAL} AND html_name <> ''`;
 
 declare module "../api.ts" {
@@ -51,9 +50,9 @@ export class OutputDocuments {
   async register(): Promise<void> {
     const { UserId } = await this.step.getUserInfo();
     for (const table of TABLES) {
-      const isReady = table === "QuillsheetSignature" ? "ifnull(html_name, '') <> ''" : "1 = 1";
-      const query = `SELECT * FROM ${table} WHERE ${isReady}`;
-      for (const row of await this.#read<Finished>(query)) {
+      const isReady = table === "QuillsheetSignature" ? sql`ifnull(html_name, '') <> ''` : sql`1 = 1`;
+      const query = sql`SELECT * FROM ${sqlName(table)} WHERE ${isReady}`;
+      for (const row of await this.step._query<Finished>(query)) {
         if (row.Id.includes("_local_")) await this.#register(table, row, UserId ?? "");
         else if (row.submitted !== "true") this.#uploaded.get(table)!.push(row.Id);
       }
@@ -65,7 +64,7 @@ export class OutputDocuments {
   }
 
   /** Returns the statements that give an uploaded file its new id, or nothing if the file isn't part of a document. */
-  rekey(localId: string, id: string): string[] | undefined {
+  rekey(localId: string, id: string): Sql[] | undefined {
     const table = this.#registered.get(localId);
     if (!table) return undefined;
     this.#uploaded.get(table)!.push(id);
@@ -90,7 +89,8 @@ export class OutputDocuments {
 
   /** Has the server make PDFs of submitted documents. That may take longer than the device waits for an answer. */
   async makePdfs(): Promise<void> {
-    const readSubmitted = (table: Table) => this.#read<Finished>(`SELECT * FROM ${table} WHERE submitted = 'true'`);
+    const readSubmitted = (table: Table) =>
+      this.step._query<Finished>(sql`SELECT * FROM ${sqlName(table)} WHERE submitted = 'true'`);
     const asked = await readSubmitted("QuillsheetHTML");
     if (asked.length === 0) return;
     const submitted = new Map<Table, string[]>([
@@ -114,20 +114,14 @@ export class OutputDocuments {
       ["QuillsheetHTML", "name"],
       ["QuillsheetSignature", "html_name"],
     ] as const) {
-      const rows = await this.#read<{ Id: string }>(`SELECT Id FROM ${table} WHERE ${document} NOT IN (${INCOMPLETE})`);
+      const query = sql`SELECT Id FROM ${sqlName(table)} WHERE ${sqlName(document)} NOT IN (${INCOMPLETE})`;
+      const rows = await this.step._query<{ Id: string }>(query);
       const complete = new Set(rows.map(({ Id }) => Id));
       this.#uploaded.set(
         table,
         this.#uploaded.get(table)!.filter((id) => complete.has(id)),
       );
     }
-  }
-
-  /** Fails if the rows can't be read: otherwise the server would make a PDF without these parts. */
-  async #read<Row extends object>(query: string): Promise<Row[]> {
-    const rows = await readRows<Row>(this.step, { query });
-    if (!rows) throw new Error("The finished documents cannot be read");
-    return rows;
   }
 
   async #register(table: Table, { Id, name, record_id }: Finished, created_by_id: string): Promise<void> {
@@ -177,8 +171,8 @@ export class OutputDocuments {
    */
   async #keepPages(reports: readonly Finished[]): Promise<void> {
     const queryArray = reports.flatMap(({ Id, name }) => [
-      `UPDATE SFAttachments SET parent_id = ${sqlLiteral(Id)}
-        WHERE Id IN (SELECT Id FROM QuillsheetSignature WHERE html_name = ${sqlLiteral(name)})`,
+      sql`UPDATE SFAttachments SET parent_id = ${Id}
+        WHERE Id IN (SELECT Id FROM QuillsheetSignature WHERE html_name = ${name})`,
       update("SFAttachments", { downloaded: "true" }, { Id }),
       deleteFrom("QuillsheetSignature", { html_name: name }),
       deleteFrom("QuillsheetHTML", { Id }),
@@ -190,15 +184,14 @@ export class OutputDocuments {
   async #remove(reports: readonly Finished[], signatures: readonly Finished[]): Promise<void> {
     const pdfs = await readPdfs(this.step, reports);
     const gone = reports.map(({ Id }) => Id);
-    const query = `SELECT name FROM QuillsheetHTML WHERE Id NOT IN (${sqlLiteral(gone)})`;
-    const pages = new Set((await this.#read<{ name: string }>(query)).map(({ name }) => name));
+    const query = sql`SELECT name FROM QuillsheetHTML WHERE Id NOT IN (${gone})`;
+    const pages = new Set((await this.step._query<{ name: string }>(query)).map(({ name }) => name));
     const rows = [...reports, ...signatures.filter(({ html_name }) => !pages.has(html_name ?? ""))];
     // a data sync may have brought the server's records of these files meanwhile
     const files = ["SFAttachments", "Attachment"].filter((table) => this.step._isTableInDatabase(table));
     const Id = rows.map((row) => row.Id);
     // in one transaction: if the power failed in between, nobody would remove the rest
-    const queryArray = [...TABLES, ...files].map((table) => deleteFrom<string>(table, { Id }));
-    if (!(await readRows(this.step, { queryArray, doRollBack: true }))) return;
+    await this.step._query([...TABLES, ...files].map((table) => deleteFrom<string>(table, { Id })));
     // screens still list them under their old ids
     for (const { Id, report } of pdfs) for (const id of allIdsOf(report)) SyncData.addOpenRecordRemoteId(id, Id);
     for (const { name } of rows) await deleteFile(this.step, `{UploadDirectory}/${name}`);

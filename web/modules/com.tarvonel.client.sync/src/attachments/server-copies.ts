@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -103,14 +103,14 @@ export function isRefusal(answer: unknown): boolean {
 
 /** Returns the statement that notes for all waiting files that this id on the server belongs to none of them. */
 export function notingAsTaken(id: string): Sql {
-  return `UPDATE ClientCache SET value = json_insert(value, '$.taken[#]', ${sqlLiteral(id)}) WHERE key LIKE '${PREFIX}%'`;
+  return sql`UPDATE ClientCache SET value = json_insert(value, '$.taken[#]', ${id}) WHERE key LIKE ${`${PREFIX}%`}`;
 }
 
 /** Returns files that the technician deleted before the device could tell whether the server has them. */
 export async function deletedOnTheirWay(step: SyncStep): Promise<LocalFile[]> {
-  const rows = await step._initSQLServiceRequest<{ file: string }>({
-    query: `SELECT json_extract(value, '$.file') AS file FROM ClientCache
-      WHERE key LIKE '${PREFIX}%' AND json_extract(value, '$.file.Id') NOT IN (SELECT Id FROM SFAttachments)`,
-  });
+  const rows = await step._query<{ file: string }>(
+    sql`SELECT json_extract(value, '$.file') AS file FROM ClientCache
+      WHERE key LIKE ${`${PREFIX}%`} AND json_extract(value, '$.file.Id') NOT IN (SELECT Id FROM SFAttachments)`,
+  );
   return rows.map(({ file }) => JSON.parse(file) as LocalFile);
 }

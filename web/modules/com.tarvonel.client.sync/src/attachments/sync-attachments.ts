@@ -1,5 +1,5 @@
-import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { KLOR, withFallback } from "#lib/utils";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { purgeFiles } from "../purge/files.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
@@ -36,15 +36,15 @@ export class SyncAttachments extends SyncStep {
   protected async start(): Promise<void> {
     await this._downloadAttachmentsOptimized();
     const missing = await Cache.readObjectFromDBCache<string[] | null>(MISSING_PICTURES);
-    if (missing?.length) await this._downloadPictures("Document", `Id IN (${sqlLiteral(missing)})`);
+    if (missing?.length) await this._downloadPictures("Document", sql`Id IN (${missing})`);
   }
 
   /** Downloads the pictures of documents. Those that fail are asked for again with the next files. */
-  protected async _downloadPictures(table: string, where = "true"): Promise<void> {
-    const isVisible = (await this._getColumns(table))?.["Id"];
-    const query = `SELECT * FROM ${table} WHERE ${where}`;
-    const pictures = isVisible ? await this._initSQLServiceRequest<Picture>({ query, isVital: true }) : [];
-    if (this._getState("FAILED")) return; // the same pictures are still missing
+  protected async _downloadPictures(table: string, where = sql`true`): Promise<void> {
+    const isVisible = (await this._getColumns(table))["Id"];
+    const query = sql`SELECT * FROM ${sqlName(table)} WHERE ${where}`;
+    const pictures = isVisible ? await this._query<Picture>(query) : [];
+    if (this._getState("FAILED")) return; // the device keeps its old documents, and the same pictures are still missing
     const missing: string[] = [];
     for (const { Id, DeveloperName, Type, BodyLength } of pictures) {
       const file = `${Id}_${DeveloperName}.${Type}`;
@@ -59,10 +59,10 @@ export class SyncAttachments extends SyncStep {
   async getTotalCount(callback?: (total: number) => void): Promise<number> {
     if (this.#totalCount === 0) {
       const counts = await Promise.all([
-        this.#count(this._getAttachmentCountQuery()),
-        this.#count(`SELECT count(1) FROM SFAttachments WHERE ${IS_LOCAL} AND parent_id NOT LIKE '%local%'`),
-        this.#count("SELECT count(1) FROM QuillsheetHTML"),
-        this.#count(`SELECT json_array_length(value) FROM ClientCache WHERE key = '${MISSING_PICTURES}'`),
+        this.#count(this._getAttachmentCountQuery(), 0), // the technician may not see the server's files
+        this.#count(sql`SELECT count(1) FROM SFAttachments WHERE ${IS_LOCAL} AND parent_id NOT LIKE '%local%'`),
+        this.#count(sql`SELECT count(1) FROM QuillsheetHTML`),
+        this.#count(sql`SELECT json_array_length(value) FROM ClientCache WHERE key = ${MISSING_PICTURES}`),
       ]);
       this.#totalCount = counts.reduce((sum, count) => sum + count, 0);
     }
@@ -70,8 +70,8 @@ export class SyncAttachments extends SyncStep {
     return this.#totalCount;
   }
 
-  protected _getAttachmentCountQuery(): string {
-    return "SELECT count(1) FROM Attachment";
+  protected _getAttachmentCountQuery(): Sql {
+    return sql`SELECT count(1) FROM Attachment`;
   }
 
   override incrementProgress(): void {
@@ -79,8 +79,9 @@ export class SyncAttachments extends SyncStep {
     this.__onProgress({ currentStep: this.#currentStep, totalCount: this.#totalCount, description: this.#label });
   }
 
-  async #count(query: string): Promise<number> {
-    const [row = {}] = await this._initSQLServiceRequest({ query });
+  /** If what waits for upload can't be counted, there may be something. */
+  async #count(query: Sql, ifUnknown = 1): Promise<number> {
+    const [row = {}] = await withFallback(this._query(query, { canFail: true }), () => [{ count: ifUnknown }]);
     return Number(Object.values(row)[0]) || 0;
   }
 }
@@ -92,33 +93,38 @@ export class SyncAttachments extends SyncStep {
 export class SyncAttachmentsInitial extends SyncAttachments {
   protected override async _afterObjectDescribe(): Promise<void> {
     await this._initSQLServiceRequest({
-      query: `DELETE FROM SFAttachments WHERE Id NOT IN (SELECT Id FROM ClientSyncLog WHERE record_type = 'attachment')
+      query: sql`DELETE FROM SFAttachments WHERE Id NOT IN (SELECT Id FROM ClientSyncLog WHERE record_type = 'attachment')
         AND Id NOT IN (SELECT Id FROM ClientSuccSyncLog WHERE record_type = 'attachment')
         AND parent_id NOT IN (SELECT Id FROM SFDocTemplate)`,
     });
-    await purgeFiles(this); // a reset promises to delete everything, and signatures are stored as pictures
+    // a reset promises to delete everything, and signatures are stored as pictures. If something can't be read, all files stay
+    await purgeFiles(this).catch((error: unknown) => this.__logger.warning(error));
   }
 }
 
 /** Fetches what output documents are made of: their templates, and the pictures in them. */
 export class SyncAttachmentsConfig extends SyncAttachments {
   protected override async perform(): Promise<void> {
-    const [attachments, templates, documents] = ["Attachment", "SFDocTemplate", "Document"].map((table) =>
-      this._tempTableCreated(table) ? this._getTempTableName(table) : table,
+    const tableOf = (name: string) => (this._tempTableCreated(name) ? this._getTempTableName(name) : name);
+    if ((await this._getColumns(tableOf("Attachment")))["Id"]) {
+      await this.#fetchTemplates(sqlName(tableOf("Attachment")), sqlName(tableOf("SFDocTemplate")));
+    }
+    await this._downloadPictures(tableOf("Document"));
+  }
+
+  async #fetchTemplates(attachments: Sql, templates: Sql): Promise<void> {
+    const files = await this._query<Attachment>(
+      sql`SELECT * FROM ${attachments} WHERE ParentId IN (SELECT Id FROM ${templates}) ORDER BY LastModifiedDate`,
     );
-    const files = await this._initSQLServiceRequest<Attachment>({
-      query: `SELECT * FROM ${attachments} WHERE ParentId IN (SELECT Id FROM ${templates}) ORDER BY LastModifiedDate`,
-    });
     const latest = new Map(files.map((file) => [file.ParentId, file]));
     await this._downloadAttachmentsArray([...latest.values()], true);
     // a replaced template is deleted only once the new one has arrived
     await this._initSQLServiceRequest({
-      query: `DELETE FROM SFAttachments WHERE parent_id IN (SELECT Id FROM ${templates})
+      query: sql`DELETE FROM SFAttachments WHERE parent_id IN (SELECT Id FROM ${templates})
         AND Id NOT IN (SELECT Id FROM ${attachments})
         AND parent_id NOT IN (SELECT parent_id FROM SFAttachments WHERE ifnull(downloaded, '') <> 'true'
           AND Id IN (SELECT Id FROM ${attachments}))`,
     });
-    await this._downloadPictures(documents!);
   }
 }
 

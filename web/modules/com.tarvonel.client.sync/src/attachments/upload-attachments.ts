@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/announce-changed-files";
 import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -16,7 +16,6 @@ import { isNotice } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { translate, translateWords } from "#toolkit/core/texts";
 import { deleteFile } from "../purge/files.ts";
 import { FILES_AT_ONCE, type LocalFile, MISSING_FILES } from "../sync-step/attachment-files.ts";
-import { readRows } from "../sync-step/read-rows.ts";
 import { SyncStep } from "../sync-step.ts";
 import { askAgainAfterFiles, learnFromRefusedFile } from "../upload/awaited-files.ts";
 import { deletionOf } from "../upload/remote-ids.ts";
@@ -44,17 +43,17 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
   }
 
   protected override _getAttachmentCountQuery(): Sql {
-    return `SELECT count(1) FROM ${MISSING_FILES} OR ifnull(f.last_modified_date, '') <> a.LastModifiedDate`;
+    return sql`SELECT count(1) FROM ${MISSING_FILES} OR ifnull(f.last_modified_date, '') <> a.LastModifiedDate`;
   }
 
   /** Uploads files. Those of records that the server doesn't know yet wait for another run. */
   async _uploadAttachments(): Promise<void> {
     const onTheirWay = this._getState("UPLOADS") ?? new Set();
     await Promise.allSettled(onTheirWay); // they may be sending the same files
-    const files = await this._initSQLServiceRequest<LocalFile>({
-      query: `SELECT f.* FROM SFAttachments f JOIN ClientSyncLog l ON l.Id = f.Id
+    const files = await this._query<LocalFile>(
+      sql`SELECT f.* FROM SFAttachments f JOIN ClientSyncLog l ON l.Id = f.Id
         WHERE l.record_type = 'attachment' AND f.parent_id <> '' AND f.parent_id NOT LIKE '%local%'`,
-    });
+    );
     await this._track(
       KLOR.executeUntilDone({
         data: [...(await deletedOnTheirWay(this)), ...files],
@@ -106,8 +105,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
 
   /** Whether the technician has deleted the file while it waited. Its path may hold another file by now. */
   async #isDeleted({ Id }: LocalFile): Promise<boolean> {
-    const rows = await readRows(this, { query: selectFrom("SFAttachments", { Id }) });
-    return rows?.length === 0;
+    return (await this._query(selectFrom("SFAttachments", { Id }), { canFail: true })).length === 0;
   }
 
   /**
@@ -152,25 +150,23 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     const target = `{DownloadDirectory}/${targetFile}`;
     SyncData.addOpenRecordRemoteId(localId, Id); // screens still list it under its old id
     const isShown = this._isTableInDatabase("Attachment"); // a technician who can't see files may still add them
-    const noted = await readRows(this, {
-      queryArray: [
+    const noted = await this._query(
+      [
         deleteFrom("SFAttachments", { Id }), // the last data sync may have brought a row for it
         deleteFrom("ClientSyncLog", { Id, operation: "delete" }),
         update("SFAttachments", { Id, ...(isMoved && { file_path: target }) }, { Id: localId }),
         insertIfNotUpdated("ClientSyncLog", deletionOf(Id)), // in case it was deleted here while it was on its way
-        ...(isShown
-          ? [`DELETE FROM Attachment WHERE Id = ${sqlLiteral(Id)} AND Id NOT IN (SELECT Id FROM SFAttachments)`]
-          : []),
+        ...(isShown ? [sql`DELETE FROM Attachment WHERE Id = ${Id} AND Id NOT IN (SELECT Id FROM SFAttachments)`] : []),
         notingAsTaken(Id),
         deleteFrom("ClientSyncLog", { Id: localId }),
         deleteFrom("ClientSyncConflict", { Id: localId }),
         ...(ofDocument ?? []),
-        `SELECT Id FROM SFAttachments WHERE Id = ${sqlLiteral(Id)}`,
+        sql`SELECT Id FROM SFAttachments WHERE Id = ${Id}`,
       ],
-      doRollBack: true,
-    });
-    if (!noted) throw new Error(`${name} is on the server, which could not be noted`);
-    await this.#letTryAgain(String(parent_id));
+      { canFail: true }, // tried again
+    );
+    // whatever goes wrong from here on, the file is up: if it were taken over once more, it would look deleted
+    await this.#letTryAgain(String(parent_id)).catch((error: unknown) => this.__logger.error(error));
     if (ofDocument) return;
     // if the technician has deleted the file meanwhile, its old path may hold another one
     if (isMoved) await deleteFile(this, noted.length > 0 ? String(file_path) : target);

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import { fieldRows, SQLSchema } from "../sqlschema.ts";
@@ -46,18 +46,15 @@ export class SyncLocalData extends SyncStep {
    */
   async #keepNeededDescribes(): Promise<string[]> {
     const copy = this._getTempTableName("SFObjectDescribe");
-    const columns = "object_name, key_prefix, label, object_describe";
-    const queryArray = [
-      `INSERT INTO ${copy} (${columns}) SELECT object_name, key_prefix, label, json_set(object_describe, '$.${HIDDEN}', 1)
-        FROM SFObjectDescribe WHERE object_name NOT IN (SELECT object_name FROM ${copy}) AND key_prefix COLLATE BINARY IN
+    const columns = sql`object_name, key_prefix, label, object_describe`;
+    const statements = [
+      sql`INSERT INTO ${sqlName(copy)} (${columns})
+        SELECT object_name, key_prefix, label, json_set(object_describe, ${`$.${HIDDEN}`}, 1)
+        FROM SFObjectDescribe WHERE object_name NOT IN (SELECT object_name FROM ${sqlName(copy)}) AND key_prefix COLLATE BINARY IN
         (SELECT substr(Id, 1, 3) FROM (${UNSENT_IDS_OF_APPLICATION} UNION SELECT Id FROM ClientSyncConflict))`,
-      `SELECT object_name FROM ${copy} WHERE object_describe ->> '${HIDDEN}'`,
+      sql`SELECT object_name FROM ${sqlName(copy)} WHERE object_describe ->> ${HIDDEN}`,
     ];
-    const rows = await this._initSQLServiceRequest<{ object_name: string }>({
-      queryArray,
-      doRollBack: true,
-      isVital: true,
-    });
+    const rows = await this._query<{ object_name: string }>(statements);
     return rows.map(({ object_name }) => object_name);
   }
 
@@ -68,7 +65,7 @@ export class SyncLocalData extends SyncStep {
       return;
     }
     const seen = before?.fields && new Map(before.fields.map(({ name, type }) => [name, type]));
-    const columns = (await this._getColumns(objectName)) ?? {};
+    const columns = await this._getColumns(objectName);
     const { fields } = SQLSchema.getTableSchema(objectName);
     // a field that was hidden for a while still has its column, but lacks the values that arrived meanwhile. A field whose type
     // has changed holds values of the old type: a column of numbers has turned "0012" into 12
@@ -82,8 +79,8 @@ export class SyncLocalData extends SyncStep {
 
   /** An upload may send whole records: a field that is empty only here would then be emptied on the server. */
   async #fetchNewFields(objectName: string): Promise<void> {
-    const query = `SELECT Id FROM ${sqlName(objectName)}`;
-    const values = (await this._readIds(query, { isVital: true })).filter((id) => !isLocalId(id));
+    const ids = await this._readIds(sql`SELECT Id FROM ${sqlName(objectName)}`);
+    const values = ids.filter((id) => !isLocalId(id));
     await this._commonSyncObjectRecords([{ value: objectName, values }], "update");
   }
 }

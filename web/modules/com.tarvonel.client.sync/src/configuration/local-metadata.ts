@@ -1,10 +1,8 @@
 import { KLOR } from "#lib/utils";
+import { joined, sql, sqlName } from "#lib/utils/sql";
 import { findTable } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
-import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { countsOfEarlierVersions } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
-import { withoutTranslations } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import { renewingForms } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/former-forms";
 import { SQLSchema, type TableSchema } from "../sqlschema.ts";
-import { readRows } from "../sync-step/read-rows.ts";
 import { SyncStep } from "../sync-step.ts";
 
 /** If one of these is missing, the device has never had a complete configuration. */
@@ -51,15 +49,13 @@ export class SyncLocalMetadata extends SyncStep {
       columns = await this.#readColumns();
     }
     if (!this._isMetadataValid(columns) || !(await this._isTableDataValid())) return false;
+    // if there is no room for what follows, the next start does it
     await this._forEachSFObjectDescribe(async (objectName) => {
-      if (!columns.has(objectName)) await this._ensureSObjectTableExists(objectName);
+      if (!columns.has(objectName)) await this._ensureSObjectTableExists(objectName).catch(() => undefined);
     });
-    const othersChanges = deleteFrom("ClientSuccSyncLog", { change_type: "server" }); // left by earlier versions
-    const ofEarlierVersions = [...withoutTranslations(), ...countsOfEarlierVersions(), othersChanges];
-    // if there is no room, the next start does it
-    await this._initSQLServiceRequest({ queryArray: ofEarlierVersions, doRollBack: true });
+    await this._initSQLServiceRequest({ queryArray: renewingForms(), doRollBack: true });
     if (!lacksConfiguration) return true;
-    await this._setCache("IS_CONFIG_SYNC_DUE", "true"); // kept in case the sync that follows fails
+    await this._setCache("IS_CONFIG_SYNC_DUE", "true").catch(() => undefined); // kept in case the sync that follows fails
     return false;
   }
 
@@ -93,10 +89,12 @@ export class SyncLocalMetadata extends SyncStep {
   }
 
   async _isTableDataValid(): Promise<boolean> {
-    const query = `SELECT ${FILLED.map((table) => `EXISTS (SELECT 1 FROM ${table})`).join(" AND ")} AS isFilled`;
-    const rows = await readRows<{ isFilled: number }>(this, { query });
-    if (!rows) throw new Error("The device does not say whether it has a configuration");
-    return Boolean(rows[0]?.isFilled);
+    const query = sql`SELECT ${joined(
+      FILLED.map((table) => sql`EXISTS (SELECT 1 FROM ${sqlName(table)})`),
+      " AND ",
+    )} AS isFilled`;
+    const [row] = await this._query<{ isFilled: number }>(query);
+    return Boolean(row?.isFilled);
   }
 
   async #upgrade(schemas: TableSchema[]): Promise<void> {
@@ -109,11 +107,10 @@ export class SyncLocalMetadata extends SyncStep {
   }
 
   async #readColumns(): Promise<Columns> {
-    const rows = await readRows<{ table_name: string; column_name: string }>(this, {
-      query: `SELECT tables.name AS table_name, columns.name AS column_name
+    const rows = await this._query<{ table_name: string; column_name: string }>(
+      sql`SELECT tables.name AS table_name, columns.name AS column_name
         FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns WHERE tables.type = 'table'`,
-    });
-    if (!rows) throw new Error("The device does not say which tables it has");
+    );
     const columns: Columns = new Map();
     for (const { table_name, column_name } of rows) {
       const known = columns.get(table_name) ?? new Set();

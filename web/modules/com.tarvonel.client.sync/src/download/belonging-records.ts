@@ -1,6 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sql, sqlName } from "#lib/utils/sql";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { SyncStep } from "../sync-step.ts";
 
@@ -19,7 +18,8 @@ export async function unsentChecklistsOf(step: SyncStep, ids: readonly string[])
 async function belongingTo(step: SyncStep, ids: readonly string[], names: [string, string]): Promise<string[]> {
   const place = ids.length > 0 && (await ownerIn(step, names));
   if (!place) return [];
-  return step._readIds(`SELECT Id FROM ${sqlName(place.table)} WHERE ${sqlName(place.field)} IN (${sqlLiteral(ids)})`);
+  const isOwned = sql`${sqlName(place.field)} IN (${ids})`;
+  return step._readIds(sql`SELECT Id FROM ${sqlName(place.table)} WHERE ${isOwned}`);
 }
 
 /** Returns the table of records and its field for their owner, or nothing if the office hides the field. */
@@ -28,5 +28,5 @@ export async function ownerIn(
   names: [string, string],
 ): Promise<{ table: string; field: string } | undefined> {
   const [table, field] = names.map(KLOR.getCustomObjectName) as [string, string];
-  return (await step._getColumns(table))?.[field] ? { table, field } : undefined;
+  return (await step._getColumns(table))[field] ? { table, field } : undefined;
 }

@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
-import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sql, sqlName } from "#lib/utils/sql";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
 import { SQLSchema } from "../sqlschema.ts";
 import { SyncStep } from "../sync-step.ts";
@@ -23,7 +24,7 @@ export class UpdateTarvonelEvents extends SyncStep {
   protected override async perform(): Promise<void> {
     const events = KLOR.getCustomObjectName("KLOR_Event");
     const mapped = this._isTableInDatabase(events) ? await this._mapIdsIn(events) : [];
-    const queryArray = [`DELETE FROM ${MAPPING}`];
+    const queryArray = [sql`DELETE FROM ${sqlName(MAPPING)}`];
     if (mapped.length > 0) queryArray.push(SQLSchema.getInsertQuery(MAPPING, mapped, true));
     await this._initSQLServiceRequest({ queryArray });
   }
@@ -39,9 +40,10 @@ export class UpdateTarvonelEvents extends SyncStep {
 
   async _mapIdsIn(table: string): Promise<MappedId[]> {
     const field = KLOR.getCustomFieldName("WhatId");
-    const events = await this._initSQLServiceRequest<{ Id: string; originalId: string }>({
-      query: `SELECT Id, ${sqlName(field)} AS originalId FROM ${sqlName(table)} WHERE length(${sqlName(field)}) = 15`,
-    });
+    if (!(await this._getColumns(table))[field]) return []; // the technician may not see what events are about
+    const events = await this._query<{ Id: string; originalId: string }>(
+      sql`SELECT Id, ${sqlName(field)} AS originalId FROM ${sqlName(table)} WHERE length(${sqlName(field)}) = 15`,
+    );
     const mapped = events.map((event) => ({ ...event, mappedId: this._convertToSfdcId(event.originalId) }));
     // the field may have been edited here meanwhile
     const queryArray = mapped.map(({ Id, originalId, mappedId }) =>
@@ -59,7 +61,7 @@ export class UpdateTarvonelEventsInitial extends UpdateTarvonelEvents {
     if (!this._tempTableCreated(events)) return;
     const mapped = await this._mapIdsIn(this._getTempTableName(events));
     const copy = await this._ensureTempTableExists(MAPPING);
-    if (!copy || mapped.length === 0) return;
+    if (mapped.length === 0) return;
     await this._initSQLServiceRequest({ query: SQLSchema.getInsertQuery(MAPPING, mapped, true, copy) });
   }
 }

@@ -22,12 +22,15 @@ export class SyncFetchUpdatedRecords extends SyncStep {
     const freed = Object.keys(await readLeftOut(this)).filter((id) => !locked[id]);
     const ids = new Set([...Object.values(uploaded).flat(), ...freed]);
     const requests = await this._byObject([...ids].filter((id) => !fetched[id]));
-    await this._commonSyncObjectRecords(requests, "update.incremental");
-    await findDeletedUploads(this, requests);
-    await findUntoldDeletions(this);
-    await findUntoldClosedFields(this);
-    await this._setCache(LEFT_OUT, JSON.stringify(locked));
-    if (this._getState("FAILED")) await fetchNextTime(this, requests);
+    try {
+      await this._commonSyncObjectRecords(requests, "update.incremental");
+      await findDeletedUploads(this, requests);
+      await findUntoldDeletions(this);
+      await findUntoldClosedFields(this);
+      await this._setCache(LEFT_OUT, JSON.stringify(locked));
+    } finally {
+      if (this._getState("FAILED")) await fetchNextTime(this, requests);
+    }
   }
 }
 

@@ -1,12 +1,12 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { PARTS_OF_REPORTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/signed-reports";
-import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { deleteFile } from "../purge/files.ts";
 import type { SyncStep } from "../sync-step.ts";
 
 /** The condition that the technician is being asked about something that was saved after the upload had begun. */
-const IS_ABOUT_LATER = `(error_type = 'conflict' AND coalesce(override_flag, '') = ''
+const IS_ABOUT_LATER = sql`(error_type = 'conflict' AND coalesce(override_flag, '') = ''
   AND Id IN (SELECT Id FROM ClientSuccSyncLog UNION SELECT Id FROM ClientWriteIntent))`;
 
 /**
@@ -29,20 +29,19 @@ export async function forgetRecords(step: SyncStep, objectName: string, ids: str
 export async function settle(
   step: SyncStep,
   ids: readonly string[],
-  { deletedFrom, alongside = [] }: { deletedFrom?: string; alongside?: readonly string[] } = {},
+  { deletedFrom, alongside = [] }: { deletedFrom?: string; alongside?: readonly Sql[] } = {},
 ): Promise<void> {
   if (ids.length === 0) return;
-  const conflicts = deleteFrom("ClientSyncConflict", { Id: [...ids] });
   const queryArray = [
     ...alongside,
-    deleteFrom("ClientSyncLog", { Id: [...ids] }),
-    deletedFrom ? conflicts : `${conflicts} AND NOT ${IS_ABOUT_LATER}`,
+    deleteFrom("ClientSyncLog", { Id: ids }),
+    deleteFrom("ClientSyncConflict", { Id: ids }, ...(deletedFrom ? [] : [sql`NOT ${IS_ABOUT_LATER}`])),
   ];
   if (deletedFrom) {
     const isGone = step._isTableInDatabase(deletedFrom)
-      ? `Id NOT IN (SELECT Id FROM ${sqlName(deletedFrom)})`
-      : "1 = 1";
-    queryArray.push(`${deleteFrom("ClientSuccSyncLog", { Id: ids })} AND ${isGone}`);
+      ? sql`Id NOT IN (SELECT Id FROM ${sqlName(deletedFrom)})`
+      : sql`1 = 1`;
+    queryArray.push(deleteFrom("ClientSuccSyncLog", { Id: ids }, isGone));
   }
   await step._initSQLServiceRequest({ queryArray, doRollBack: true });
 }
@@ -53,13 +52,13 @@ export async function settle(
  * report until the PDF that the server has made of them has arrived.
  */
 async function forgetFiles(step: SyncStep, ids: string[]): Promise<void> {
-  const listed = `Id IN (${sqlLiteral(ids)})`;
-  const others = `SELECT parent_id FROM SFAttachments WHERE downloaded = 'true' AND NOT ${listed}`;
-  const files = await step._initSQLServiceRequest<Row<"SFAttachments">>({
-    query: `SELECT Id, file_path FROM SFAttachments WHERE ${listed}
+  const listed = sql`Id IN (${ids})`;
+  const others = sql`SELECT parent_id FROM SFAttachments WHERE downloaded = 'true' AND NOT ${listed}`;
+  const files = await step._query<Row<"SFAttachments">>(
+    sql`SELECT Id, file_path FROM SFAttachments WHERE ${listed}
       AND ifnull(parent_id, '') NOT IN (SELECT Id FROM SFDocTemplate EXCEPT ${others})
       AND Id NOT IN (${PARTS_OF_REPORTS})`,
-  });
+  );
   await step._deleteRecord(
     "SFAttachments",
     files.map(({ Id }) => Id),

@@ -1,8 +1,6 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sql, sqlName } from "#lib/utils/sql";
 import type { ValueMapEntry } from "../api.ts";
-import { readRows } from "../sync-step/read-rows.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { partsOf, type ServiceData } from "../sync-step/service-data.ts";
 import { SyncStep } from "../sync-step.ts";
@@ -51,7 +49,7 @@ export class SyncGetAdvDownloadCriteria extends SyncStep {
         },
       });
       const result = this._serviceDataToObject(reply);
-      work.push(this._handleInserts(result, question), this._handleDeletes(result, question));
+      work.push(this._track(this._handleInserts(result, question)), this._track(this._handleDeletes(result, question)));
       const key = "PARTIAL_EXECUTED_OBJECT";
       partial = [{ key, value: result[key] ?? null, values: [...this.__processedIds] }];
       values = reply?.values;
@@ -75,9 +73,9 @@ export class SyncGetAdvDownloadCriteria extends SyncStep {
     const inserts: ObjectRequest[] = [];
     const updates: ObjectRequest[] = [];
     for (const { value, values } of requests) {
-      const query = `SELECT Id FROM ${sqlName(value)} WHERE Id IN (${sqlLiteral(values)})`;
+      const query = sql`SELECT Id FROM ${sqlName(value)} WHERE Id IN (${values})`;
       // if that can't be read, all count as updates: these also add missing records, while inserts wouldn't change old ones
-      const known = new Set((await readRows<{ Id: string }>(this, { query }))?.map(({ Id }) => Id) ?? values);
+      const known = new Set(await this._readIds(query, { canFail: true }).catch(() => values));
       const [old, fresh] = [values.filter((id) => known.has(id)), values.filter((id) => !known.has(id))];
       if (old.length > 0) updates.push({ value, values: old });
       if (fresh.length > 0) inserts.push({ value, values: fresh });

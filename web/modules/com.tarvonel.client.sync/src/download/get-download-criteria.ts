@@ -47,7 +47,7 @@ export class SyncGetDownloadCriteria extends SyncStep {
       const result = this._serviceDataToObject(reply);
       const named = result["DOWNLOAD_CRITERIA_OBJECTS"] as string | string[] | undefined;
       if (named) objectNames = [named].flat();
-      else downloads.push(handler(this._objectsToObjectReqs(result, objectNames)));
+      else downloads.push(this._track(handler(this._objectsToObjectReqs(result, objectNames))));
       this.__onInfo(`Download Criteria Objects length :${objectNames.length}`);
       place = result["LAST_INDEX"];
       isLast = !hasMore(result) || objectNames.length === 0;

@@ -1,9 +1,9 @@
 /**
  * Steps that bring other people's changes to the technician's appointments and tasks, and to the records that these are about.
  */
+
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sql, sqlName } from "#lib/utils/sql";
 import { IS_LOCAL, PENDING_IDS } from "../purge/pending-work.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import type { ServiceData } from "../sync-step/service-data.ts";
@@ -69,8 +69,8 @@ export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
   }
 
   async #purgeExtraEvents({ value, values }: ObjectRequest): Promise<void> {
-    const query = `DELETE FROM ${sqlName(value)}
-      WHERE Id NOT IN (${sqlLiteral(values)}) AND NOT ${IS_LOCAL} AND Id NOT IN (${PENDING_IDS})`;
+    const query = sql`DELETE FROM ${sqlName(value)}
+      WHERE Id NOT IN (${values}) AND NOT ${IS_LOCAL} AND Id NOT IN (${PENDING_IDS})`;
     await this._initSQLServiceRequest({ query });
   }
 }

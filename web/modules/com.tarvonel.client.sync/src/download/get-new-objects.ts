@@ -3,7 +3,9 @@
  * records, appointments further ahead. Data syncs wouldn't bring these, since the records themselves don't change. The steps
  * ask for everything, as the first sync does, and take only what the device lacks.
  */
+
 import { KLOR } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import { HIDDEN } from "../configuration/local-data.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { BEGINNING } from "../sync-step/sync-times.ts";
@@ -79,10 +81,11 @@ function hasObjects({ tables, seenAgain }: News): boolean {
 
 async function objectsSeenAgain(step: SyncStep): Promise<string[]> {
   if (!step._tempTableCreated("SFObjectDescribe")) return [];
-  const seenIn = (table: string) => `SELECT object_name FROM ${table} WHERE object_describe ->> '${HIDDEN}' IS NULL`;
-  const query = `${seenIn(step._getTempTableName("SFObjectDescribe"))}
+  const seenIn = (table: string) =>
+    sql`SELECT object_name FROM ${sqlName(table)} WHERE object_describe ->> ${HIDDEN} IS NULL`;
+  const query = sql`${seenIn(step._getTempTableName("SFObjectDescribe"))}
     AND object_name NOT IN (${seenIn("SFObjectDescribe")})`;
-  const rows = await step._initSQLServiceRequest<{ object_name: string }>({ query, isVital: true });
+  const rows = await step._query<{ object_name: string }>(query);
   return rows.map(({ object_name }) => object_name).filter((table) => step._isTableInDatabase(table));
 }
 

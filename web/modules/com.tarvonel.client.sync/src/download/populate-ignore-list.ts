@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncStep } from "../sync-step.ts";
 
@@ -15,10 +16,8 @@ declare module "../api.ts" {
  */
 export class PopulateIgnoreList extends SyncStep {
   protected override async perform(): Promise<void> {
-    const query = "SELECT * FROM InstallBaseLock";
-    const rows = this._isInitialSync()
-      ? []
-      : await this._initSQLServiceRequest<Row<"InstallBaseLock">>({ query, isVital: true });
+    const query = sql`SELECT * FROM InstallBaseLock`;
+    const rows = this._isInitialSync() ? [] : await this._query<Row<"InstallBaseLock">>(query);
     this._setState("IGNORE_OBJECTS", Object.fromEntries(rows.map(({ Id, Object_Name }) => [Id, Object_Name])));
   }
 }

@@ -1,17 +1,18 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { DRAFTED_IDS, IS_LOCAL, inWork } from "../purge/pending-work.ts";
-import { readRows } from "../sync-step/read-rows.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { CHECKLISTS, linesOf, ownerIn } from "./belonging-records.ts";
 import { forgetRecords } from "./forget-records.ts";
 
 const idsToSend = (column: "Id" | "parent_id") =>
-  ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"]
-    .map((table) => `SELECT ${column} FROM ${table} WHERE operation <> 'delete'`)
-    .join(" UNION ");
+  joined(
+    ["ClientSyncLog", "ClientSuccSyncLog", "ClientWriteIntent"].map(
+      (table) => sql`SELECT ${sqlName(column)} FROM ${sqlName(table)} WHERE operation <> 'delete'`,
+    ),
+    " UNION ",
+  );
 
 /** Selects the ids of records that have something to upload. */
 export const TO_SEND = idsToSend("Id");
@@ -21,7 +22,7 @@ export const TO_SEND = idsToSend("Id");
  * and those that such records belong to; those with unsaved input; those with a report that has just been finished, which the
  * log doesn't name yet; and those that the technician is being asked about, even if their new lines have gone up meanwhile.
  */
-const NEEDED = `${TO_SEND} UNION ${idsToSend("parent_id")} UNION ${DRAFTED_IDS}
+const NEEDED = sql`${TO_SEND} UNION ${idsToSend("parent_id")} UNION ${DRAFTED_IDS}
   UNION SELECT record_id FROM QuillsheetHTML WHERE ${IS_LOCAL}
   UNION SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND error_type = 'conflict'`;
 
@@ -31,13 +32,13 @@ const NEEDED = `${TO_SEND} UNION ${idsToSend("parent_id")} UNION ${DRAFTED_IDS}
  */
 export async function takeDeletions(step: SyncStep, objectName: string, ids: string[]): Promise<void> {
   const owner = await ownerIn(step, CHECKLISTS); // the log doesn't say which record an unsent checklist is about
-  const answered = owner
-    ? `UNION SELECT ${sqlName(owner.field)} FROM ${sqlName(owner.table)} WHERE Id IN (${TO_SEND})`
-    : "";
+  const needed = owner
+    ? sql`${NEEDED} UNION SELECT ${sqlName(owner.field)} FROM ${sqlName(owner.table)} WHERE Id IN (${TO_SEND})`
+    : NEEDED;
   // the question is asked even if the record itself is gone already
-  const typedMeanwhile = "SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update'";
-  const staying = `SELECT Id FROM ${sqlName(objectName)} UNION ${typedMeanwhile}`;
-  const removed = await remove(step, objectName, ids, `${NEEDED} ${answered}`, staying);
+  const typedMeanwhile = sql`SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update'`;
+  const staying = sql`SELECT Id FROM ${sqlName(objectName)} UNION ${typedMeanwhile}`;
+  const removed = await remove(step, objectName, ids, needed, staying);
   if (!removed) return;
   const question = { operation: "update", error_type: "conflict", error_message: DELETED } as const;
   await step._insertUpdateSyncConflict({ ...question, Id: removed.kept });
@@ -50,8 +51,8 @@ export async function takeDeletions(step: SyncStep, objectName: string, ids: str
  */
 export async function takeAway(step: SyncStep, objectName: string, ids: string[]): Promise<void> {
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
-  const ofOrder = `SELECT Id FROM ${sqlName(lines)} WHERE ${sqlName(orders)} IN (${inWork()})`;
-  const needed = objectName === lines ? `${inWork()} UNION ${ofOrder}` : inWork();
+  const ofOrder = sql`SELECT Id FROM ${sqlName(lines)} WHERE ${sqlName(orders)} IN (${inWork()})`;
+  const needed = objectName === lines ? sql`${inWork()} UNION ${ofOrder}` : inWork();
   const removed = await remove(step, objectName, ids, needed);
   if (removed) await takeAway(step, lines, await linesOf(step, removed.gone));
 }
@@ -60,16 +61,14 @@ export async function takeAway(step: SyncStep, objectName: string, ids: string[]
  * Deletes these records, except those that `needed` selects. Then forgets what was still to be done with them, except with
  * those that `staying` selects after the deletion.
  */
-async function remove(step: SyncStep, objectName: string, ids: string[], needed: string, staying = needed) {
+async function remove(step: SyncStep, objectName: string, ids: string[], needed: Sql, staying = needed) {
   if (ids.length === 0 || !step._isTableInDatabase(objectName)) return undefined;
-  const listed = `Id IN (${sqlLiteral(ids)})`;
-  const queryArray = [
-    `DELETE FROM ${sqlName(objectName)} WHERE ${listed} AND coalesce(Id IN (${needed}), 0) = 0`,
-    `SELECT DISTINCT Id FROM (${staying}) WHERE ${listed}`,
+  const listed = sql`Id IN (${ids})`;
+  const statements = [
+    sql`DELETE FROM ${sqlName(objectName)} WHERE ${listed} AND coalesce(Id IN (${needed}), 0) = 0`,
+    sql`SELECT DISTINCT Id FROM (${staying}) WHERE ${listed}`,
   ];
-  const left = await readRows<{ Id: string }>(step, { queryArray, doRollBack: true, isVital: true });
-  if (!left) return undefined;
-  const kept = new Set(left.map(({ Id }) => Id));
+  const kept = new Set((await step._query<{ Id: string }>(statements)).map(({ Id }) => Id));
   const gone = ids.filter((id) => !kept.has(id));
   await forgetRecords(step, objectName, gone);
   return { kept: [...kept], gone };

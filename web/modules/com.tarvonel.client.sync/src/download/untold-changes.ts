@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, sql, sqlName } from "#lib/utils/sql";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import {
   answersField,
@@ -33,9 +33,9 @@ type LastChange = Record<"Id" | "LastModifiedDate" | "LastModifiedById", string>
 export class SyncFetchUntoldChanges extends SyncStep {
   protected override async perform(): Promise<void> {
     await refreshWaitingHeaders(this);
-    const query = `SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'update'
+    const query = sql`SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'update'
       EXCEPT SELECT Id FROM ClientSyncLog WHERE operation <> 'update'`;
-    const ids = await this._readIds(query, { isVital: true });
+    const ids = await this._readIds(query);
     // the org's own code may have changed an order in the second in which lines or files arrived, and another device may
     // have counted a visit
     const headers = (await readChangedLines(this)).map(({ header }) => header);
@@ -57,9 +57,9 @@ export class SyncFetchUntoldChanges extends SyncStep {
     const answer = await queryServer<LastChange>(question).catch(() => undefined);
     if (!answer?.records) return ids;
     const lastSync = (await this._getTimeOfLastAnswer()) ?? "";
-    const isDated = Boolean((await this._getColumns(objectName))?.["CreatedDate"]);
-    const columns = `Id, LastModifiedDate${isDated ? ", CreatedDate" : ""}`;
-    const rows = await this._getRecordsByIds<SyncRecord>(objectName, ids, columns);
+    const isDated = Boolean((await this._getColumns(objectName))["CreatedDate"]);
+    const columns = ["Id", "LastModifiedDate", ...(isDated ? ["CreatedDate"] : [])].map(sqlName);
+    const rows = await this._getRecordsByIds<SyncRecord>(objectName, ids, sql`${columns}`);
     const known = new Map(rows.map(({ Id, LastModifiedDate }) => [Id, LastModifiedDate]));
     // if the power failed right after a new record had got its id, it lacks the values that the server filled in
     const incomplete = new Set(rows.flatMap(({ Id, CreatedDate }) => (isDated && !CreatedDate ? Id : [])));
@@ -88,10 +88,10 @@ export class SyncFetchUntoldChanges extends SyncStep {
  */
 export async function readShared(step: SyncStep): Promise<string[]> {
   const isShared = [answersField(), ...notesInChecklists(), readingsField()].map(
-    (field) => `instr(new_values, ${sqlLiteral(field)}) > 0`,
+    (field) => sql`instr(new_values, ${field}) > 0`,
   );
-  const query = `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND (${isShared.join(" OR ")}) UNION ${WAITING_COUNTS}`;
-  return step._readIds(query, { isVital: true });
+  const query = sql`SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND (${joined(isShared, " OR ")})`;
+  return step._readIds(sql`${query} UNION ${WAITING_COUNTS}`);
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncFetchUntoldChanges", SyncFetchUntoldChanges);

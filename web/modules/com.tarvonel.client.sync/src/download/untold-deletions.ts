@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sql, sqlName } from "#lib/utils/sql";
 import { isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
 import { selectOwnLines } from "../on-demand/own-lines.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
@@ -16,7 +16,7 @@ import { takeDeletions } from "./take-deletions.ts";
 export async function findUntoldDeletions(step: SyncStep): Promise<void> {
   const [last, now] = [await step._getLastSyncTime("DELETE"), step._getState("LAST_SYNC_TIME_DELETE")];
   if (!isLongAgo(String(last), String(now))) return findGoneTasks(step);
-  const own = await step._initSQLServiceRequest<{ name: string }>({ query: selectOwnLines() });
+  const own = await step._query<{ name: string }>(selectOwnLines());
   const objects = new Set([
     ...["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName),
     "Case",
@@ -29,8 +29,7 @@ export async function findUntoldDeletions(step: SyncStep): Promise<void> {
 /** If there is no answer, the next data sync asks again. */
 async function findGoneTasks(step: SyncStep): Promise<void> {
   if (!step._isTableInDatabase("Task")) return;
-  const query = `SELECT Id FROM Task WHERE NOT ${IS_LOCAL}`;
-  const ids = await step._readIds(query);
+  const ids = await step._readIds(sql`SELECT Id FROM Task WHERE NOT ${IS_LOCAL}`);
   const there = new Set(await idsAtServer("Task", ids).catch(() => ids));
   const gone = ids.filter((id) => !there.has(id));
   await takeDeletions(step, "Task", gone);
@@ -57,7 +56,7 @@ export function deletedAmong(objectName: string, ids: readonly string[]): Promis
 /** Deletes the device's records of these objects that the server no longer has. */
 export async function askForDeletions(step: SyncStep, objects: readonly string[]): Promise<void> {
   for (const value of objects.filter((name) => step._isTableInDatabase(name))) {
-    const values = await step._readIds(`SELECT Id FROM ${sqlName(value)} WHERE NOT ${IS_LOCAL}`);
+    const values = await step._readIds(sql`SELECT Id FROM ${sqlName(value)} WHERE NOT ${IS_LOCAL}`);
     for await (const { absent } of readAtServer(step, [{ value, values }])) await takeDeletions(step, value, absent);
   }
 }

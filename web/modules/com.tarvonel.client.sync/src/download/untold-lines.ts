@@ -1,9 +1,9 @@
 /** Fetches lines that the server doesn't report by itself, because they or their order have moved. */
+
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql, sqlName } from "#lib/utils/sql";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { IS_LOCAL } from "../purge/pending-work.ts";
@@ -33,10 +33,10 @@ export async function fetchMovedLines(step: SyncStep): Promise<void> {
   if (step._getState("HAS_LOOKED_FOR_MOVED_LINES")) return;
   step._setState("HAS_LOOKED_FOR_MOVED_LINES", true);
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
-  if (!step._isTableInDatabase(orders) || !(await step._getColumns(lines))?.[orders]) return;
-  const query = `SELECT Id, ${sqlName(orders)} AS owner FROM ${sqlName(lines)}
+  if (!step._isTableInDatabase(orders) || !(await step._getColumns(lines))[orders]) return;
+  const query = sql`SELECT Id, ${sqlName(orders)} AS owner FROM ${sqlName(lines)}
     WHERE NOT ${IS_LOCAL} AND owner IN (SELECT Id FROM ${sqlName(orders)} WHERE NOT ${IS_LOCAL}) ORDER BY owner`;
-  const rows = await step._initSQLServiceRequest<{ Id: string; owner: string }>({ query });
+  const rows = await step._query<{ Id: string; owner: string }>(query);
   const answers = batchesOf(rows, LINES_PER_QUERY).map((batch) =>
     findMoved(batch, orders, lines).catch(() => undefined),
   );
@@ -74,10 +74,10 @@ export async function fetchOthersLines(step: SyncStep): Promise<void> {
   if (step._getState("HAS_COMPUTED_ANEW")) return; // sums are recomputed in one pass only
   const computed = (await readComputedFields()).map(({ recordId }) => currentIdOf(recordId));
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
-  if (computed.length === 0 || !(await step._getColumns(orders))?.["OwnerId"]) return;
-  if (!(await step._getColumns(lines))?.[orders]) return;
-  const query = `SELECT Id FROM ${sqlName(orders)}
-    WHERE Id IN (${sqlLiteral(computed)}) AND NOT ${IS_LOCAL} AND OwnerId <> ${sqlLiteral(step._getUserId())}`;
+  if (computed.length === 0 || !(await step._getColumns(orders))["OwnerId"]) return;
+  if (!(await step._getColumns(lines))[orders]) return;
+  const query = sql`SELECT Id FROM ${sqlName(orders)}
+    WHERE Id IN (${computed}) AND NOT ${IS_LOCAL} AND OwnerId <> ${step._getUserId()}`;
   const ids = await step._readIds(query);
   if (ids.length === 0) return;
   step._setState("ORDERS_LACKING_LINES", ids);

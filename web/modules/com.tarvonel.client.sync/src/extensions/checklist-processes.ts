@@ -1,8 +1,8 @@
 import type { ExtensionParameters } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { AbstractExtension } from "./abstract-extension.ts";
 
 /** The field of the org's process record for each column of a process. */
@@ -23,11 +23,11 @@ export class TarvonelProcessForChecklistExtension extends AbstractExtension {
     const columns = Object.values(COLUMNS).map((name) =>
       sqlName(name === "Id" ? name : KLOR.getCustomObjectName(name)),
     );
-    const copy = `INSERT OR REPLACE INTO ${sqlName(records)} (${columns})
-      SELECT ${Object.keys(COLUMNS)} FROM ${sqlName(processes)} WHERE process_type = 'CHECKLIST'`;
+    const copy = sql`INSERT OR REPLACE INTO ${sqlName(records)} (${columns})
+      SELECT ${Object.keys(COLUMNS).map(sqlName)} FROM ${sqlName(processes)} WHERE process_type = 'CHECKLIST'`;
     const logger = KLOR.getLoggingService().getLogger("KLORProcess-Checklist-EXT");
     await withFallback(
-      runAsOne<{ count: number }>([copy, "SELECT changes() AS count"]).then(([{ count } = { count: 0 }]) =>
+      runAsOne<{ count: number }>([copy, sql`SELECT changes() AS count`]).then(([{ count } = { count: 0 }]) =>
         logger.info(count > 0 ? `Total number of checklist processes = ${count}` : "No checklist processes"),
       ),
       (reason) => logger.error(`Failed to insert into Tarvonel_Process Table: ${reason}`),

@@ -1,4 +1,5 @@
 import { KLOR, withFallback } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncManager } from "../api.ts";
@@ -14,9 +15,9 @@ export class InstallBaseExtension extends AbstractExtension {
     const isFilledAnew = type === "INITIAL" && !(manager as SyncManager).getState("FAILED");
     const names = OBJECTS.map((name) => KLOR.getCustomObjectName(name));
     const statements = [
-      "DELETE FROM InstallBaseObject",
+      sql`DELETE FROM InstallBaseObject`,
       ...names.map((Object_Name) => insertInto("InstallBaseObject", { Object_Name })),
-      ...(isFilledAnew ? ["DELETE FROM InstallBaseLock"] : []),
+      ...(isFilledAnew ? [sql`DELETE FROM InstallBaseLock`] : []),
     ];
     return withFallback(runAsOne(statements), (reason) =>
       KLOR.getLoggingService().getLogger("SYNC-EXT-InstallBase").error(reason),

@@ -1,6 +1,6 @@
 import type { ExtensionParameters } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql } from "#lib/utils/sql";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
@@ -36,10 +36,10 @@ export class SFObjectFieldPopulateExtension extends AbstractExtension {
 
   async #rewriteFields(tables: string[]): Promise<void> {
     const [highest] = await execQuery<{ number: number | null }>({
-      query: "SELECT MAX(local_id) AS number FROM SFObjectField",
+      query: sql`SELECT MAX(local_id) AS number FROM SFObjectField`,
     });
     const describes = await execQuery<Row<"SFObjectDescribe">>({
-      query: `SELECT * FROM TEMP__SFObjectDescribe WHERE object_name IN (${sqlLiteral(tables)})`,
+      query: sql`SELECT * FROM TEMP__SFObjectDescribe WHERE object_name IN (${tables})`,
     });
     let next = (highest?.number ?? 0) + 1;
     const rows = describes.flatMap(({ object_name, object_describe }) => {

@@ -1,9 +1,8 @@
 import type { ExtensionParameters } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { PENDING_IDS } from "../purge/pending-work.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { AbstractExtension } from "./abstract-extension.ts";
@@ -18,8 +17,8 @@ export class PurgeIBRelatedRecords extends AbstractExtension {
     const product = sqlName(KLOR.getCustomObjectName("SM_Installed_Product_Id"));
     const deleteFrom = async (name: string) => {
       const table = KLOR.getCustomObjectName(name);
-      const query = `SELECT Id FROM ${sqlName(table)}
-        WHERE ${product} IN (${sqlLiteral(ibRecordIds)}) AND Id NOT IN (${PENDING_IDS})`;
+      const query = sql`SELECT Id FROM ${sqlName(table)}
+        WHERE ${product} IN (${ibRecordIds}) AND Id NOT IN (${PENDING_IDS})`;
       await context._deleteRecord(table, await selectIds(query, "Failed to get IB attribute template ids to purge"));
     };
     await Promise.all(
@@ -48,25 +47,22 @@ export class PurgeGrvTechnicalAttributeRelatedRecords extends AbstractExtension 
 
   async _purgeProductAttributesAndTemplateRecords(step: SyncStep): Promise<void> {
     const attributes = KLOR.getCustomObjectName("SM_Product_Attributes");
-    const [product, template, line, family] = [
-      "SM_Product",
-      "SM_Attribute_Template_Id",
-      "SM_Product_Line",
-      "SM_Product_Family",
-    ].map((name) => sqlName(KLOR.getCustomObjectName(name)));
-    const isOrphan = `(IFNULL(${product}, '') <> '' AND ${product} NOT IN (SELECT Id FROM Product2)
+    const columnOf = (name: string) => sqlName(KLOR.getCustomObjectName(name));
+    const [product, template] = [columnOf("SM_Product"), columnOf("SM_Attribute_Template_Id")];
+    const [line, family] = [columnOf("SM_Product_Line"), columnOf("SM_Product_Family")];
+    const isOrphan = sql`(IFNULL(${product}, '') <> '' AND ${product} NOT IN (SELECT Id FROM Product2)
       AND Id NOT IN (${PENDING_IDS}))`;
-    const templatesWhere = (condition: string) =>
-      `SELECT ${template} FROM ${sqlName(attributes)} WHERE IFNULL(${template}, '') <> '' AND ${condition}`;
-    const isForNoGroup = `IFNULL(${line}, '') = '' AND IFNULL(${family}, '') = ''`;
+    const templatesWhere = (condition: Sql) =>
+      sql`SELECT ${template} FROM ${sqlName(attributes)} WHERE IFNULL(${template}, '') <> '' AND ${condition}`;
+    const isForNoGroup = sql`IFNULL(${line}, '') = '' AND IFNULL(${family}, '') = ''`;
 
     const attributeIds = await selectIds(
-      `SELECT Id FROM ${sqlName(attributes)} WHERE ${isOrphan}`,
+      sql`SELECT Id FROM ${sqlName(attributes)} WHERE ${isOrphan}`,
       "Failed to get product attribute ids and attribute templates",
     );
     const templateIds = await selectIds(
-      `SELECT DISTINCT ${template} AS Id FROM (${templatesWhere(isOrphan)})
-        WHERE ${template} NOT IN (${templatesWhere(`NOT ${isOrphan}`)})
+      sql`SELECT DISTINCT ${template} AS Id FROM (${templatesWhere(isOrphan)})
+        WHERE ${template} NOT IN (${templatesWhere(sql`NOT ${isOrphan}`)})
         AND ${template} IN (${templatesWhere(isForNoGroup)})`,
       "Failed to get attribute template ids to purge",
     );
@@ -81,7 +77,7 @@ export class PurgeGrvTechnicalAttributeRelatedRecords extends AbstractExtension 
   }
 }
 
-async function selectIds(query: string, failure: string): Promise<string[]> {
+async function selectIds(query: Sql, failure: string): Promise<string[]> {
   try {
     return (await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id);
   } catch (reason) {

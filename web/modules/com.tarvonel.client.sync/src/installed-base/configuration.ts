@@ -1,6 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sql, sqlName } from "#lib/utils/sql";
 import { runExtension } from "../extensions/run-extension.ts";
 import { SyncGrvInitial } from "./sync-grv-initial.ts";
 
@@ -27,9 +26,8 @@ export class GrvUserConfiguration extends SyncGrvInitial {
     if (!reply) return;
     const isNew = !this._tempTableCreated("Configuration");
     const copy = await this._ensureTempTableExists("Configuration");
-    if (isNew && copy && this._isTableInDatabase("Configuration")) {
-      const query = `INSERT INTO ${sqlName(copy)} SELECT * FROM Configuration WHERE Type <> 'user'`;
-      await this._initSQLServiceRequest({ query, isVital: true });
+    if (isNew && this._isTableInDatabase("Configuration")) {
+      await this._query(sql`INSERT INTO ${sqlName(copy)} SELECT * FROM Configuration WHERE Type <> 'user'`);
     }
     await this._insertMetadata("Configuration", [{ Type: "user", Value: JSON.stringify(reply) }]);
   }
@@ -60,12 +58,11 @@ export class GrvObjectDescribeForDependentPicklistBase extends SyncGrvInitial {
   protected override async perform(): Promise<void> {
     const known = this.getGrvTableName("SFObjectLayoutDescribe");
     const tables = this._getState("GRV_TABLES_DESCRIBED");
-    const objects = await this._initSQLServiceRequest<{ name: string }>({
-      query: `SELECT DISTINCT object_api_name AS name FROM SFObjectField WHERE dependent_picklist = 'true'
-        AND object_api_name NOT IN (SELECT object_name FROM ${known})
-        ${tables ? `AND object_api_name IN (${sqlLiteral(tables)})` : ""}`,
-      isVital: true,
-    });
+    const objects = await this._query<{ name: string }>(
+      sql`SELECT DISTINCT object_api_name AS name FROM SFObjectField WHERE dependent_picklist = 'true'
+        AND object_api_name NOT IN (SELECT object_name FROM ${sqlName(known)})
+        ${tables ? sql`AND object_api_name IN (${tables})` : sql``}`,
+    );
     for (const { name } of objects) await this._describeLayouts(name);
   }
 }

@@ -1,6 +1,5 @@
 import { isTrue, KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sql, sqlName } from "#lib/utils/sql";
 import type { ValueMapEntry } from "../api.ts";
 import { runExtension } from "../extensions/run-extension.ts";
 import type { DownloadAction, ObjectRequest } from "../sync-step/record-downloads.ts";
@@ -23,10 +22,11 @@ export class GrvFirstLevelLocationDataBase extends SyncGrvInitial {
     if (!this.getGrvSetting()) return;
     const site = KLOR.getCustomObjectName("Site");
     const orders = this.getGrvTableName(KLOR.getCustomObjectName("Service_Order"));
-    const rows = await this._initSQLServiceRequest<{ id: string }>({
-      query: `SELECT DISTINCT ${sqlName(site)} AS id FROM ${sqlName(orders)} WHERE ifnull(${sqlName(site)}, '') <> ''`,
-    });
-    await this._performTXFetch([{ value: site, values: rows.map(({ id }) => id) }], this.action);
+    if (!(await this._getColumns(orders))[site]) return; // the technician may not see where an order is
+    const values = await this._readIds(
+      sql`SELECT DISTINCT ${sqlName(site)} AS Id FROM ${sqlName(orders)} WHERE ifnull(${sqlName(site)}, '') <> ''`,
+    );
+    await this._performTXFetch([{ value: site, values }], this.action);
   }
 }
 
@@ -60,11 +60,10 @@ export class GrvDataSync extends SyncGrvInitial {
     const records = recordsIn(entries[product]);
     if (records.length === 0) return [places];
     const names = REFERENCES.map(KLOR.getCustomFieldName);
-    const fields = await this._initSQLServiceRequest<{ api_name: string; reference_to: string }>({
-      query: `SELECT api_name, reference_to FROM SFObjectField
-        WHERE object_api_name = ${sqlLiteral(product)} AND api_name IN (${sqlLiteral(names)})`,
-      isVital: true,
-    });
+    const fields = await this._query<{ api_name: string; reference_to: string }>(
+      sql`SELECT api_name, reference_to FROM SFObjectField
+        WHERE object_api_name = ${product} AND api_name IN (${names})`,
+    );
     const idsIn = (field: string) => [...new Set(records.flatMap((record) => record[field] || []))];
     const referred = fields.map(({ api_name, reference_to }) => ({ value: reference_to, values: idsIn(api_name) }));
     const own = [...new Set([...idsIn(names.at(-1)!), ...idsIn("Id")])];

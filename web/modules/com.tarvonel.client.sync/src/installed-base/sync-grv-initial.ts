@@ -1,4 +1,5 @@
 import { isTrue, KLOR } from "#lib/utils";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { ServerReply, SyncManager, ValueMapEntry } from "../api.ts";
 import { takeDeletions } from "../download/take-deletions.ts";
 import type { DownloadAction, ObjectRequest } from "../sync-step/record-downloads.ts";
@@ -40,12 +41,12 @@ export class SyncGrvSettingsLocalDb extends SyncStep {
 
   /** Whether the technician works with the installed base, and with its technical attributes. */
   async #readOptions(nameOf: (table: string) => string): Promise<[boolean, boolean]> {
-    const read = async (table: string, where: string) => {
-      const query = `SELECT value AS value FROM ${nameOf(table)} WHERE ${where}`;
-      return (await this._initSQLServiceRequest<{ value: string }>({ query, isVital: true }))[0]?.value;
+    const read = async (table: string, where: Sql) => {
+      const query = sql`SELECT value AS value FROM ${sqlName(nameOf(table))} WHERE ${where}`;
+      return (await this._query<{ value: string }>(query))[0]?.value;
     };
-    const setting = await read("MobileDeviceSettings", `setting_id = '${GRV_SETTING}'`);
-    const configuration = await read("Configuration", "Type = 'user'");
+    const setting = await read("MobileDeviceSettings", sql`setting_id = ${GRV_SETTING}`);
+    const configuration = await read("Configuration", sql`Type = 'user'`);
     return [isTrue(setting), isTrue(optionsIn(configuration)["isTechnicalAttributesEnabled"])];
   }
 }

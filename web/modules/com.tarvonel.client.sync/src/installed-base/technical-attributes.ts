@@ -1,6 +1,5 @@
 import { isTrue, KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sql, sqlName } from "#lib/utils/sql";
 import type { ValueMapEntry } from "../api.ts";
 import type { DownloadAction, ObjectRequest } from "../sync-step/record-downloads.ts";
 import { SyncGrvInitial } from "./sync-grv-initial.ts";
@@ -80,12 +79,8 @@ export class SyncGrvGetLocalTopLevelIbs extends SyncGrvInitial {
   async getTopLevelIbs(): Promise<string[]> {
     const table = this.getGrvTableName(KLOR.getCustomObjectName("Installed_Product"));
     const top = KLOR.getCustomFieldName("Top_Level");
-    if (!(await this._getColumns(table))?.[top]) return []; // the technician may not see the field
-    const rows = await this._initSQLServiceRequest<{ Id: string }>({
-      query: `SELECT Id FROM ${sqlName(table)} WHERE ifnull(${sqlName(top)}, '') = ''`,
-      isVital: true,
-    });
-    return rows.map(({ Id }) => Id);
+    if (!(await this._getColumns(table))[top]) return []; // the technician may not see the field
+    return this._readIds(sql`SELECT Id FROM ${sqlName(table)} WHERE ifnull(${sqlName(top)}, '') = ''`);
   }
 }
 
@@ -116,18 +111,15 @@ export class GrvIBAttributeDataOfNewIbs extends GrvIBAttributeDataInitial {
   protected override async perform(): Promise<void> {
     const known = this._getState("GRV_LOCAL_TOP_LEVEL_IBS");
     if (!known?.length) return;
-    const [table, top] = ["Installed_Product", "Top_Level"].map((name) => sqlName(KLOR.getCustomObjectName(name)));
-    const fetched = sqlLiteral(JSON.stringify(this._getState("TX_FETCH_RECORD_IDS") ?? {}));
-    const rows = await this._initSQLServiceRequest<{ Id: string }>({
-      query: `SELECT DISTINCT coalesce(nullif(${top}, ''), Id) AS Id FROM ${table}
+    const machines = sqlName(KLOR.getCustomObjectName("Installed_Product"));
+    const top = sqlName(KLOR.getCustomObjectName("Top_Level"));
+    const fetched = JSON.stringify(this._getState("TX_FETCH_RECORD_IDS") ?? {});
+    const ids = await this._readIds(
+      sql`SELECT DISTINCT coalesce(nullif(${top}, ''), Id) AS Id FROM ${machines}
         WHERE Id IN (SELECT key FROM json_each(${fetched}) UNION SELECT Id FROM ClientDataOnDemand)`,
-      isVital: true,
-    });
-    this._setState(
-      "GRV_LOCAL_TOP_LEVEL_IBS",
-      rows.map(({ Id }) => Id),
     );
-    if (rows.length > 0) await super.perform();
+    this._setState("GRV_LOCAL_TOP_LEVEL_IBS", ids);
+    if (ids.length > 0) await super.perform();
   }
 
   override async _performTXFetch(lists: readonly ObjectRequest[], action: DownloadAction): Promise<void> {

@@ -1,9 +1,8 @@
 import { KLOR } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { packageEvent } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/event-fields";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ServerReply } from "../api.ts";
 import { askDevice, askServer, queryServer } from "../server-questions/requests.ts";
 import { RECORDS_PER_REQUEST, recordsIn } from "../sync-step/record-downloads.ts";
@@ -28,7 +27,7 @@ export async function fetchOwnLines(recordId: string, objectName: string): Promi
 /** Finds the lines of these kinds that the device has. Returns their ids for each object. */
 export async function findOwnLines(recordId: string, objectName: string): Promise<{ name: string; ids: string[] }[]> {
   const find = async ({ name, field }: LineKind) => {
-    const query = `SELECT Id FROM ${sqlName(name)} WHERE ${sqlName(field)} = ${sqlLiteral(recordId)}`;
+    const query = sql`SELECT Id FROM ${sqlName(name)} WHERE ${sqlName(field)} = ${recordId}`;
     return { name, ids: (await askDevice<{ Id: string }[]>({ query })).map(({ Id }) => Id) };
   };
   return Promise.all((await readOwnKinds(objectName)).map(find));
@@ -41,10 +40,12 @@ export async function findOwnLines(recordId: string, objectName: string): Promis
  */
 function readOwnKinds(objectName: string): Promise<LineKind[]> {
   const isWhole = wholeOwners().includes(objectName);
-  const withLines = `SELECT owner.object_name FROM SFProcessComponent AS line JOIN SFProcessComponent AS owner USING (process_id)
+  const withLines = sql`SELECT owner.object_name
+    FROM SFProcessComponent AS line JOIN SFProcessComponent AS owner USING (process_id)
     WHERE line.component_type = 'TARGETCHILD' AND owner.component_type = 'TARGET'`;
-  const query = `SELECT name, field FROM (${selectOwnLines([objectName])})
-    WHERE name NOT IN (${sqlLiteral(["Event", packageEvent(), "Task"])}) ${isWhole ? "" : `AND name NOT IN (${withLines})`}`;
+  const isLine = sql`name NOT IN (${["Event", packageEvent(), "Task"]})`;
+  const isWanted = isWhole ? isLine : sql`${isLine} AND name NOT IN (${withLines})`;
+  const query = sql`SELECT name, field FROM (${selectOwnLines([objectName])}) WHERE ${isWanted}`;
   return askDevice<LineKind[]>({ query });
 }
 
@@ -59,10 +60,10 @@ export function wholeOwners(): string[] {
  */
 export function selectOwnLines(owners = wholeOwners()): Sql {
   const lines = KLOR.getCustomObjectName("Service_Order_Line");
-  return `SELECT DISTINCT line.object_name AS name, line.parent_column AS field, owner.object_name AS owner
+  return sql`SELECT DISTINCT line.object_name AS name, line.parent_column AS field, owner.object_name AS owner
     FROM SFProcessComponent AS line JOIN SFProcessComponent AS owner USING (process_id)
-    WHERE line.component_type = 'TARGETCHILD' AND line.layout_id <> '' AND line.object_name <> ${sqlLiteral(lines)}
-      AND owner.component_type = 'TARGET' AND owner.object_name IN (${sqlLiteral(owners)})
+    WHERE line.component_type = 'TARGETCHILD' AND line.layout_id <> '' AND line.object_name <> ${lines}
+      AND owner.component_type = 'TARGET' AND owner.object_name IN (${owners})
       AND owner.object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')
       AND line.object_name IN (SELECT object_name FROM SFObjectDescribe)
       AND line.parent_column COLLATE NOCASE IN (SELECT name FROM pragma_table_info(line.object_name))`;

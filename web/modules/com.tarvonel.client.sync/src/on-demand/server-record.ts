@@ -78,10 +78,7 @@ export async function storeServerRecord(step: SyncStep, { parent, lines, prices 
     await step._insertReplaceRecordIncremental(name, records);
     if (step._getState("FAILED")) return;
     await step._findConflicts(records);
-    await step._initSQLServiceRequest({
-      query: SQLSchema.getInsertReplaceQuery("ClientDataOnDemand", index, true),
-      isVital: true,
-    });
+    await step._query(SQLSchema.getInsertReplaceQuery("ClientDataOnDemand", index, true));
   }
   await step._flushRecordNames();
 }

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { ValueMapEntry } from "../api.ts";
 import { hasMore } from "../download/get-download-criteria.ts";
@@ -73,11 +74,10 @@ export class SyncGetPriceData extends SyncStep {
   /** The kinds of work that have a price. */
   async _getWorkDetailActivityTypeValues(): Promise<string[]> {
     const table = this._objectDescribeTable ?? this._getTempTableName("SFObjectDescribe");
-    const [row] = await this._initSQLServiceRequest<{ object_describe: string }>({
-      query: `SELECT object_describe FROM ${table} WHERE object_name = {{name}}`,
-      binds: { name: KLOR.getCustomObjectName("Service_Order_Line") },
-      isVital: true, // if this request leaves prices out, the server never reports them again
-    });
+    const lines = KLOR.getCustomObjectName("Service_Order_Line");
+    const [row] = await this._query<{ object_describe: string }>(
+      sql`SELECT object_describe FROM ${sqlName(table)} WHERE object_name = ${lines}`,
+    );
     const describe = KLOR.toObject<ObjectDescribe | undefined>(row?.object_describe || undefined);
     const field = describe?.fields?.find(({ name }) => name === KLOR.getCustomFieldName("Activity_Type"));
     const entries = (field as { picklistValues?: { value: string }[] } | undefined)?.picklistValues ?? [];
@@ -86,7 +86,7 @@ export class SyncGetPriceData extends SyncStep {
 
   async _getPricebooksWithCurrencyCodes(): Promise<Pricebook[]> {
     if (!this._isTableInDatabase("Pricebook2")) return []; // the technician may not see them
-    return this._initSQLServiceRequest<Pricebook>({ query: "SELECT * FROM Pricebook2", isVital: true });
+    return this._query<Pricebook>(sql`SELECT * FROM Pricebook2`);
   }
 }
 

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { ConfigurationDownload } from "../configuration/download-configuration.ts";
 import { BEGINNING } from "../sync-step/sync-times.ts";
 
@@ -18,17 +18,17 @@ export class SyncGetPriceMetadata extends ConfigurationDownload {
     if (!tables.every((table) => this._tempTableCreated(table))) return false;
     if (!this._isTableInDatabase("Pricebook2")) return true; // the technician has not seen them before
     const [books, describes] = tables.map((table) => this._getTempTableName(table));
-    const query = `SELECT * FROM (${listsIn(books!, describes!)}) EXCEPT SELECT * FROM (${listsIn(...tables)})`;
-    return (await this._initSQLServiceRequest({ query, isVital: true })).length > 0;
+    const query = sql`SELECT * FROM (${listsIn(books!, describes!)}) EXCEPT SELECT * FROM (${listsIn(...tables)})`;
+    return (await this._query(query)).length > 0;
   }
 }
 
 /** Selects what prices depend on: the price book for parts, and the kind of work for labour. */
 function listsIn(books: string, describes: string): Sql {
-  return `SELECT Id FROM ${books} UNION SELECT json_extract(work.value, '$.value')
-    FROM ${describes}, json_each(object_describe, '$.fields') AS field, json_each(field.value, '$.picklistValues') AS work
-    WHERE object_name = ${sqlLiteral(KLOR.getCustomObjectName("Service_Order_Line"))}
-      AND json_extract(field.value, '$.name') = ${sqlLiteral(KLOR.getCustomFieldName("Activity_Type"))}`;
+  return sql`SELECT Id FROM ${sqlName(books)} UNION SELECT json_extract(work.value, '$.value')
+    FROM ${sqlName(describes)}, json_each(object_describe, '$.fields') AS field, json_each(field.value, '$.picklistValues') AS work
+    WHERE object_name = ${KLOR.getCustomObjectName("Service_Order_Line")}
+      AND json_extract(field.value, '$.name') = ${KLOR.getCustomFieldName("Activity_Type")}`;
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncGetPriceMetadata", SyncGetPriceMetadata);

@@ -1,7 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { readRows } from "../sync-step/read-rows.ts";
+import { sql, sqlName } from "#lib/utils/sql";
 import type { SyncStep } from "../sync-step.ts";
 import { deleteFile } from "./files.ts";
 import { deleteBesidesListed, LISTED_IDS } from "./listed-ids.ts";
@@ -9,50 +7,48 @@ import { isOlderThan } from "./old-records.ts";
 import { IS_LOCAL, PENDING_IDS } from "./pending-work.ts";
 
 /** Two objects may have key prefixes that differ in letter case only. */
-const PREFIX = "substr(ParentId, 1, 3) COLLATE BINARY";
+const PREFIX = sql`substr(ParentId, 1, 3) COLLATE BINARY`;
 
 /** The file was made on the device, and exists nowhere else until it is uploaded. */
-const IS_OWN_FILE = "Id LIKE 'attach\\_local\\_%' ESCAPE '\\'";
+const IS_OWN_FILE = sql`Id LIKE 'attach\\_local\\_%' ESCAPE '\\'`;
 
 /** Deletes attachments that are old, or whose record is gone. Their files are deleted with all others that no row names. */
 export async function purgeAttachments(step: SyncStep, days: number): Promise<void> {
-  const objects = await step._initSQLServiceRequest<{ key_prefix: string; object_name: string }>({
-    query: `SELECT key_prefix, object_name FROM SFObjectDescribe
+  const objects = await step._query<{ key_prefix: string; object_name: string }>(
+    sql`SELECT key_prefix, object_name FROM SFObjectDescribe
       WHERE key_prefix COLLATE BINARY IN (SELECT DISTINCT ${PREFIX} FROM Attachment)`,
-  });
+  );
   for (const { key_prefix, object_name } of objects) await purgeAttachmentsOf(step, days, key_prefix, object_name);
   // the server's record of an uploaded file comes later, or never, if the file belongs to a record that was fetched on demand
   await deleteBesidesListed(step, "Attachment", [
-    `DELETE FROM SFAttachments WHERE Id NOT IN (SELECT Id FROM Attachment) AND NOT ${IS_LOCAL}
+    sql`DELETE FROM SFAttachments WHERE Id NOT IN (SELECT Id FROM Attachment) AND NOT ${IS_LOCAL}
       AND Id NOT IN (${PENDING_IDS}) AND Id NOT IN (${LISTED_IDS})
       AND ifnull(${isOlderThan(days, "last_modified_date")}, 1)`,
   ]);
-  await purgeUploadedFiles(step);
-  await step._initSQLServiceRequest({
-    query: `DELETE FROM ClientSyncLog WHERE ${IS_OWN_FILE} AND Id NOT IN (SELECT Id FROM SFAttachments)`,
-  });
 }
 
 async function purgeAttachmentsOf(step: SyncStep, days: number, keyPrefix: string, objectName: string): Promise<void> {
   const isTemplate = objectName === KLOR.getCustomObjectName("Doc_Template");
   const parents = sqlName(isTemplate ? "SFDocTemplate" : objectName);
-  const own = `${PREFIX} = ${sqlLiteral(keyPrefix)} AND Id NOT IN (${PENDING_IDS})`;
-  const orphans = `DELETE FROM Attachment WHERE ${own} AND ParentId NOT IN (SELECT Id FROM ${parents})`;
-  const old = `DELETE FROM Attachment WHERE ${own} AND ${isOlderThan(days, "CreatedDate")} AND NOT ${IS_LOCAL}
+  const own = sql`${PREFIX} = ${keyPrefix} AND Id NOT IN (${PENDING_IDS})`;
+  const orphans = sql`DELETE FROM Attachment WHERE ${own} AND ParentId NOT IN (SELECT Id FROM ${parents})`;
+  const old = sql`DELETE FROM Attachment WHERE ${own} AND ${isOlderThan(days, "CreatedDate")} AND NOT ${IS_LOCAL}
     AND Id NOT IN (${LISTED_IDS})`;
   await deleteBesidesListed(step, "Attachment", isTemplate ? [orphans] : [orphans, old]);
 }
 
 /** Deletes files that were made on the device and no longer wait for upload. */
-async function purgeUploadedFiles(step: SyncStep): Promise<void> {
-  const where = `${IS_OWN_FILE} AND Id NOT IN (${PENDING_IDS})`;
-  const files = await readRows<{ Id: string; file_path: string }>(step, {
-    query: `SELECT Id, file_path FROM SFAttachments WHERE ${where}`,
-  });
-  if (!files || files.length === 0) return;
+export async function purgeUploadedFiles(step: SyncStep): Promise<void> {
+  const where = sql`${IS_OWN_FILE} AND Id NOT IN (${PENDING_IDS})`;
+  const files = await step._query<{ Id: string; file_path: string }>(
+    sql`SELECT Id, file_path FROM SFAttachments WHERE ${where}`,
+  );
   await step._deleteRecord(
     "SFAttachments",
     files.map(({ Id }) => Id),
   );
   await Promise.all(files.map(({ file_path }) => deleteFile(step, file_path)));
+  await step._initSQLServiceRequest({
+    query: sql`DELETE FROM ClientSyncLog WHERE ${IS_OWN_FILE} AND Id NOT IN (SELECT Id FROM SFAttachments)`,
+  });
 }

@@ -8,7 +8,7 @@ import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/
 import { SetupTableInDBExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { insertInto, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Org, startOrg } from "#org/org";
-import type { StepParent } from "../api.ts";
+import type { RunState, StepParent } from "../api.ts";
 import { SyncDevice } from "../testing/sync-device.ts";
 import { DataPurge } from "./data-purge.ts";
 
@@ -35,9 +35,9 @@ beforeEach(async () => {
 
 /** Runs the purge on the device; `kept` are the accounts that the server still lists, and `Attachment` its files. */
 function purge(kept: string[] = [], Attachment: Record<string, true> = {}, FAILED = false): Promise<void> {
-  const Account = Object.fromEntries(kept.map((name) => [account(name), true]));
-  const state = { DO_NOT_PURGE_IDS: { Account, Attachment }, FAILED };
-  const getState = (key?: keyof typeof state) => (key ? state[key] : state);
+  const Account = Object.fromEntries(kept.map((name) => [account(name), true as const]));
+  const state: RunState = { DO_NOT_PURGE_IDS: { Account, Attachment }, FAILED };
+  const getState = (key?: keyof RunState) => (key ? state[key] : state);
   return new Promise((onCompleted) => {
     const step = new DataPurge({ onCompleted: () => onCompleted() }, "DataPurge", { getState } as StepParent);
     step.trigger();

@@ -1,8 +1,10 @@
+import type { Outcome } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { FORGET_DISCARDED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/dependent-records";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { declareSteps } from "../sync-step/declare-steps.ts";
 import { SyncStep } from "../sync-step.ts";
-import { purgeAttachments } from "./attachments.ts";
+import { purgeAttachments, purgeUploadedFiles } from "./attachments.ts";
 import { purgeChecklists, purgeInstalledBase, purgeProductAttributes } from "./dependent-records.ts";
 import { purgeFiles, purgeProductDocuments } from "./files.ts";
 import { purgeOldRecords } from "./old-records.ts";
@@ -11,6 +13,17 @@ import { inWork } from "./pending-work.ts";
 const CENTURY = 36_525;
 /** In days: longer than any holiday. */
 const INPUT_STAYS = 60;
+
+const PARTS: ((step: SyncStep, days: number) => Promise<void>)[] = [
+  purgeOldRecords,
+  purgeAttachments,
+  purgeUploadedFiles,
+  purgeFiles,
+  purgeProductDocuments,
+  purgeChecklists,
+  purgeProductAttributes,
+  purgeInstalledBase,
+];
 
 /**
  * Keeps the device small. It deletes a record if all of this holds (see `old-records.ts`):
@@ -29,28 +42,32 @@ export class DataPurge extends SyncStep {
     if (this._getState("FAILED")) return; // nobody knows what the server still lists
     const days = await this.#readWindow();
     if (!(days > 0)) return;
-    await purgeOldRecords(this, days);
-    await purgeAttachments(this, days);
-    await purgeFiles(this);
-    await purgeProductDocuments(this);
-    await purgeChecklists(this);
-    purgeProductAttributes(this);
-    await purgeInstalledBase(this);
+    for (const purge of PARTS) {
+      // what a part can't read, it doesn't delete. The technician may not see all objects, so that some tables don't exist
+      await purge(this, days).catch((error: unknown) => this.__logger.warning(error));
+    }
     await this.#purgeOldInput();
     // unfinished work may still name what was deleted
-    await this._initSQLServiceRequest({ query: `${FORGET_DISCARDED} AND NOT EXISTS (${inWork()})` });
+    await this._initSQLServiceRequest({ query: sql`${FORGET_DISCARDED} AND NOT EXISTS (${inWork()})` });
+  }
+
+  /** The purge can do without anything that it reads: it then deletes less. */
+  override _query<Row extends object>(...[work, options]: Parameters<SyncStep["_query"]>): Outcome<Row[]> {
+    return super._query<Row>(work, { canFail: true, ...options });
   }
 
   /** Deletes unsaved input of pages that nobody has opened again. */
   async #purgeOldInput(): Promise<void> {
-    const isOld = `datetime(json_extract(value, '$.writtenAt')) < datetime('now', '-${INPUT_STAYS} days')`;
-    await this._initSQLServiceRequest({ query: `DELETE FROM ClientCache WHERE key LIKE '${DRAFT}%' AND ${isOld}` });
+    const isOld = sql`datetime(json_extract(value, '$.writtenAt')) < datetime('now', ${`-${INPUT_STAYS} days`})`;
+    await this._initSQLServiceRequest({
+      query: sql`DELETE FROM ClientCache WHERE key LIKE ${`${DRAFT}%`} AND ${isOld}`,
+    });
   }
 
   /** In whole days; without a usable setting nothing is purged. */
   async #readWindow(): Promise<number> {
-    const query = "SELECT value FROM MobileDeviceSettings WHERE setting_id = 'PURGE_REC_OLDER_THAN'";
-    const [setting] = await this._initSQLServiceRequest<{ value: string }>({ query });
+    const query = sql`SELECT value FROM MobileDeviceSettings WHERE setting_id = 'PURGE_REC_OLDER_THAN'`;
+    const [setting] = await this._query<{ value: string }>(query);
     return Math.min(Math.trunc(Number(setting?.value || 0)), CENTURY); // 999999999 days ago would be beyond all dates
   }
 }

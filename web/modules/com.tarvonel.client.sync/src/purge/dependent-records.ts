@@ -1,8 +1,7 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
-import { deleteFrom, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { joined, sql, sqlName } from "#lib/utils/sql";
+import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { runExtension } from "../extensions/run-extension.ts";
-import { readRows } from "../sync-step/read-rows.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { PENDING_IDS } from "./pending-work.ts";
 
@@ -11,28 +10,30 @@ export async function purgeChecklists(step: SyncStep): Promise<void> {
   if (!step.getSyncManager().isChecklistEnabled()) return;
   const checklists = sqlName(KLOR.getCustomObjectName("Checklist"));
   const recordId = sqlName(KLOR.getCustomObjectName("What_Id"));
-  const objects = await step._initSQLServiceRequest<{ object_name: string }>({
-    query: `SELECT object_name FROM SFObjectDescribe
+  const objects = await step._query<{ object_name: string }>(
+    sql`SELECT object_name FROM SFObjectDescribe
       WHERE key_prefix COLLATE BINARY IN (SELECT DISTINCT substr(${recordId}, 1, 3) FROM ${checklists})`,
-  });
+  );
   if (objects.length === 0) return;
-  const records = objects.map(({ object_name }) => `SELECT Id FROM ${sqlName(object_name)}`).join(" UNION ");
-  const orphans = await readRows<{ Id: string }>(step, {
-    query: `SELECT Id FROM ${checklists} WHERE ${recordId} NOT IN (${records}) AND Id NOT IN (${PENDING_IDS})`,
-  });
-  if (!orphans || orphans.length === 0) return;
-  const Id = orphans.map((row) => row.Id);
+  const records = joined(
+    objects.map(({ object_name }) => sql`SELECT Id FROM ${sqlName(object_name)}`),
+    " UNION ",
+  );
+  const Id = await step._readIds(
+    sql`SELECT Id FROM ${checklists} WHERE ${recordId} NOT IN (${records}) AND Id NOT IN (${PENDING_IDS})`,
+  );
+  if (Id.length === 0) return;
   const tables = ["ClientSyncLog", "ClientSyncConflict", "ClientSuccSyncLog", "ClientDataOnDemand"] as const;
   await step._initSQLServiceRequest({
     queryArray: [
-      `DELETE FROM ${checklists} WHERE Id IN (${sqlLiteral(Id)})`,
+      sql`DELETE FROM ${checklists} WHERE Id IN (${Id})`,
       ...tables.map((table) => deleteFrom<string>(table, { Id })),
     ],
   });
 }
 
 /** Deletes the attributes of products that are gone, but doesn't wait until that is done. */
-export function purgeProductAttributes(step: SyncStep): void {
+export async function purgeProductAttributes(step: SyncStep): Promise<void> {
   void runExtension(step, "PurgeGrvTechnicalAttributeRelatedRecords", { syncEvent: step });
 }
 
@@ -44,11 +45,9 @@ export async function purgeInstalledBase(step: SyncStep): Promise<void> {
   const column = sqlName(KLOR.getCustomObjectName("SM_Installed_Product_Id"));
   const ids = new Set<string>();
   for (const table of tables) {
-    const rows = await step._initSQLServiceRequest<{ Id: string }>({
-      query: `SELECT DISTINCT ${column} AS Id FROM ${sqlName(table)} WHERE ${column} NOT IN (SELECT Id FROM ${products})
-        AND Id NOT IN (${PENDING_IDS})`,
-    });
-    for (const { Id } of rows) ids.add(Id);
+    const gone = step._readIds(sql`SELECT DISTINCT ${column} AS Id FROM ${sqlName(table)}
+      WHERE ${column} NOT IN (SELECT Id FROM ${products}) AND Id NOT IN (${PENDING_IDS})`);
+    for (const id of await gone.catch(() => [])) ids.add(id); // the device may have only one of the tables
   }
   if (ids.size > 0) await runExtension(step, "PurgeIBRelatedRecords", { ibRecordIds: [...ids], context: step });
 }

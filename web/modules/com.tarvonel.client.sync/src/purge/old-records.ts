@@ -1,8 +1,6 @@
 import { KLOR } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { selectOwnLines } from "../on-demand/own-lines.ts";
-import { readRows } from "../sync-step/read-rows.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { deleteBesidesListed, LISTED_IDS } from "./listed-ids.ts";
 import { IS_LOCAL, inWork } from "./pending-work.ts";
@@ -42,28 +40,27 @@ const TERMS = [
 export async function purgeOldRecords(step: SyncStep, days: number): Promise<void> {
   const excluded = [...EXCLUDED, ...EXCLUDED_OF_PACKAGE.map(KLOR.getCustomObjectName)];
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
-  const named = await selectNamed(step);
-  const own = await readRows<Belonging>(step, { query: selectOwnLines() });
-  const coverage = await readRows<Belonging>(step, { query: selectCoverage() });
-  if (named === undefined || !own || !coverage) return; // nobody knows what is needed
+  const needed = await selectNeeded(step);
+  const own = await step._query<Belonging>(selectOwnLines());
+  const coverage = await step._query<Belonging>(selectCoverage());
   const belongings = [{ name: lines, field: orders, owner: orders }, ...own, ...coverage];
   // orders go before their lines, and may themselves belong to a case
   const afterOrders = belongings.map(({ name }) => name).filter((name) => name !== orders);
-  const tables = await step._initSQLServiceRequest<{ object_name: string }>({
-    query: `SELECT object_name FROM SFObjectDescribe WHERE object_name NOT IN (${sqlLiteral(excluded)})
+  const tables = await step._query<{ object_name: string }>(
+    sql`SELECT object_name FROM SFObjectDescribe WHERE object_name NOT IN (${excluded})
       AND object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')
-      ORDER BY object_name IN (${sqlLiteral(afterOrders)}), object_name = ${sqlLiteral(orders)}`,
-  });
+      ORDER BY object_name IN (${afterOrders}), object_name = ${orders}`,
+  );
   for (const { object_name } of tables) {
     // without its lines, an order or a case that stays would look as if nothing had been done on it
     const isStray = belongings
       .filter(({ name }) => name === object_name)
-      .map(({ field, owner }) => `AND ifnull(${sqlName(field)}, '') NOT IN (SELECT Id FROM ${sqlName(owner)})`)
-      .join(" ");
+      .map(({ field, owner }) => sql`ifnull(${sqlName(field)}, '') NOT IN (SELECT Id FROM ${sqlName(owner)})`);
+    const isStale = joined([isOlderThan(days, "LastModifiedDate"), sql`NOT ${IS_LOCAL}`, ...isStray], " AND ");
     await deleteBesidesListed(step, object_name, [
-      `DELETE FROM ${sqlName(object_name)} WHERE ${isOlderThan(days, "LastModifiedDate")} AND NOT ${IS_LOCAL} ${isStray}
-        AND Id NOT IN (${LISTED_IDS}) AND Id NOT IN (SELECT Id FROM ClientSyncConflict) AND Id NOT IN (${inWork()}${named})`,
-      `DELETE FROM InstallBaseLock WHERE Object_Name = ${sqlLiteral(object_name)} AND NOT ${IS_LOCAL}
+      sql`DELETE FROM ${sqlName(object_name)} WHERE ${isStale} AND Id NOT IN (${LISTED_IDS})
+        AND Id NOT IN (SELECT Id FROM ClientSyncConflict) AND Id NOT IN (${joined([inWork(), ...needed], " UNION ")})`,
+      sql`DELETE FROM InstallBaseLock WHERE Object_Name = ${object_name} AND NOT ${IS_LOCAL}
         AND Id NOT IN (${LISTED_IDS})`,
     ]);
   }
@@ -85,8 +82,8 @@ function selectCoverage(): Sql {
     ["Entitlement_History", "Service_Order", "Service_Order"],
     ["Custom_Coverage", "Included_Service", "Service_Contract_Services"],
     ...TERMS.map((name) => [name, "Service_Contract", "Service_Contract"]),
-  ].map((names) => `(${sqlLiteral(names.map(KLOR.getCustomObjectName))})`);
-  return `SELECT column1 AS name, column2 AS field, column3 AS owner FROM (VALUES ${coverage})
+  ].map((names) => sql`(${names.map(KLOR.getCustomObjectName)})`);
+  return sql`SELECT column1 AS name, column2 AS field, column3 AS owner FROM (VALUES ${coverage})
     WHERE field IN (SELECT name FROM pragma_table_info(column1))
       AND owner IN (SELECT name FROM sqlite_master WHERE type = 'table')`;
 }
@@ -95,7 +92,7 @@ function selectCoverage(): Sql {
  * Selects the records that others need: the subjects of appointments and unfinished checklists, and the warranties and
  * contracts that cover an order.
  */
-async function selectNamed(step: SyncStep): Promise<string | undefined> {
+async function selectNeeded(step: SyncStep): Promise<Sql[]> {
   const [checklists, whatId, events, history] = ["Checklist", "What_Id", "KLOR_Event", "Entitlement_History"].map(
     KLOR.getCustomObjectName,
   ) as string[];
@@ -104,21 +101,19 @@ async function selectNamed(step: SyncStep): Promise<string | undefined> {
     [events, KLOR.getCustomFieldName("WhatId")],
     ["Event", "WhatId"],
     ...["Warranty", "Service_Contract", "Entitled_By_Service"].map((name) => [history, KLOR.getCustomObjectName(name)]),
-  ].map((field) => `(${sqlLiteral(field as string[])})`);
-  const known = await readRows<{ object: string; field: string }>(step, {
-    query: `SELECT tables.name AS object, columns.name AS field
+  ].map((field) => sql`(${field as string[]})`);
+  const known = await step._query<{ object: string; field: string }>(
+    sql`SELECT tables.name AS object, columns.name AS field
       FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns
       WHERE tables.type = 'table' AND (tables.name, columns.name) IN (VALUES ${fields})`,
+  );
+  return known.map(({ object, field }) => {
+    const isUnfinished = object === checklists ? sql` AND Id IN (${inWork()})` : sql``;
+    return sql`SELECT ${sqlName(field)} FROM ${sqlName(object)} WHERE ${sqlName(field)} <> ''${isUnfinished}`;
   });
-  return known
-    ?.map(({ object, field }) => {
-      const condition = object === checklists ? `AND Id IN (${inWork()})` : "";
-      return ` UNION SELECT ${sqlName(field)} FROM ${sqlName(object)} WHERE ${sqlName(field)} <> '' ${condition}`;
-    })
-    .join("");
 }
 
 /** Stored times are GMT. A record without a readable time doesn't count as old. */
 export function isOlderThan(days: number, column: string): Sql {
-  return `datetime(${sqlName(column)}) < datetime('now', '-${days} days')`;
+  return sql`datetime(${sqlName(column)}) < datetime('now', ${`-${days} days`})`;
 }

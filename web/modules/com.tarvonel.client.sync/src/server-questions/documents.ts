@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql } from "#lib/utils/sql";
 import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/stored-file-name";
 import { containing, queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { RequestBase } from "./request-base.ts";
@@ -47,7 +47,7 @@ export class DownloadDocumentOnDemand extends RequestBase {
         file: storedFileName(Id, Name),
         isTroubleshootDocumentDownload: true,
       });
-      const query = `UPDATE Product_Troubleshoot_Documents SET online = 'false' WHERE Id = ${sqlLiteral(Id)}`;
+      const query = sql`UPDATE Product_Troubleshoot_Documents SET online = 'false' WHERE Id = ${Id}`;
       return { isSuccess: true, data: await askDevice({ query }) };
     });
   }

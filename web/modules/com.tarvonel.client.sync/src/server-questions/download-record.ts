@@ -1,6 +1,6 @@
 import { KLOR, type Outcome } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
-import { deleteFrom, sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sql, sqlName } from "#lib/utils/sql";
+import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ServerReply } from "../api.ts";
 import { takeLostLines } from "../on-demand/lost-lines.ts";
 import { fetchOwnLines, wholeOwners } from "../on-demand/own-lines.ts";
@@ -49,7 +49,7 @@ export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
       const state = {};
       const run = new SyncEventCollection({ dispatchEvent: () => undefined }, { state, sideRun: { pause: () => {} } });
       const step = new SyncStep({}, "DownloadOnDemand", run);
-      await storeServerRecord(step, found);
+      await storeServerRecord(step, found).catch(() => step._fail());
       if ("FAILED" in state) throw "The record could not be stored";
       await takeLostLines(step, { recordId, objectName }, found);
       this.#stored = groups;
@@ -92,8 +92,9 @@ export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
     const groups = [parent, ...lines, ...prices].flatMap((group) => group ?? []);
     return Promise.all(
       groups.map(async ({ name, records }) => {
-        const ids = sqlLiteral(records.map(({ Id }) => String(Id)));
-        const rows = await askDevice<SyncRecord[]>({ query: `SELECT * FROM ${sqlName(name)} WHERE Id IN (${ids})` });
+        const ids = records.map(({ Id }) => String(Id));
+        const query = sql`SELECT * FROM ${sqlName(name)} WHERE Id IN (${ids})`;
+        const rows = await askDevice<SyncRecord[]>({ query });
         const old = new Map(rows.map((row) => [row["Id"], row]));
         return {
           name,
@@ -109,11 +110,11 @@ export class DownloadOnDemand extends RequestBase<DownloadedRecords> {
     const queryArray = this.#stored!.flatMap(({ name, records }) => {
       const entries = Object.entries(records);
       const added = entries.filter(([, { old }]) => !old).map(([id]) => id);
-      const untouched = `AND Id NOT IN (${PENDING_IDS})`;
+      const isUntouched = sql`Id NOT IN (${PENDING_IDS})`;
       return [
-        `${deleteFrom<string>(name, { Id: added })} ${untouched}`,
+        deleteFrom<string>(name, { Id: added }, isUntouched),
         ...entries.flatMap(([Id, { old }]) =>
-          old ? `${update<string>(name, old as Record<string, string>, { Id })} ${untouched}` : [],
+          old ? update<string>(name, old as Record<string, string>, { Id }, isUntouched) : [],
         ),
         deleteFrom<string>("ClientDataOnDemand", { Id: entries.map(([id]) => id) }),
       ];

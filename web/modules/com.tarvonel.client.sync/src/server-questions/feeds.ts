@@ -1,4 +1,5 @@
 import { KLOR, unescapeMarkup } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { RequestBase } from "./request-base.ts";
 import { askDevice, askServer } from "./requests.ts";
 
@@ -62,7 +63,7 @@ export interface Post {
 
 /** How many posts the office wants to show; 0 for as many as the server gives at once. */
 async function wantedPosts(): Promise<number> {
-  const query = "SELECT value FROM MobileDeviceSettings WHERE setting_id = 'Chatter Threads'";
+  const query = sql`SELECT value FROM MobileDeviceSettings WHERE setting_id = 'Chatter Threads'`;
   try {
     const [setting] = await askDevice<{ value: string }[]>({ query });
     return Number(setting?.value) || 0;

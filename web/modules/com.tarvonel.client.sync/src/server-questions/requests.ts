@@ -3,6 +3,7 @@ import {
   Facade,
   type ServiceRequestError,
   type ServiceRequests,
+  type Statement,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { refusalIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { translateWords } from "#toolkit/core/texts";
@@ -58,9 +59,11 @@ export async function askServer<Reply>(call: ServerCall): Promise<Reply> {
   return data;
 }
 
+type DeviceQuestion = Statement | ({ type: Exclude<NativeRequestType, "SQL"> } & Record<string, unknown>);
+
 /** Returns the device's answer, or throws its failure. */
-export async function askDevice<Reply>(parameters: Parameters<SQLRequest["execute"]>[0]): Promise<Reply> {
-  return (await new SQLRequest<Reply>().execute(parameters)).data;
+export async function askDevice<Reply>(parameters: DeviceQuestion): Promise<Reply> {
+  return (await new SQLRequest<Reply>().execute({ ...parameters })).data;
 }
 
 /** The CRM's reply to a query in its own language. */

@@ -1,8 +1,7 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql, sqlName } from "#lib/utils/sql";
 import { fieldKey } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/field-key";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { RequestBase } from "./request-base.ts";
@@ -126,8 +125,8 @@ function nameInReply({ parentReferenceName, parentName, fieldName }: SearchField
  * Leaves out records that the device has, and those that the technician has deleted: the server has these until the next sync.
  */
 async function withoutKnown(found: FoundRecord[], table: string): Promise<FoundRecord[]> {
-  const ids = sqlLiteral(found.map(({ Id }) => Id));
-  const query = `SELECT Id FROM ${sqlName(table)} WHERE Id IN (${ids})
+  const ids = found.map(({ Id }) => Id);
+  const query = sql`SELECT Id FROM ${sqlName(table)} WHERE Id IN (${ids})
     UNION SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'delete'`;
   const rows = await askDevice<{ Id: string }[]>({ query });
   const known = new Set(rows.map(({ Id }) => Id));

@@ -84,6 +84,26 @@ it.each(["CONFIG", "ONECALLSYNC"] as const)("gives up no picture of documents th
   await expect.poll(logos).toHaveLength(1);
 });
 
+it("keeps the old template of a document until it can read which one is new", async () => {
+  const templates = () => device.read("SELECT Id FROM SFAttachments WHERE parent_id IN (SELECT Id FROM SFDocTemplate)");
+  const current = templates();
+  device.run("UPDATE SFAttachments SET Id = 'old' WHERE parent_id IN (SELECT Id FROM SFDocTemplate)");
+  await sync("CONFIG", "ORDER BY LastModifiedDate");
+  expect(templates()).toEqual([{ Id: "old" }]);
+  await sync("CONFIG");
+  expect(templates()).toEqual(current);
+});
+
+it("sends a photo even if it cannot count what waits", async () => {
+  const [Id, file_path] = ["attach_local_1", "{UploadDirectory}/1.jpg"];
+  const { Id: parent_id } = device.read<{ Id: string }>("SELECT Id FROM ZAVAZ__Service_Order__c")[0]!;
+  device.files.set(file_path, "a photo");
+  device.run(insertInto("SFAttachments", { Id, parent_id, name: "1.jpg", file_path, downloaded: "true" }));
+  device.run(insertInto("ClientSyncLog", { Id, parent_id, record_type: "attachment", operation: "insert" }));
+  await sync("ONECALLSYNC", "SELECT count(1)");
+  expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([]);
+});
+
 it("brings what the explorer has freed, also after its locks could not be read", async () => {
   const [Object_Name, name] = ["ZAVAZ__Installed_Product__c", "Outdated"];
   const { Id } = device.read<{ Id: string }>(`SELECT Id FROM ${Object_Name}`)[0]!;

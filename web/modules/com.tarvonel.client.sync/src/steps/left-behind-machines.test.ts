@@ -143,7 +143,10 @@ it("comes to rest where two technicians have put their machines into each other"
   await org.stop();
 });
 
-it("brings parts back to their machine when its move is given up", async () => {
+it.each([
+  ["", undefined],
+  [", also after they could not be read", "AS isDisputed"],
+])("brings parts back to their machine when its move is given up%s", async (_, refused) => {
   const org = await startOrg();
   const [whole, line] = ["a0I000000000001EAA", "a0I000000000004EAA"];
   const parts = ["a0I000000000002EAA", "a0I000000000003EAA"];
@@ -156,6 +159,9 @@ it("brings parts back to their machine when its move is given up", async () => {
   await (await Office.open(org)).change(MACHINES, { Id: whole, Name: "Press 2" });
   await device.sync(steps());
   device.device.run("UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'");
+  device.device.refused = refused;
+  await device.sync(steps());
+  device.device.refused = undefined;
   for (let times = 0; times < 2; times++) await device.sync(steps());
   expect([device.read(links), device.read(UNSENT)]).toEqual([before, []]);
   const office = await signIn(org);

@@ -1,7 +1,8 @@
 import { KLOR, packageName } from "#lib/utils";
-import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
+import { sql, sqlName } from "#lib/utils/sql";
+import type { SqlValue } from "#lib/utils/sql-literal";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
   type Device,
   followMoved,
@@ -14,18 +15,19 @@ import { SyncStep } from "../sync-step.ts";
 /** Lets parts follow their machines, once this run has brought others' changes. The next sync tells the org. */
 export class SyncLeftBehindMachines extends SyncStep {
   protected override async perform(): Promise<void> {
-    if (this._getState("FAILED") || !this._isTableInDatabase(machines())) return;
-    await followMoved(deviceOf(this));
+    if (this._getState("FAILED")) return;
+    // the technician may see no machines, or not what they are part of
+    if ((await this._getColumns(machines()))[packageName("Top_Level__c")]) await followMoved(deviceOf(this));
   }
 }
 
 /** Reads the machines among these records before the org's versions replace them. The technician is giving up their changes. */
 export async function readGivenUpMoves(step: SyncStep, ids: readonly string[]): Promise<GivenUpMove[]> {
   if (ids.length === 0 || !step._isTableInDatabase(machines())) return [];
-  const query = `SELECT moved.*, old_values, error_type = 'error' AS isRefused FROM ${sqlName(machines())} AS moved
+  const query = sql`SELECT moved.*, old_values, error_type = 'error' AS isRefused FROM ${sqlName(machines())} AS moved
     JOIN ClientSyncLog AS log ON log.Id = moved.Id JOIN ClientSyncConflict AS conflict ON conflict.Id = moved.Id
-    WHERE moved.Id IN (${sqlLiteral(ids)})`;
-  const rows = await step._initSQLServiceRequest<Machine & { old_values: string; isRefused: number }>({ query });
+    WHERE moved.Id IN (${ids})`;
+  const rows = await step._query<Machine & { old_values: string; isRefused: number }>(query);
   return rows.map(({ old_values, isRefused, ...moved }) => {
     return { moved: moved as Machine, before: KLOR.toObject(old_values || "{}"), isRefused: Boolean(isRefused) };
   });
@@ -37,10 +39,10 @@ function machines(): string {
 
 function deviceOf(step: SyncStep): Device {
   return {
-    read: (query) => step._initSQLServiceRequest({ query }),
-    run: (queryArray) => step._initSQLServiceRequest({ queryArray, doRollBack: true }),
+    read: (query) => step._query(query),
+    run: (statements) => step._query(statements),
     // the explorer itself looks after machines that are being changed there
-    unsent: `${UNSENT_IDS_OF_APPLICATION} UNION SELECT Id FROM InstallBaseLock`,
+    unsent: sql`${UNSENT_IDS_OF_APPLICATION} UNION SELECT Id FROM InstallBaseLock`,
     move: (Id, { base, mine }) =>
       SyncData.writeSyncRecords({
         updateRecords: [{ Id, objectName: machines(), oldValues: { ...base, Id }, newValues: { ...mine, Id } }],

@@ -1,5 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -76,10 +77,10 @@ export class SyncLocationData extends SyncStep {
   async _insertLocationRecord(report: Report): Promise<void> {
     const { [MOST_ROWS]: most = "100" } = await readValues("MobileDeviceSettings", "setting_id", [MOST_ROWS]);
     const limit = Number.parseInt(most, 10); // even with 0, the latest report stays until it is sent
-    const isFull = `(SELECT count(*) FROM UserGPSLog) >= ${Number.isNaN(limit) ? 100 : limit}`;
+    const isFull = sql`(SELECT count(*) FROM UserGPSLog) >= ${Number.isNaN(limit) ? 100 : limit}`;
     await this._initSQLServiceRequest({
       queryArray: [
-        `DELETE FROM UserGPSLog WHERE local_id = (SELECT min(local_id) FROM UserGPSLog) AND ${isFull}`,
+        sql`DELETE FROM UserGPSLog WHERE local_id = (SELECT min(local_id) FROM UserGPSLog) AND ${isFull}`,
         insertInto("UserGPSLog", report as Row<"UserGPSLog">),
       ],
     });
@@ -107,9 +108,7 @@ export class SyncLocationData extends SyncStep {
   async _updateLocationRecordsToServer(): Promise<void> {
     if (!(await this.#isConnected())) return;
     const { UserId } = await this.getUserInfo();
-    const rows = await this._initSQLServiceRequest<Row<"UserGPSLog">>({
-      query: "SELECT * FROM UserGPSLog ORDER BY local_id",
-    });
+    const rows = await this._query<Row<"UserGPSLog">>(sql`SELECT * FROM UserGPSLog ORDER BY local_id`);
     const entry = (name: string, value: unknown) => ({ key: KLOR.getCustomFieldName(name), value });
     const reply = await this._initHTTPServiceRequest({
       methodName: "DataSyncRequest",
@@ -131,7 +130,8 @@ export class SyncLocationData extends SyncStep {
       },
     });
     const last = rows.at(-1)?.local_id;
-    if (reply && last) await this._initSQLServiceRequest({ query: `DELETE FROM UserGPSLog WHERE local_id <= ${last}` });
+    if (reply && last)
+      await this._initSQLServiceRequest({ query: sql`DELETE FROM UserGPSLog WHERE local_id <= ${last}` });
   }
 
   async #lastPlace(): Promise<Place | undefined> {

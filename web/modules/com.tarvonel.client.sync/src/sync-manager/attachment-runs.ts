@@ -53,8 +53,14 @@ export class AttachmentRuns {
     const step = type === "INITIAL" ? INITIAL : INCREMENTAL;
     const dispatcher = new SyncEventDispatcher();
     const startedAt = Date.now();
-    const { FAILED, HTTP_FAILURES, ...rest } = this.manager.getState(); // these are about records, not about files
-    const state: RunState = { ...rest, UPLOADS: this.#uploads };
+    const state: RunState = {
+      ...this.manager.getState(),
+      // these are about records, not about files, and the copies of tables have taken the tables' places
+      FAILED: undefined,
+      HTTP_FAILURES: undefined,
+      "SQL.SCHEMA_TEMP_TABLES": undefined,
+      UPLOADS: this.#uploads,
+    };
     if (this.#isAwaited) state.MAKES_WAY = true; // a completed order doesn't wait until all of the server's files are here
     const side = new SideRun({
       group: [step],

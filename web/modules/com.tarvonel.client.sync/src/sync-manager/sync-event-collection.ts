@@ -64,7 +64,7 @@ export class SyncEventCollection extends BaseObject implements SharesRunState {
 
   getState(): RunState;
   getState<Key extends keyof RunState>(key: Key): RunState[Key];
-  getState(key?: string): unknown {
+  getState(key?: keyof RunState): unknown {
     return key ? this.#state[key] : this.#state;
   }
 

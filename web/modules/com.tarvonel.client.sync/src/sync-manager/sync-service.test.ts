@@ -2,6 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { type Event, ExtensionRunner } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql";
 import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
@@ -11,6 +12,9 @@ import { SyncStep } from "../sync-step.ts";
 import { SyncDevice } from "../testing/sync-device.ts";
 
 const REPORTED = ["SYNC_STARTED", "SYNC_PROGRESS", "SYNC_COMPLETED", "SYNC_FAILED", "SYNC_STOPPED", "SYNC_PAUSED"];
+
+/** Other modules are plain scripts, and their statements plain texts. */
+const [SELECT_ONE, SELECT_TWO] = ["SELECT 1 AS one" as unknown as Sql, "SELECT 2 AS two" as unknown as Sql];
 
 let org: Org;
 let device: SyncDevice;
@@ -35,7 +39,7 @@ const steps = {
   Listens: class extends SyncStep {
     override trigger(): void {
       const handler = ([row]: object[]) => void done.push(JSON.stringify(row));
-      this._initSQLServiceRequest({ query: "SELECT 1 AS one" }, { handler });
+      this._initSQLServiceRequest({ query: SELECT_ONE }, { handler });
       const data = { eventType: "SYNC", eventName: "MASTER_SYNC_LOG" };
       this._initHTTPServiceRequest(
         { methodName: "DataSyncRequest", data },
@@ -45,9 +49,9 @@ const steps = {
   },
   ListensAgain: class extends SyncStep {
     override async trigger(): Promise<void> {
-      await this._initSQLServiceRequest({ query: "SELECT 1 AS one" });
+      await this._initSQLServiceRequest({ query: SELECT_ONE });
       const handler = ([row]: object[]) => void done.push(JSON.stringify(row));
-      KLOR.doLater(() => void this._initSQLServiceRequest({ query: "SELECT 2 AS two" }, { handler }));
+      KLOR.doLater(() => void this._initSQLServiceRequest({ query: SELECT_TWO }, { handler }));
     }
   },
   Breaks: class extends SyncStep {
@@ -62,7 +66,7 @@ const steps = {
   },
   BreaksAtAnAnswer: class extends SyncStep {
     override trigger(): void {
-      this._initSQLServiceRequest({ query: "SELECT 1 AS one" }, { handler: ([, second]) => second!["one"] });
+      this._initSQLServiceRequest({ query: SELECT_ONE }, { handler: ([, second]) => second!["one"] });
     }
   },
   BreaksInTheMaking: class extends SyncStep {

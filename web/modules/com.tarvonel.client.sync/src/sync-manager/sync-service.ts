@@ -280,8 +280,8 @@ export class SyncService extends EventDispatcher implements SyncManager {
 
   getState(): RunState;
   getState<Key extends keyof RunState>(key: Key): RunState[Key];
-  getState(key?: string): unknown {
-    const state = this.#run?.runner?.getState() ?? {};
+  getState(key?: keyof RunState): unknown {
+    const state: RunState = this.#run?.runner?.getState() ?? {};
     return key ? state[key] : state;
   }
 

@@ -1,4 +1,5 @@
-import { KLOR } from "#lib/utils";
+import { KLOR, withFallback } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { PARTS_OF_REPORTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/signed-reports";
@@ -9,7 +10,6 @@ import {
 import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { deleteFile } from "../purge/files.ts";
 import { SQLSchema } from "../sqlschema.ts";
-import { readRows } from "./read-rows.ts";
 import type { SyncStep } from "./sync-step.ts";
 import { StepUserInfo } from "./user-info.ts";
 
@@ -38,18 +38,18 @@ const STAYS = "An error occurred processing attachments that required download. 
 const NOTE_DELAY = 250;
 
 /** Joins the server's records with what the device knows of them. */
-const JOINED = "Attachment a LEFT JOIN SFAttachments f ON f.Id = a.Id";
+const JOINED = sql`Attachment a LEFT JOIN SFAttachments f ON f.Id = a.Id`;
 
 /**
  * Whether a file has changed at the server. Files that the device itself has uploaded are older than their records, but those
  * haven't changed since they were created.
  */
-const HAS_CHANGED = "(f.last_modified_date < a.LastModifiedDate AND a.CreatedDate < a.LastModifiedDate)";
+const HAS_CHANGED = sql`(f.last_modified_date < a.LastModifiedDate AND a.CreatedDate < a.LastModifiedDate)`;
 
-const IS_MISSING = `ifnull(f.downloaded, '') <> 'true' OR ${HAS_CHANGED}`;
+const IS_MISSING = sql`ifnull(f.downloaded, '') <> 'true' OR ${HAS_CHANGED}`;
 
 /** Selects from files that are missing or outdated. */
-export const MISSING_FILES = `${JOINED} WHERE ${IS_MISSING}`;
+export const MISSING_FILES = sql`${JOINED} WHERE ${IS_MISSING}`;
 
 /** Brings the files of records to the device, and keeps track of which are there. */
 export class StepAttachmentFiles extends StepUserInfo {
@@ -65,14 +65,14 @@ export class StepAttachmentFiles extends StepUserInfo {
    * where there is no signal.
    */
   async _downloadAttachmentsOptimized(this: SyncStep): Promise<void> {
+    if (!(await this._getColumns("Attachment"))["Id"]) return; // the technician may not see the server's files
     await this._downloadAttachmentsUpsert();
     const wanted = isDownloadedOnDemand()
-      ? "(f.downloaded <> '' OR a.ParentId IN (SELECT Id FROM SFDocTemplate))"
-      : "true";
-    const missing = await this._initSQLServiceRequest<Attachment>({
-      query: `SELECT a.* FROM ${JOINED} WHERE (${IS_MISSING}) AND ${wanted}
-        AND a.Id NOT IN (${PARTS_OF_REPORTS})`,
-    });
+      ? sql`(f.downloaded <> '' OR a.ParentId IN (SELECT Id FROM SFDocTemplate))`
+      : sql`true`;
+    const missing = await this._query<Attachment>(
+      sql`SELECT a.* FROM ${JOINED} WHERE (${IS_MISSING}) AND ${wanted} AND a.Id NOT IN (${PARTS_OF_REPORTS})`,
+    );
     await inLanes(this, missing, async (attachment) => {
       await this.#fetch(attachment);
       if (this.#arrived.push(attachment) === 1) setTimeout(() => void this.#note(this.#arrived.splice(0)), NOTE_DELAY);
@@ -87,12 +87,12 @@ export class StepAttachmentFiles extends StepUserInfo {
    */
   async _downloadAttachmentsUpsert(this: SyncStep): Promise<void> {
     await this._initSQLServiceRequest({
-      query: `INSERT OR REPLACE INTO SFAttachments (Id, parent_id, created_by_id, name, description, content_type,
+      query: sql`INSERT OR REPLACE INTO SFAttachments (Id, parent_id, created_by_id, name, description, content_type,
           content_length, last_modified_date, file_path, downloaded)
         SELECT a.Id, a.ParentId, a.CreatedById, a.Name, a.Description, a.ContentType, a.BodyLength,
           CASE WHEN f.downloaded = 'true' AND ${HAS_CHANGED} THEN f.last_modified_date ELSE a.LastModifiedDate END,
           CASE WHEN f.downloaded = 'true' THEN f.file_path
-            ELSE '{DownloadDirectory}/' || ${storedFileNameSql("a.Id", "a.Name")} END,
+            ELSE '{DownloadDirectory}/' || ${storedFileNameSql(sql`a.Id`, sql`a.Name`)} END,
           ifnull(f.downloaded, '')
         FROM ${JOINED}`,
     });
@@ -140,7 +140,7 @@ export class StepAttachmentFiles extends StepUserInfo {
     if (before && isOlder(before, values.last_modified_date)) values.downloaded ??= "false";
     const queryArray = [
       update("SFAttachments", values, { Id }),
-      SQLSchema.getInsertUnlessQuery("SFAttachments", [row], "SELECT Id FROM SFAttachments"),
+      SQLSchema.getInsertUnlessQuery("SFAttachments", [row], sql`SELECT Id FROM SFAttachments`),
     ];
     await this._initSQLServiceRequest({ queryArray, doRollBack: true });
     return before;
@@ -159,11 +159,10 @@ export class StepAttachmentFiles extends StepUserInfo {
       const { Id, last_modified_date, file_path } = rowOf(attachment);
       return update("SFAttachments", { last_modified_date, file_path, downloaded: "true" }, { Id });
     });
-    const rows = await readRows<LocalFile>(this, {
-      queryArray: [...notes, selectFrom("SFAttachments", ids)],
-      doRollBack: true,
-    });
-    const kept = new Set(rows?.map(({ Id }) => Id) ?? ids.Id);
+    const statements = [...notes, selectFrom("SFAttachments", ids)];
+    const rows = await withFallback(this._query<LocalFile>(statements, { canFail: true }), () => undefined);
+    if (!rows) return; // the next run fetches them once more
+    const kept = new Set(rows.map(({ Id }) => Id));
     for (const { Id, Name } of arrived) {
       if (!kept.has(Id)) await deleteFile(this, `{DownloadDirectory}/${storedFileName(Id, Name)}`);
     }

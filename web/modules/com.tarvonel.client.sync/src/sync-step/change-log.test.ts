@@ -19,7 +19,7 @@ for (const statement of emptyDevice()) device.run(statement);
 
 beforeEach(() => {
   state = {};
-  const getState = (key?: string) => (key ? state[key] : state);
+  const getState = (key?: keyof RunState) => (key ? state[key] : state);
   step = new SyncStep({}, "Uploads", { getState } as StepParent);
   for (const table of ["ClientSyncLog", "ClientSyncConflict", "Account"]) device.run(`DELETE FROM ${table}`);
 });

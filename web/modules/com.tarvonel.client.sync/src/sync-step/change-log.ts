@@ -1,6 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
@@ -41,11 +41,9 @@ const AT_ONCE = 500;
 /** Reads the technician's changes in the form and order in which the server takes them, and stores its refusals. */
 export class StepChangeLog extends StepRecordNames {
   async _getSyncRecords(this: SyncStep, operation: Operation, ids?: string[]): Promise<SyncRecords> {
-    const query = "SELECT * FROM ClientSyncLog WHERE operation = {{op}}";
-    const rows = await this._initSQLServiceRequest<LogRow>({
-      query: ids ? `${query} AND Id IN (${sqlLiteral(ids)})` : query,
-      binds: { op: operation },
-    });
+    const isMeant = ids ? sql` AND Id IN (${ids})` : sql``;
+    const query = sql`SELECT * FROM ClientSyncLog WHERE operation = ${operation}${isMeant}`;
+    const rows = await this._query<LogRow>(query);
     return this._getSyncRecordResults(rows, operation);
   }
 
@@ -70,7 +68,7 @@ export class StepChangeLog extends StepRecordNames {
     const isInsert = operation === "insert";
     const changes = new Map(rows.map((row) => [row.Id, isInsert ? undefined : valuesIn(row.new_values)]));
     // a change that names its record holds all values that are to be sent
-    const stored = await this.#readRecords(found, (id) => (isPartial && changes.get(id)?.["Id"] ? "Id" : "*"));
+    const stored = await this.#readRecords(found, (id) => isPartial && Boolean(changes.get(id)?.["Id"]));
     if (!isInsert && !isPartial) await this.#leaveOutLater(stored);
     this.#reportUnknown(rows, found.describe);
     const types: Record<string, string> = {};
@@ -111,10 +109,9 @@ export class StepChangeLog extends StepRecordNames {
 
   /** The conflicts of one operation, or of all, by the ids of their records. */
   async _getSyncConflicts(operation?: Operation): Promise<Record<string, SyncConflict>> {
-    const query = "SELECT * FROM ClientSyncConflict";
-    const rows = await this._initSQLServiceRequest<SyncConflict>(
-      operation ? { query: `${query} WHERE operation = {{op}}`, binds: { op: operation } } : { query },
-    );
+    const where = operation ? sql` WHERE operation = ${operation}` : sql``;
+    const query = sql`SELECT * FROM ClientSyncConflict${where}`;
+    const rows = await this._query<SyncConflict>(query);
     return Object.fromEntries(rows.map((row) => [row.Id, row]));
   }
 
@@ -125,11 +122,11 @@ export class StepChangeLog extends StepRecordNames {
   async _insertUpdateSyncConflict(
     values: Partial<Omit<SyncConflict, "Id">> & { Id: string | string[] },
   ): Promise<void> {
-    const reason = sqlLiteral(values.error_message ?? "");
+    const isRepeated = sql`coalesce(error_message, '') = ${values.error_message ?? ""}`;
     for (const Id of [values.Id].flat()) {
       this.__logger.warning(`Sync ${values.error_type} of ${Id} (${values.operation})`);
-      const decideAnew = `UPDATE ClientSyncConflict SET override_flag = '' WHERE Id = ${sqlLiteral(Id)}
-        AND NOT (coalesce(override_flag, '') IN ('CLIENT_DELETE', 'SERVER_OVERRIDE') AND coalesce(error_message, '') = ${reason})`;
+      const decideAnew = sql`UPDATE ClientSyncConflict SET override_flag = '' WHERE Id = ${Id}
+        AND NOT (coalesce(override_flag, '') IN ('CLIENT_DELETE', 'SERVER_OVERRIDE') AND ${isRepeated})`;
       await this.#store("ClientSyncConflict", { ...values, Id }, [decideAnew]);
     }
   }
@@ -147,9 +144,10 @@ export class StepChangeLog extends StepRecordNames {
 
   /** Has refused records sent again with the next sync. Until then the technician can read the refusal, but isn't led to it. */
   async _askAgain(Id: string[]): Promise<void> {
-    const refused = update("ClientSyncConflict", { override_flag: "CLIENT_OVERRIDE" }, { Id, error_type: "error" });
-    // the technician may have decided at this very moment
-    await this._initSQLServiceRequest({ query: `${refused} AND coalesce(override_flag, '') = ''` });
+    const isUndecided = sql`coalesce(override_flag, '') = ''`; // the technician may have decided at this very moment
+    const sentAgain = { override_flag: "CLIENT_OVERRIDE" } as const;
+    const query = update("ClientSyncConflict", sentAgain, { Id, error_type: "error" }, isUndecided);
+    await this._initSQLServiceRequest({ query });
   }
 
   async _insertUpdateSyncRecord(values: LogRow): Promise<void> {
@@ -170,7 +168,7 @@ export class StepChangeLog extends StepRecordNames {
   }
 
   async _deleteRecentItems(ids: string | string[]): Promise<void> {
-    const query = `DELETE FROM RecentItems WHERE RecordId IN (${sqlLiteral([ids].flat())})`;
+    const query = sql`DELETE FROM RecentItems WHERE RecordId IN (${[ids].flat()})`;
     await this._initSQLServiceRequest({ query });
   }
 
@@ -183,20 +181,20 @@ export class StepChangeLog extends StepRecordNames {
     }
   }
 
-  /** Returns the local rows by id, with the columns that `columnsOf` wants. Also fills in the describe of each object. */
+  /** Returns the local rows by id, some of them with nothing but the id. Also fills in the describe of each object. */
   async #readRecords(
     { ids, describe }: SyncRecords,
-    columnsOf: (id: string) => "Id" | "*",
+    isIdEnough: (id: string) => boolean,
   ): Promise<Map<string, SyncRecord>> {
     const rows: SyncRecord[] = [];
     for (const keyPrefix of new Set(ids.map((id) => id.slice(0, 3)))) {
       const object = (await this._describeObjectByKeyPrefix(keyPrefix)) ?? {};
       describe[keyPrefix] = object;
       if (!isDescribed(object)) continue;
-      for (const columns of ["Id", "*"]) {
-        const own = ids.filter((id) => id.startsWith(keyPrefix) && columnsOf(id) === columns);
+      for (const isEnough of [true, false]) {
+        const own = ids.filter((id) => id.startsWith(keyPrefix) && isIdEnough(id) === isEnough);
         for (const batch of batchesOf(own, AT_ONCE)) {
-          rows.push(...(await this._getRecordsByIds<SyncRecord>(object.name, batch, columns)));
+          rows.push(...(await this._getRecordsByIds<SyncRecord>(object.name, batch, isEnough ? sql`Id` : sql`*`)));
         }
       }
     }
@@ -210,8 +208,8 @@ export class StepChangeLog extends StepRecordNames {
   async #leaveOutLater(this: SyncStep, stored: Map<string, SyncRecord>): Promise<void> {
     if (stored.size === 0) return;
     await SyncData.writeSyncRecords({}); // waits until all saves that have begun are in the log
-    const query = "SELECT Id, old_values FROM ClientSuccSyncLog WHERE operation = 'update'";
-    for (const { Id, old_values } of await this._initSQLServiceRequest<LogRow>({ query })) {
+    const query = sql`SELECT Id, old_values FROM ClientSuccSyncLog WHERE operation = 'update'`;
+    for (const { Id, old_values } of await this._query<LogRow>(query)) {
       const row = stored.get(Id);
       if (row) stored.set(Id, { ...row, ...valuesIn(old_values) });
     }
@@ -234,10 +232,9 @@ export class StepChangeLog extends StepRecordNames {
   }
 
   /** Both tables hold one row per record. */
-  async #store(table: "ClientSyncConflict" | "ClientSyncLog", row: SyncRecord, before: string[] = []): Promise<void> {
-    const insert = SQLSchema.getInsertUnlessQuery(table, [row], `SELECT Id FROM ${table}`);
-    const queryArray = [...before, SQLSchema.getUpdateQuery(table, row), insert];
-    await this._initSQLServiceRequest({ queryArray, doRollBack: true, isVital: true });
+  async #store(table: "ClientSyncConflict" | "ClientSyncLog", row: SyncRecord, before: Sql[] = []): Promise<void> {
+    const insert = SQLSchema.getInsertUnlessQuery(table, [row], sql`SELECT Id FROM ${sqlName(table)}`);
+    await this._query([...before, SQLSchema.getUpdateQuery(table, row), insert]);
   }
 }
 

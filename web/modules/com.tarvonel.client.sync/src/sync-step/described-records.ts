@@ -1,8 +1,7 @@
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { Sql, sql, sqlName } from "#lib/utils/sql";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, type ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema, toStoredTime, toStoredValues } from "../sqlschema.ts";
 import type { ObjectRequest } from "./record-downloads.ts";
 import { StepServerRequests } from "./server-requests.ts";
@@ -27,9 +26,9 @@ export class StepDescribedRecords extends StepServerRequests {
   _describeObjectByName(this: SyncStep, objectName: string): Outcome<ObjectDescribe | undefined> {
     Cache.registerJSCache(BY_NAME, 10);
     const known = Cache.readFromJSCache<ObjectDescribe>(BY_NAME, objectName);
+    if (!known) return Deferred.of(this.#findDescribe(objectName)).promise();
     const answer = new Deferred<ObjectDescribe | undefined>();
-    if (known) KLOR.doLater(() => answer.resolve(known));
-    else void this.#findDescribe(objectName).then((describe) => answer.resolve(describe));
+    KLOR.doLater(() => answer.resolve(known));
     return answer.promise();
   }
 
@@ -38,11 +37,9 @@ export class StepDescribedRecords extends StepServerRequests {
     Cache.registerJSCache(BY_KEY, 100);
     const known = Cache.readFromJSCache<ReducedDescribe>(BY_KEY, keyPrefix);
     if (known) return known;
-    const [row] = await this._initSQLServiceRequest<{ object_describe: string }>({
-      query: "SELECT object_describe FROM SFObjectDescribe WHERE key_prefix COLLATE BINARY = {{key}}",
-      binds: { key: keyPrefix },
-      isVital: true, // after a failed read the object would look unknown, and its records would be left out
-    });
+    const [row] = await this._query<{ object_describe: string }>(
+      sql`SELECT object_describe FROM SFObjectDescribe WHERE key_prefix COLLATE BINARY = ${keyPrefix}`,
+    );
     const describe = KLOR.toObject<ObjectDescribe | undefined>(row?.object_describe);
     if (!describe) return null;
     const fields = (describe.fields ?? []).map(({ name, type, updateable, createable }) => {
@@ -67,8 +64,8 @@ export class StepDescribedRecords extends StepServerRequests {
   }
 
   /** The ids that a statement finds, or changes and returns. */
-  async _readIds(query: string, options: { isVital?: boolean } = {}): Promise<string[]> {
-    return (await this._initSQLServiceRequest<{ Id: string }>({ query, ...options })).map(({ Id }) => Id);
+  async _readIds(query: Sql, options?: { canFail: boolean }): Promise<string[]> {
+    return (await this._query<{ Id: string }>(query, options)).map(({ Id }) => Id);
   }
 
   async _getRecord<Row extends object = SqlRow>(objectName: string | undefined, id: string): Promise<Row | undefined> {
@@ -78,17 +75,17 @@ export class StepDescribedRecords extends StepServerRequests {
 
   async _getRecords<Row extends object = SqlRow>(objectName?: string): Promise<Row[]> {
     if (!objectName) return [];
-    return this._initSQLServiceRequest<Row>({ query: `SELECT * FROM ${sqlName(objectName)}` });
+    return this._query<Row>(sql`SELECT * FROM ${sqlName(objectName)}`);
   }
 
   async _getRecordsByIds<Row extends object = SqlRow>(
     objectName: string,
     ids: readonly string[],
-    columns = "*",
+    columns = sql`*`,
   ): Promise<Row[]> {
     if (ids.length === 0) return [];
-    const query = `SELECT ${columns} FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(ids)})`;
-    return this._initSQLServiceRequest<Row>({ query });
+    const selected = new Sql(columns); // offices' modules pass a text
+    return this._query<Row>(sql`SELECT ${selected} FROM ${sqlName(objectName)} WHERE Id IN (${ids})`);
   }
 
   /** Converts the records, in place, to the form that the object's table stores. */

@@ -1,4 +1,5 @@
 import { Deferred, type Outcome } from "#lib/utils";
+import { Sql } from "#lib/utils/sql";
 import { withoutSqlValues } from "#lib/utils/sql-literal";
 import {
   Facade,
@@ -12,14 +13,15 @@ import { SQLSchema, type Values } from "../sqlschema.ts";
 import { StepLifecycle } from "./lifecycle.ts";
 
 export interface SqlRequest {
-  query?: string;
+  query?: Sql;
   /** Statements that run as one batch, in place of the query. */
-  queryArray?: string[];
+  queryArray?: readonly Sql[];
   /**
-   * Texts for the placeholders "{{name}}" in the query. They go into the SQL unchanged: use them for names, never for values.
+   * Texts for the placeholders "{{name}}" in the query of an office's module. They go into the SQL unchanged: they are names,
+   * never values.
    */
   queryParams?: Record<string, unknown>;
-  /** Values for the placeholders "{{name}}" in the query. */
+  /** Values for such placeholders. */
   binds?: Values;
   /**
    * Statements with the same key run in the order in which they were sent. With null, a statement doesn't wait for any other.
@@ -27,8 +29,6 @@ export interface SqlRequest {
   dbSync?: string | null;
   /** Undoes the batch when one of its statements fails; otherwise that statement is left out. */
   doRollBack?: boolean;
-  /** If the statement fails, so does the run, which is worth nothing without what this statement reads or writes. */
-  isVital?: boolean;
 }
 
 /** A callback, for steps of other modules that don't await the answer. */
@@ -43,15 +43,41 @@ type Work = (done: () => void) => void;
 const NOT_STORED =
   "The data on this device could not be read or written. Please make sure that the device has free space, and try again.";
 
+/** How much of a statement an error contains: some insert hundreds of records. */
+const REPORTED = 200;
+
 /** How a step reaches the database and the services of the device. */
 export class StepDeviceRequests extends StepLifecycle {
   /** The work in progress for each key, followed by the work that waits. */
   readonly __syncBuffer = new Map<string | symbol, Work[]>();
 
-  /** Resolves with the rows. After a failure there are none, and `done` also gets the reason. */
+  /**
+   * Runs a statement, or several in one transaction, and returns the rows of the last one. If that fails, it rejects, and the
+   * run fails: what "could not be read" must never look like what "isn't there". With `canFail`, the run goes on if the caller
+   * catches that.
+   */
+  _query<Row extends object = SqlRow>(
+    work: Sql | readonly Sql[],
+    { canFail = false, ...more }: { canFail?: boolean } & Pick<SqlRequest, "dbSync"> = {},
+  ): Outcome<Row[]> {
+    const answer = new Deferred<Row[]>();
+    const request = work instanceof Sql ? { query: work } : { queryArray: work, doRollBack: true };
+    this._initSQLServiceRequest<Row>({ ...request, ...more }).done((rows, reason) => {
+      if (!reason) return answer.resolve(rows);
+      if (!canFail) this.#failToStore();
+      const [first] = [work].flat(); // the reason doesn't name the statements of a list
+      answer.reject(new Error(`The database has refused ${withoutSqlValues(String(first)).slice(0, REPORTED)}`));
+    });
+    return answer.promise();
+  }
+
+  /**
+   * For steps of other modules, and for writes that the next sync makes up for. Resolves with the rows. After a failure there
+   * are none, and `done` also gets the reason.
+   */
   _initSQLServiceRequest<Row extends object = SqlRow>(request: SqlRequest, listener?: Listener<Row[]>): Outcome<Row[]> {
-    const { binds, dbSync = "default", isVital } = request;
-    const query = binds ? SQLSchema.bindSQLParams(request.query ?? "", binds) : request.query;
+    const { binds, dbSync = "default" } = request;
+    const query = binds ? new Sql(SQLSchema.bindSQLParams(String(request.query ?? ""), binds)) : request.query;
     const answer = new Deferred<Row[]>().done((...told) => this._tell(listener, ...told));
     this.__serviceRequestCount++;
     this._synchronize(dbSync, (done) => {
@@ -64,7 +90,6 @@ export class StepDeviceRequests extends StepLifecycle {
         })
         .fail(() => {
           done();
-          if (isVital) this.#failToStore();
           this._guard(() => void answer.resolve([], this.#reportFailure(query)));
           this._complete();
         });
@@ -132,8 +157,8 @@ export class StepDeviceRequests extends StepLifecycle {
     if (!this._getState("ERROR_MESSAGE")) this._setState("ERROR_MESSAGE", translateWords(NOT_STORED));
   }
 
-  #reportFailure(query = ""): string {
-    const message = `SQL Request failed: ${withoutSqlValues(query)}`;
+  #reportFailure(query?: Sql): string {
+    const message = `SQL Request failed: ${withoutSqlValues(String(query ?? ""))}`;
     this.__onError(message);
     return message;
   }
@@ -153,8 +178,8 @@ type Asked<Type extends string> = `${Type}Request` extends keyof ServiceRequests
  * Whether a statement changes the temporary copy of a table. The copies have the same names in each run: after a run was
  * stopped, they belong to the next one.
  */
-function changesCopy(statement = ""): boolean {
-  return /^\s*(?:INSERT|REPLACE|UPDATE|DELETE|DROP|CREATE)\b[^('"]*\bTEMP__/i.test(statement);
+function changesCopy(statement?: Sql): boolean {
+  return /^\s*(?:INSERT|REPLACE|UPDATE|DELETE|DROP|CREATE)\b[^('"]*\bTEMP__/i.test(String(statement));
 }
 
 function runStatements<Row extends object>(request: SqlRequest): Outcome<Row[]> {

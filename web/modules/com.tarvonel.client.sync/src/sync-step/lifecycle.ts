@@ -198,8 +198,8 @@ export class StepLifecycle extends BaseObject {
 
   _getState(): RunState;
   _getState<Key extends keyof RunState>(key: Key): RunState[Key];
-  _getState(key?: string): unknown {
-    const state = this.__parent.getState?.() ?? {};
+  _getState(key?: keyof RunState): unknown {
+    const state: RunState = this.__parent.getState?.() ?? {};
     return key ? state[key] : state;
   }
 

@@ -1,11 +1,12 @@
-import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
+import type { SqlValue } from "#lib/utils/sql-literal";
 import {
   answersField,
   changedAnswers,
   withAnswers,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/checklist-answers";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
-import { deleteFrom, sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { LoggedChange } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { rewriteLogs } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change-log";
 import {
@@ -44,8 +45,8 @@ export async function mergeEdits(
     if (edits.slice(0, own.length).every(isAgreed)) agreed.add(id);
     else agreed.delete(id); // a save has come in between
     const stored = storing(own, edits);
-    const statements = [...(disputed.length > 0 ? disputing(id) : []), ...rewritten, ...stored];
-    return [...statements, ...dating(record, stored.length > 0)].map((statement) => `${statement} AND ${isSaved(id)}`);
+    const asked = disputed.length > 0 ? disputing(id) : [];
+    return [...asked, ...rewritten, ...stored, ...dating(record, stored.length > 0)];
   };
   await writeOnceSaved([...byId.keys()], (ids) =>
     rewriteLogs(ids, (changes) => {
@@ -68,15 +69,17 @@ export async function closeQuestions(ids: readonly string[]): Promise<string[]> 
   const closed = await rewriteLogs<{ Id: string }>(ids, (changes) => {
     const open = changes.filter((change) => !change.newValues || !isAgreed(editIn(change))).map(({ Id }) => Id);
     const Id = ids.filter((id) => !open.includes(id));
-    const question = deleteFrom("ClientSyncConflict", { Id, operation: "update", error_type: "conflict" });
-    return [`${question} AND Id NOT IN (SELECT Id FROM ClientWriteIntent) RETURNING Id`];
+    const question = { Id, operation: "update", error_type: "conflict" } as const;
+    return [
+      sql`${deleteFrom("ClientSyncConflict", question, sql`Id NOT IN (SELECT Id FROM ClientWriteIntent)`)} RETURNING Id`,
+    ];
   });
   return closed.map(({ Id }) => Id);
 }
 
-/** The condition that no save of the record is on its way into the log. */
+/** The condition that no save of the record is on its way into the log. All statements here have it. */
 function isSaved(id: string): Sql {
-  return `${sqlLiteral(id)} NOT IN (SELECT Id FROM ClientWriteIntent)`;
+  return sql`${id} NOT IN (SELECT Id FROM ClientWriteIntent)`;
 }
 
 function idOf({ Id }: SyncRecord): string {
@@ -85,7 +88,11 @@ function idOf({ Id }: SyncRecord): string {
 
 /** Asks the technician about what has arrived. Whether the server has taken an earlier version no longer matters. */
 function disputing(Id: string): Sql[] {
-  return [`${update("ClientSyncLog", { sent: "" }, { Id })} AND ${isUnasked(Id)}`, renewingQuestion(Id), ...asking(Id)];
+  return [
+    update("ClientSyncLog", { sent: "" }, { Id }, isUnasked(Id), isSaved(Id)),
+    renewingQuestion(Id, isSaved(Id)),
+    ...asking(Id, sql`SELECT 1 WHERE ${isSaved(Id)}`),
+  ];
 }
 
 function isAgreed({ base, mine }: Edit): boolean {
@@ -96,18 +103,20 @@ function isAgreed({ base, mine }: Edit): boolean {
  * If a record has no date, it gets the date of the version with which its edits were merged. So does one that now holds others'
  * work: a page that was opened before has to notice.
  */
-function dating({ Id, LastModifiedDate }: SyncRecord, hasNews: boolean): string[] {
-  const table = getTableForId(String(Id));
+function dating(record: SyncRecord, hasNews: boolean): Sql[] {
+  const Id = idOf(record);
+  const LastModifiedDate = String(record["LastModifiedDate"] || "");
+  const table = getTableForId(Id);
   if (!LastModifiedDate || !table) return [];
   const undated = hasNews ? {} : { LastModifiedDate: "" };
-  return [update<string>(table, { LastModifiedDate: String(LastModifiedDate) }, { Id: String(Id), ...undated })];
+  return [update<string>(table, { LastModifiedDate }, { Id, ...undated }, isSaved(Id))];
 }
 
 function rewriting({ Id, changeType, oldValues, newValues }: LoggedChange, { base, mine }: Edit): Sql[] {
   if (JSON.stringify([oldValues ?? {}, newValues]) === JSON.stringify([base, mine])) return [];
   const values = { old_values: JSON.stringify(base), new_values: JSON.stringify(mine) };
-  if (!changeType) return [update("ClientSyncLog", values, { Id })];
-  return [update("ClientSuccSyncLog", values, { Id, change_type: changeType })];
+  if (!changeType) return [update("ClientSyncLog", values, { Id }, isSaved(Id))];
+  return [update("ClientSuccSyncLog", values, { Id, change_type: changeType }, isSaved(Id))];
 }
 
 /**
@@ -124,7 +133,7 @@ function storing(changes: readonly LoggedChange[], edits: readonly Edit[]): Sql[
     // only what others have changed: the record may hold more answers and counts than the log
     const answers = field === answersField() && withAnswers(column, changedAnswers(before, value));
     const count = countedIn(base).includes(field) && adding(field, Number(value) - Number(before));
-    const assignment = `${column} = ${answers || count || sqlLiteral(value as SqlValue)}`;
-    return `UPDATE ${sqlName(getTableForId(Id)!)} SET ${assignment} WHERE Id = ${sqlLiteral(Id)}`;
+    const stored = answers || count || sql`${value as SqlValue}`;
+    return sql`UPDATE ${sqlName(getTableForId(Id)!)} SET ${column} = ${stored} WHERE Id = ${Id} AND ${isSaved(Id)}`;
   }).flat();
 }

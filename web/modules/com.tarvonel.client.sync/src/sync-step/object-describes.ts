@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { isMaster } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/master-record-type";
@@ -44,11 +45,9 @@ export class StepObjectDescribes extends StepTables {
 
   /** The describe that the device holds, or null. */
   async _getObjectDescribe(objectName: string): Promise<ObjectDescribe | null> {
-    const [row] = await this._initSQLServiceRequest<{ object_describe: string }>({
-      query: "SELECT * FROM SFObjectDescribe WHERE object_name = {{name}}",
-      binds: { name: objectName },
-      isVital: true,
-    });
+    const [row] = await this._query<{ object_describe: string }>(
+      sql`SELECT * FROM SFObjectDescribe WHERE object_name = ${objectName}`,
+    );
     return KLOR.toObject<ObjectDescribe | undefined>(row?.object_describe || undefined) ?? null;
   }
 

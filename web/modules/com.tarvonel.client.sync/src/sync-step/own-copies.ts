@@ -1,9 +1,7 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql, sqlName } from "#lib/utils/sql";
 import { wordsIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/compare-rows";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncRecord } from "./described-records.ts";
-import { readRows } from "./read-rows.ts";
 import type { SyncStep } from "./sync-step.ts";
 
 /**
@@ -14,22 +12,20 @@ export async function withoutOwnCopies(step: SyncStep, object: string, records: 
   const user = step._getUserId();
   const own = records.filter(({ CreatedById }) => user && CreatedById === user);
   if (own.length === 0 || !step._isTableInDatabase(object)) return records;
-  const unheard = await step._initSQLServiceRequest<SyncRecord>({
-    query: `SELECT record.*, log.old_values AS __before, later.old_values AS __meanwhile FROM ClientSyncLog AS log
+  const unheard = await step._query<SyncRecord>(
+    sql`SELECT record.*, log.old_values AS __before, later.old_values AS __meanwhile FROM ClientSyncLog AS log
       JOIN ${sqlName(object)} AS record USING (Id) LEFT JOIN ClientSuccSyncLog AS later USING (Id)
       WHERE log.operation = 'insert' AND log.sent = 'true'`,
-  });
+  );
   if (unheard.length === 0) return records;
-  const query = `SELECT Id FROM ${sqlName(object)} WHERE Id IN (${sqlLiteral(own.map(({ Id }) => String(Id)))})`;
-  const known = await readRows<SyncRecord>(step, { query });
-  if (!known) return records;
-  const here = new Set(known.map(({ Id }) => Id));
+  const query = sql`SELECT Id FROM ${sqlName(object)} WHERE Id IN (${own.map(({ Id }) => String(Id))})`;
+  const here = new Set(await step._readIds(query));
   await step._ensureSObjectTableExists(object); // loads the object's fields, in case nothing has needed them since the start
   const { fields = [] } = (await step._describeObjectByName(object)) ?? {};
   const sentFields = fields.filter((field) => field["createable"]).map(({ name }) => name);
   const copies = own.filter((record) => {
     const stored = step._convertRecordFieldTypes(object, { ...record });
-    return !here.has(record["Id"]) && unheard.some((row) => isMadeOf(stored, row, sentFields));
+    return !here.has(String(record["Id"])) && unheard.some((row) => isMadeOf(stored, row, sentFields));
   });
   return records.filter((record) => !copies.includes(record));
 }

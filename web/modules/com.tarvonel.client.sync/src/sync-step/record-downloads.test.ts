@@ -29,8 +29,8 @@ beforeEach(() => {
 /** Creates a step in a run of its own. */
 function createStep(): SyncStep {
   const runner = {
-    getState: (key?: string) => (key ? state[key] : state),
-    setState: (key: string, value: unknown) => void Object.assign(state, { [key]: value }),
+    getState: (key?: keyof RunState) => (key ? state[key] : state),
+    setState: (key: keyof RunState, value: unknown) => void Object.assign(state, { [key]: value }),
   } as StepParent;
   const onRequestStarted = ({ requestEventName }: RequestState) => void requests.push(requestEventName);
   return new SyncStep({ requestId: "Sync_1_1", onRequestStarted }, "Downloads", runner);

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import type { ServerRequest } from "../api.ts";
 import type { SyncRecord } from "./described-records.ts";
@@ -24,7 +25,7 @@ export type Compare = (records: SyncRecord[]) => PromiseLike<unknown>;
 
 interface Handling {
   /** Returns statements that run first, in the same transaction. It gets the ids of the records in a reply. */
-  before?(ids: string[]): string[];
+  before?(ids: string[]): Sql[];
   compare?: Compare;
 }
 
@@ -108,9 +109,10 @@ export class StepRecordDownloads extends StepSyncTimes {
     return stored;
   }
 
-  /** Leaves out the records that the device has. */
+  /** Leaves out the records that the device has. If that can't be read, all are fetched once more. */
   async _missingHere({ value, values }: ObjectRequest): Promise<ObjectRequest> {
-    const here = new Set((await this._getRecordsByIds<{ Id: string }>(value, values, "Id")).map(({ Id }) => Id));
+    const query = sql`SELECT Id FROM ${sqlName(value)} WHERE Id IN (${values})`;
+    const here = new Set(await this._readIds(query, { canFail: true }).catch(() => []));
     return { value, values: values.filter((id) => !here.has(id)) };
   }
 

@@ -29,7 +29,7 @@ export class StepRecordNames extends StepRecordWrites {
       count++;
     }
     this._setState("RECORD_NAME_COUNTER", count);
-    if (count >= ENOUGH) void this._flushRecordNames();
+    if (count >= ENOUGH) this._guard(() => this._flushRecordNames());
   }
 
   /** Writes the names that have gathered. If the run fills a copy of the table, they go there. */
@@ -39,11 +39,11 @@ export class StepRecordNames extends StepRecordWrites {
     this._setState("RECORD_NAME_VALUES", {});
     this._setState("RECORD_NAME_COUNTER", 0);
     const table = this._tempTableCreated("SFRecordName") ? this._getTempTableName("SFRecordName") : "SFRecordName";
-    const queryArray = batchesOf(names).map((batch) => {
+    const inserts = batchesOf(names).map((batch) => {
       this.__onInfo(`(SQL) Insert ${batch.length} record${batch.length === 1 ? "" : "s"} into ${table}`);
       return SQLSchema.getInsertReplaceQuery("SFRecordName", batch, true, table);
     });
-    await this._initSQLServiceRequest({ queryArray, doRollBack: true, isVital: true });
+    await this._query(inserts);
   }
 }
 

@@ -1,6 +1,6 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
-import { orUpdateInPlace, sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { orUpdateInPlace } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema } from "../sqlschema.ts";
 import { StepDescribedRecords, type SyncRecord } from "./described-records.ts";
 import type { SyncStep } from "./sync-step.ts";
@@ -22,12 +22,12 @@ export class StepRecordWrites extends StepDescribedRecords {
     const rows = [records].flat();
     const table = await this._ensureSObjectTempTableExists(objectName);
     if (!this.#isReady(table, objectName) || rows.length === 0) return;
-    const queryArray = batchesOf(rows).map((batch) => {
+    const inserts = batchesOf(rows).map((batch) => {
       this.#announce("Insert/Replace", batch.length, "into", table);
       const converted = this._convertRecordFieldTypes(objectName, batch);
       return SQLSchema.getInsertReplaceQuery(objectName, converted, true, table);
     });
-    await this._initSQLServiceRequest({ queryArray, doRollBack: true, isVital: true, dbSync: null });
+    await this._query(inserts, { dbSync: null });
   }
 
   /**
@@ -38,7 +38,7 @@ export class StepRecordWrites extends StepDescribedRecords {
     this: SyncStep,
     objectName: string,
     records: SyncRecord | SyncRecord[],
-    before: readonly string[] = [],
+    before: readonly Sql[] = [],
   ): Promise<void> {
     const table = await this._ensureSObjectTableExists(objectName);
     if (!this.#isReady(table, objectName)) return;
@@ -51,10 +51,10 @@ export class StepRecordWrites extends StepDescribedRecords {
       const rows = all.filter(({ Id }) => wanted.has(String(Id)));
       this.#announce("Insert/Replace", rows.length, "into", table);
       const inserts = batchesOf(rows).map(
-        (batch) => SQLSchema.getInsertUnlessQuery(objectName, batch, STAYING) + orUpdate,
+        (batch) => sql`${SQLSchema.getInsertUnlessQuery(objectName, batch, STAYING)}${orUpdate}`,
       );
-      const queryArray = [...before, ...inserts, ...editsOver(objectName, ids), beingSaved(ids)];
-      return this._initSQLServiceRequest<{ Id: string }>({ queryArray, doRollBack: true, isVital: true, dbSync: null });
+      const statements = [...before, ...inserts, ...editsOver(objectName, ids), beingSaved(ids)];
+      return this._query<{ Id: string }>(statements, { dbSync: null });
     });
   }
 
@@ -66,11 +66,11 @@ export class StepRecordWrites extends StepDescribedRecords {
   ): Promise<void> {
     const table = await this._ensureSObjectTableExists(objectName);
     if (!this.#isReady(table, objectName)) return;
-    const queryArray = batchesOf(this._convertRecordFieldTypes(objectName, [records].flat())).map((batch) => {
+    const inserts = batchesOf(this._convertRecordFieldTypes(objectName, [records].flat())).map((batch) => {
       this.#announce("Insert", batch.length, "into", table);
-      return SQLSchema.getInsertUnlessQuery(objectName, batch, STAYING).replace("INSERT", "INSERT OR IGNORE");
+      return SQLSchema.getInsertUnlessQuery(objectName, batch, STAYING, sql`INSERT OR IGNORE`);
     });
-    if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray, isVital: true });
+    if (inserts.length > 0) await this._query(inserts);
   }
 
   /** The condition is an id, or the values that select the rows. */
@@ -96,7 +96,7 @@ export class StepRecordWrites extends StepDescribedRecords {
     const list = [ids].flat();
     if (list.length === 0) return;
     this.__onInfo(`Deleting ${counted(list.length)} from ${table}`);
-    await this._initSQLServiceRequest({ query: `DELETE FROM ${sqlName(table)} WHERE Id IN (${sqlLiteral(list)})` });
+    await this._initSQLServiceRequest({ query: sql`DELETE FROM ${sqlName(table)} WHERE Id IN (${list})` });
   }
 
   /** Finds the record's table by its id. */

@@ -1,4 +1,5 @@
 import { packageName } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql";
 import {
   answersField,
   notesInChecklists,
@@ -89,7 +90,9 @@ export class StepServerChanges extends StepRecordDownloads {
   /** Called before records are stored, since others may have put a part into another machine. */
   async _noteParts(this: SyncStep, objectName: string, recordIds: readonly string[]): Promise<void> {
     if (objectName !== packageName("Installed_Product__c") || !this._isTableInDatabase(objectName)) return;
-    const read = <Row extends object>(query: string) => this._initSQLServiceRequest<Row>({ query });
+    // the technician may not see what machines are part of
+    if (!(await this._getColumns(objectName))[packageName("Parent__c")]) return;
+    const read = <Row extends object>(query: Sql) => this._query<Row>(query);
     const parts = await readParts({ read, unsent: UNSENT_IDS_OF_APPLICATION }, recordIds);
     for (const [id, part] of parts) this.#parts.set(id, part);
   }

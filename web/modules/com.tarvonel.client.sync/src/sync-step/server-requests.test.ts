@@ -38,8 +38,8 @@ function createStep(): SyncStep {
     onConnectionWarning: () => void infos.push("poor connection"),
   };
   const runner = {
-    getState: (key?: string) => (key ? state[key] : state),
-    setState: (key: string, value: unknown) => void Object.assign(state, { [key]: value }),
+    getState: (key?: keyof RunState) => (key ? state[key] : state),
+    setState: (key: keyof RunState, value: unknown) => void Object.assign(state, { [key]: value }),
   } as StepParent;
   return new SyncStep({ requestId: "Sync_1_1", ...handlers }, "Asks", runner);
 }

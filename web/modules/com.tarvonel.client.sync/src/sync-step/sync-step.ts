@@ -2,9 +2,17 @@ import { KLOR } from "#lib/utils";
 import { StepAttachmentFiles } from "./attachment-files.ts";
 
 /**
- * The base of every step of a sync. It is built in layers, each in a file of its own that extends the one before: the step's
- * life, requests to the device and the server, describes, records, the change log, tables, the technician, files. A method
- * that needs members of a later layer says so by its type of `this`.
+ * The base of every step of a sync. What goes wrong in a step shows days later, on somebody's device, so:
+ *
+ * - Leave no work unawaited: pass it to `_track`. The next steps begin once everything that this one has counted is done.
+ * - Conclude nothing from a failed read. "Could not be read" isn't "isn't there", and deletes, replaces and skips nothing.
+ * - Write together what belongs together, in one transaction. What is written alone has to be right if nothing follows.
+ * - Expect to be broken off at any `await`, by the technician, the power or the server. The next sync has to make up for it.
+ * - Say nothing to the technician. They may be with a customer: the run tells them at its end, or asks about a conflict.
+ *
+ * The class is built in layers, each in a file of its own that extends the one before: the step's life, requests to the device
+ * and the server, describes, records, the change log, tables, the technician, files. A method that needs members of a later
+ * layer says so by its type of `this`.
  */
 export class SyncStep extends StepAttachmentFiles {}
 

@@ -1,9 +1,9 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { sql } from "#lib/utils/sql";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { storedType } from "../sync-manager/sync-types.ts";
 import { StepObjectDescribes } from "./object-describes.ts";
-import { readRows } from "./read-rows.ts";
 import type { SyncStep } from "./sync-step.ts";
 
 export type ChangeKind = "DELETE" | "INSERT" | "UPDATE" | "PRICE";
@@ -62,16 +62,14 @@ export class StepSyncTimes extends StepObjectDescribes {
     if (type) await Cache.writeToDBCache(`LAST_SYNC_TIME.${type}`, now);
   }
 
-  /** Fails if the value can't be read: a step that took it for empty would skip what an earlier run has left to do. */
   async _getCache(this: SyncStep, key: string): Promise<string | null> {
-    const query = "SELECT value AS value FROM ClientCache WHERE key = {{key}}";
-    const rows = await readRows<{ value: string }>(this, { query, binds: { key }, isVital: true });
-    if (!rows) throw new Error(`${key} cannot be read`);
-    return rows[0]?.value ?? null;
+    const query = sql`SELECT value AS value FROM ClientCache WHERE key = ${key}`;
+    const [row] = await this._query<{ value: string }>(query);
+    return row?.value ?? null;
   }
 
   async _setCache(key: string, value: string, table?: string): Promise<void> {
-    await this._initSQLServiceRequest({ queryArray: caching(key, value, table), doRollBack: true, isVital: true });
+    await this._query(caching(key, value, table));
   }
 
   /** Writes a value that has to outlast the run, even if the run replaces the cache. */

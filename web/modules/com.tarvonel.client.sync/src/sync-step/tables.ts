@@ -1,16 +1,15 @@
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { findTable } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { forgetConfiguration } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/memory-cache";
 import { FORGET_CONFIGURATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
-import { sqlName, withoutPoint } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { withoutPoint } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { SQLSchema, type TableSchema, type Values } from "../sqlschema.ts";
 import { StepChangeLog } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
-import { readRows } from "./read-rows.ts";
 import type { SyncStep } from "./sync-step.ts";
 
 declare module "../api.ts" {
@@ -19,11 +18,11 @@ declare module "../api.ts" {
     /** Whether the run has created a copy of the table. */
     "SQL.SCHEMA_TEMP_TABLES"?: Record<string, boolean>;
     /** The name of each copy that was asked for, once it is there. */
-    TABLE_BUFFER?: Record<string, Promise<string | undefined>>;
+    TABLE_BUFFER?: Record<string, Promise<string>>;
     /** The name of each object's live table, once it is there. */
     "SQL.LIVE_TABLES"?: Record<string, Promise<string | undefined>>;
     /** The statements that copy the rows of the live table. */
-    "SQL.KEPT_ROWS"?: Record<string, string[]>;
+    "SQL.KEPT_ROWS"?: Record<string, Sql[]>;
   }
 }
 
@@ -42,26 +41,24 @@ export class StepTables extends StepChangeLog {
   async _insertMetadata(this: SyncStep, name: string, rows: SyncRecord[]): Promise<void> {
     this._countRecordsSynced(rows);
     const table = await this._ensureTempTableExists(name);
-    if (!table || rows.length === 0) return;
-    const queryArray = batchesOf(rows).map((batch) => {
+    if (rows.length === 0) return;
+    const inserts = batchesOf(rows).map((batch) => {
       this.__onInfo(`(SQL) Insert ${batch.length} record${batch.length === 1 ? "" : "s"} into ${table}`);
       return SQLSchema.getInsertReplaceQuery(name, batch, true, table);
     });
-    await this._initSQLServiceRequest({ queryArray, doRollBack: true, isVital: true });
+    await this._query(inserts);
   }
 
   /** Changes the row with the given values in the copy of a table, or adds it. */
   async _insertUpdateMetadata(this: SyncStep, name: string, row: SyncRecord, where: Values): Promise<void> {
     const table = await this._ensureTempTableExists(name);
-    if (!table) return;
-    const select = SQLSchema.getSelectQuery(name, where, ["1"], table);
-    const known = await this._initSQLServiceRequest({ query: select, isVital: true });
+    const known = await this._query(SQLSchema.getSelectQuery(name, where, ["1"], table));
     const [action, query] =
       known.length > 0
         ? ["Update 1 record in", SQLSchema.getUpdateQuery(name, row, where, table)]
         : ["Insert 1 record in", SQLSchema.getInsertQuery(name, row, false, table)];
     this.__onInfo(`(SQL) ${action} ${table} (${row["object_name"] ?? ""})`);
-    await this._initSQLServiceRequest({ query, isVital: true });
+    await this._query(query);
   }
 
   _getTempTableName(table: string): string {
@@ -86,46 +83,46 @@ export class StepTables extends StepChangeLog {
     MetaData.registerNewTableInDatabase(table);
   }
 
-  /** Creates an empty table, in place of any with the same name. Returns whether that has worked. */
-  async _createTable(name: string, table = name): Promise<boolean> {
+  /** Creates an empty table, in place of any with the same name. */
+  async _createTable(name: string, table = name): Promise<void> {
     this.__onInfo(`(SQL) Create table ${table}`);
-    const query = `DROP TABLE IF EXISTS ${sqlName(table)}; ${SQLSchema.getCreateQuery(name, table)}`;
-    return Boolean(await readRows(this, { query, isVital: true }));
+    await this._query(sql`DROP TABLE IF EXISTS ${sqlName(table)}; ${SQLSchema.getCreateQuery(name, table)}`);
   }
 
-  /** Creates an empty copy of a table. Returns its name, or nothing if there is no room for it. */
-  async _createTempTable(name: string): Promise<string | undefined> {
+  /** Creates an empty copy of a table, and returns its name. */
+  async _createTempTable(name: string): Promise<string> {
     const copy = this._getTempTableName(name);
-    return (await this._createTable(name, copy)) ? copy : undefined;
+    await this._createTable(name, copy);
+    return copy;
   }
 
-  /**
-   * Creates an empty copy of a table, which replaces the table at the end of the run. Returns its name, or nothing if there is
-   * no room.
-   */
-  async _createSObjectTempTable(objectName: string): Promise<string | undefined> {
+  /** Creates an empty copy of a table, which replaces the table at the end of the run. Returns its name. */
+  async _createSObjectTempTable(objectName: string): Promise<string> {
     const copy = await this._createTempTable(objectName);
-    if (copy) this._tempTableCreated(objectName, true);
+    this._tempTableCreated(objectName, true);
     return copy;
   }
 
   async _ensureTableExists(name: string): Promise<void> {
     if (this._isTableInDatabase(name)) return;
     // several steps may find at the same time that the table is missing
-    const query = SQLSchema.getCreateQuery(name).replace("CREATE TABLE", "CREATE TABLE IF NOT EXISTS");
-    if (await readRows(this, { query, isVital: true })) this._registerTableInDatabase(name);
+    await this._query(SQLSchema.getCreateQuery(name, name, sql`CREATE TABLE IF NOT EXISTS`));
+    this._registerTableInDatabase(name);
   }
 
-  /** Returns the name of the copy, or nothing if there is no room for it. */
-  _ensureTempTableExists(name: string): Promise<string | undefined> {
-    return this.#createOnce(name, () => this._createSObjectTempTable(name));
+  /** Creates a copy only once per run, however many steps ask for it. Returns its name. */
+  _ensureTempTableExists(name: string): Promise<string> {
+    const creations = this._shared("TABLE_BUFFER", {});
+    const isThere = this._tempTableCreated(name);
+    creations[name] ??= isThere ? Promise.resolve(this._getTempTableName(name)) : this._createSObjectTempTable(name);
+    return creations[name];
   }
 
   /** Empties a copy that is already filled, since a step may run again after it has lost the connection. */
   async _ensureTempTableIsEmpty(name: string): Promise<void> {
     const isFilled = this._tempTableCreated(name);
     const copy = await this._ensureTempTableExists(name);
-    if (isFilled && copy) await this._initSQLServiceRequest({ query: `DELETE FROM ${sqlName(copy)}`, isVital: true });
+    if (isFilled) await this._query(sql`DELETE FROM ${sqlName(copy)}`);
   }
 
   /** Returns the name of the object's live table, or nothing if the object can't be described. */
@@ -136,26 +133,24 @@ export class StepTables extends StepChangeLog {
   }
 
   /** Returns the name of the copy, or nothing if the object can't be described. */
-  _ensureSObjectTempTableExists(this: SyncStep, objectName: string): Promise<string | undefined> {
-    return this.#createOnce(objectName, async () => {
-      const describe = await this._ensureSObjectDescribeExists(objectName);
-      return describe ? this._createSObjectTempTable(objectName) : undefined;
-    });
+  async _ensureSObjectTempTableExists(this: SyncStep, objectName: string): Promise<string | undefined> {
+    const isReady = this._tempTableCreated(objectName) || (await this._ensureSObjectDescribeExists(objectName));
+    return isReady ? this._ensureTempTableExists(objectName) : undefined;
   }
 
   /** Calls back with each object that has a describe or, with `isTemp`, with each one that this run has described. */
   async _forEachSFObjectDescribe(handle: (objectName: string) => PromiseLike<unknown>, isTemp = false): Promise<void> {
     const table = isTemp ? this._getTempTableName("SFObjectDescribe") : "SFObjectDescribe";
-    const query = `SELECT object_name FROM ${table}`;
-    const rows = await this._initSQLServiceRequest<{ object_name: string }>({ query, isVital: isTemp });
+    const query = sql`SELECT object_name FROM ${sqlName(table)}`;
+    const rows = await this._query<{ object_name: string }>(query);
     await Promise.all(rows.map(({ object_name }) => handle(object_name)));
   }
 
-  /** The types of a table's columns, by the columns' names. */
-  async _getColumns(table: string): Promise<Record<string, string> | undefined> {
-    const query = `SELECT name, type FROM pragma_table_info('${table}')`;
-    const rows = await readRows<{ name: string; type: string }>(this, { query, isVital: true });
-    return rows && Object.fromEntries(rows.map(({ name, type }) => [name, type]));
+  /** The types of a table's columns, by the columns' names. Empty if there is no such table. */
+  async _getColumns(table: string): Promise<Record<string, string>> {
+    const query = sql`SELECT name, type FROM pragma_table_info(${table})`;
+    const rows = await this._query<{ name: string; type: string }>(query);
+    return Object.fromEntries(rows.map(({ name, type }) => [name, type]));
   }
 
   /**
@@ -166,7 +161,7 @@ export class StepTables extends StepChangeLog {
     const copy = this._getTempTableName(name);
     if (NEVER_UPGRADED.some((ending) => copy.includes(ending))) return;
     const columns = await this._getColumns(name);
-    if (!columns || !(await this._ensureTempTableExists(name))) return;
+    await this._ensureTempTableExists(name);
     const schema = SQLSchema.getTableSchema(name);
     this._shared("SQL.KEPT_ROWS", {})[name] = statementsKeepingRows(schema, Object.keys(columns), outdated, copy);
   }
@@ -184,11 +179,9 @@ export class StepTables extends StepChangeLog {
     // in this transaction, too: if the power failed in between, the device would lack the indexes until its next reset
     const indexes = tables.flatMap((table) => indexesFor(table, this._getTempTableName(table)));
     const hidden = this._isInitialSync() ? await this.#findObjectTables() : [];
-    const drops = hidden.filter((table) => !tables.includes(table)).map((table) => `DROP TABLE ${sqlName(table)}`);
-    const queryArray = [...oldPages, ...Object.values(keptRows).flat(), ...indexes, ...drops, ...renames];
-    if (!(await readRows(this, { queryArray, doRollBack: true, isVital: true }))) {
-      throw new Error("The new tables could not take the places of the old ones");
-    }
+    const drops = hidden.filter((table) => !tables.includes(table)).map((table) => sql`DROP TABLE ${sqlName(table)}`);
+    const statements = [...oldPages, ...Object.values(keptRows).flat(), ...indexes, ...drops, ...renames];
+    await this._query(statements);
     const duration = `${(Date.now() - start) / 1000} seconds`; // renaming and indexing go together
     this.__onInfo(`All tables got Renamed in ${duration}`);
     this.__onInfo(`All tables got Indexed in ${duration}`);
@@ -201,9 +194,9 @@ export class StepTables extends StepChangeLog {
 
   /** The tables that hold records. A first sync removes those of objects that this technician may not see. */
   async #findObjectTables(): Promise<string[]> {
-    const query = `SELECT tables.name FROM sqlite_master AS tables JOIN pragma_table_info(tables.name) AS columns
+    const query = sql`SELECT tables.name FROM sqlite_master AS tables JOIN pragma_table_info(tables.name) AS columns
       WHERE tables.type = 'table' AND columns.name = 'LastModifiedDate'`;
-    const rows = (await readRows<{ name: string }>(this, { query, isVital: true })) ?? [];
+    const rows = await this._query<{ name: string }>(query);
     const isOfRun = (name: string) => name.startsWith(this._getTempTableName(""));
     return rows.map(({ name }) => name).filter((name) => !isOfRun(name) && findTable(name)?.isObject !== false);
   }
@@ -221,13 +214,6 @@ export class StepTables extends StepChangeLog {
     const farewell = { canFail: true, isFarewell: true, lastCall: true };
     const answer = this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data, ...farewell });
     await Promise.race([answer, new Promise((goOn) => setTimeout(goOn, FAREWELL_LIMIT))]);
-  }
-
-  /** Creates a copy only once per run, however many steps ask for it. */
-  #createOnce(name: string, create: () => Promise<string | undefined>): Promise<string | undefined> {
-    const creations = this._shared("TABLE_BUFFER", {});
-    creations[name] ??= this._tempTableCreated(name) ? Promise.resolve(this._getTempTableName(name)) : create();
-    return creations[name];
   }
 
   /** Loads the schema again once per run: a failed run may have left the schema of a copy that never replaced its table. */
@@ -249,29 +235,31 @@ function statementsKeepingRows(
 ): Sql[] {
   const [live, fresh] = [sqlName(table), sqlName(copy)];
   const present = columns.filter((column) => column in fields);
-  const kept = present.filter((column) => !outdated.includes(column)).map(sqlName);
+  const kept = present.filter((column) => !outdated.includes(column));
   if (kept.length === 0) return [];
   // only tables of records have such columns. Queries expect an empty text where a record has no value
-  const renewed = Object.keys(fields).filter((column) => fields[column]!.sftype && !kept.includes(sqlName(column)));
-  if (renewed.length === 0) return [`INSERT OR REPLACE INTO ${fresh} (${kept}) SELECT ${kept} FROM ${live}`];
+  const renewed = Object.keys(fields).filter((column) => fields[column]!.sftype && !kept.includes(column));
+  if (renewed.length === 0) {
+    return [sql`INSERT OR REPLACE INTO ${fresh} (${kept.map(sqlName)}) SELECT ${kept.map(sqlName)} FROM ${live}`];
+  }
   const currentValue = (column: string) => {
-    const [stored, current] = [live, fresh].map((name) => `${name}.${sqlName(column)}`);
-    if (!present.includes(column)) return `IFNULL(${current}, '')`;
-    const old = withoutPoint(stored!);
-    return `iif(${live}.Id IN (${editedIn(column)}), ${old}, IFNULL(${current}, ${old}))`;
+    const current = sql`${fresh}.${sqlName(column)}`;
+    if (!present.includes(column)) return sql`IFNULL(${current}, '')`;
+    const old = withoutPoint(sql`${live}.${sqlName(column)}`);
+    return sql`iif(${live}.Id IN (${editedIn(column)}), ${old}, IFNULL(${current}, ${old}))`;
   };
-  const values = [...kept.map((column) => `${live}.${column}`), ...renewed.map(currentValue)];
+  const values = [...kept.map((column) => sql`${live}.${sqlName(column)}`), ...renewed.map(currentValue)];
   return [
-    `INSERT OR REPLACE INTO ${fresh} (${[...kept, ...renewed.map(sqlName)]})
+    sql`INSERT OR REPLACE INTO ${fresh} (${[...kept, ...renewed].map(sqlName)})
       SELECT ${values} FROM ${live} LEFT JOIN ${fresh} ON ${fresh}.Id = ${live}.Id`,
-    `DELETE FROM ${fresh} WHERE Id NOT IN (SELECT Id FROM ${live})`,
+    sql`DELETE FROM ${fresh} WHERE Id NOT IN (SELECT Id FROM ${live})`,
   ];
 }
 
 /** Selects the records for which the server doesn't know yet what the technician has entered in this field. */
 function editedIn(column: string): Sql {
-  const name = sqlLiteral(`"${column}"`);
-  return `SELECT Id FROM ${BOTH_LOGS} WHERE instr(new_values, ${name})
+  const name = `"${column}"`;
+  return sql`SELECT Id FROM ${BOTH_LOGS} WHERE instr(new_values, ${name})
     UNION SELECT Id FROM ClientWriteIntent WHERE instr(before, ${name})`;
 }
 
@@ -280,6 +268,9 @@ function indexesFor(name: string, copy: string): Sql[] {
   const { table, indexes } = SQLSchema.getTableSchema(name);
   return indexes.flatMap((column, place) => {
     const index = sqlName(`${table}__${place + 1}`);
-    return [`DROP INDEX IF EXISTS ${index}`, `CREATE INDEX ${index} ON ${sqlName(copy)} (${sqlName(column)} ASC)`];
+    return [
+      sql`DROP INDEX IF EXISTS ${index}`,
+      sql`CREATE INDEX ${index} ON ${sqlName(copy)} (${sqlName(column)} ASC)`,
+    ];
   });
 }

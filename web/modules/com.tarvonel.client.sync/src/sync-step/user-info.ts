@@ -1,4 +1,5 @@
 import { isTrue, KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { ExternalAnswer } from "../api.ts";
 import { StepServerChanges } from "./server-changes.ts";
@@ -52,8 +53,8 @@ export class StepUserInfo extends StepServerChanges {
 
   /** Whether only changed fields are sent, so that the server can tell which changes collide. */
   async getIsFieldMergeEnabled(): Promise<boolean> {
-    const query = "SELECT value FROM MobileDeviceSettings WHERE setting_id = 'IPAD018_SET016'";
-    const [setting] = await this._initSQLServiceRequest<{ value: string }>({ query });
+    const query = sql`SELECT value FROM MobileDeviceSettings WHERE setting_id = 'IPAD018_SET016'`;
+    const [setting] = await this._query<{ value: string }>(query);
     return isTrue(setting?.value);
   }
 

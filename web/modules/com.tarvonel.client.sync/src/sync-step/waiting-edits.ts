@@ -1,7 +1,6 @@
 /** Statements that keep the technician's unsent edits on top of records that come from the server. */
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema } from "../sqlschema.ts";
 
 /**
@@ -14,22 +13,25 @@ const ATTEMPTS = 50;
 const LOGS = ["ClientSyncLog", "ClientSuccSyncLog"];
 
 /** Selects the records that the technician has to decide about. */
-export const DISPUTED = "SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND error_type = 'conflict'";
+export const DISPUTED = sql`SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND error_type = 'conflict'`;
 
 /**
  * Selects the records that downloads leave as they are: those that the technician has deleted, or whose edit replaces the
  * server's record as a whole; those that the technician has to decide about; those that are being saved at this moment; and
  * those that a laptop's explorer has changed and will send itself.
  */
-export const STAYING = [
-  ...LOGS.map(
-    (log) => `SELECT Id FROM ${log}
-      WHERE operation = 'delete' OR (operation = 'update' AND coalesce(new_values, '') = '')`,
-  ),
-  DISPUTED,
-  "SELECT Id FROM ClientWriteIntent",
-  "SELECT Id FROM InstallBaseLock",
-].join(" UNION ");
+export const STAYING = joined(
+  [
+    ...LOGS.map(
+      (log) => sql`SELECT Id FROM ${sqlName(log)}
+        WHERE operation = 'delete' OR (operation = 'update' AND coalesce(new_values, '') = '')`,
+    ),
+    DISPUTED,
+    sql`SELECT Id FROM ClientWriteIntent`,
+    sql`SELECT Id FROM InstallBaseLock`,
+  ],
+  " UNION ",
+);
 
 /**
  * Writes the values that wait in the logs over those of the records. The second log comes last, since its edits are later.
@@ -40,20 +42,20 @@ export function editsOver(objectName: string, ids: readonly string[]): Sql[] {
   const table = sqlName(objectName);
   const columns = Object.keys(SQLSchema.getTableSchema(objectName).fields).filter((column) => column !== "Id");
   const assignments = columns.map((column) => {
-    if (column === "LastModifiedDate") return "LastModifiedDate = ''";
-    const value = `json_extract(log.new_values, ${sqlLiteral(`$."${column}"`)})`;
-    return `${sqlName(column)} = ifnull(${value}, ${table}.${sqlName(column)})`;
+    if (column === "LastModifiedDate") return sql`LastModifiedDate = ''`;
+    const value = sql`json_extract(log.new_values, ${`$."${column}"`})`;
+    return sql`${sqlName(column)} = ifnull(${value}, ${table}.${sqlName(column)})`;
   });
   return LOGS.map(
-    (log) => `UPDATE ${table} SET ${assignments.join(", ")}
-      FROM (SELECT Id, new_values FROM ${log} WHERE new_values <> '' AND Id IN (${sqlLiteral(ids)})) AS log
+    (log) => sql`UPDATE ${table} SET ${assignments}
+      FROM (SELECT Id, new_values FROM ${sqlName(log)} WHERE new_values <> '' AND Id IN (${ids})) AS log
       WHERE ${table}.Id = log.Id AND log.Id NOT IN (${STAYING})`,
   );
 }
 
 /** Selects the records whose save hasn't reached the log yet. */
 export function beingSaved(ids: readonly string[]): Sql {
-  return `SELECT DISTINCT Id FROM ClientWriteIntent WHERE Id IN (${sqlLiteral(ids)})`;
+  return sql`SELECT DISTINCT Id FROM ClientWriteIntent WHERE Id IN (${ids})`;
 }
 
 /**

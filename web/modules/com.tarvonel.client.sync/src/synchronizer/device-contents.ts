@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -42,7 +43,7 @@ async function readTables(): Promise<Omit<DeviceContents, "isValid">> {
   const [{ data: login }, stored, unsent] = await Promise.all([
     Facade.createLoginInfoRequest().execute(),
     readStoredValues("ClientCache", "key", ["LAST_SYNC_TIME", "USER_INFO"]),
-    execQuery({ query: `${UNSENT_IDS_OF_APPLICATION} LIMIT 1` }),
+    execQuery({ query: sql`${UNSENT_IDS_OF_APPLICATION} LIMIT 1` }),
   ]);
   if (!login?.UserName) throw new Error("The device does not say who has signed in");
   const owner = KLOR.toObject<UserInfo | "" | undefined>(stored["USER_INFO"]) || undefined;

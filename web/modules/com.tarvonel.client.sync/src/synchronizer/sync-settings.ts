@@ -1,4 +1,5 @@
 import { isTrue } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 
 /** Settings that decide when and how the device syncs, with their ids on the server. */
@@ -46,8 +47,9 @@ export async function readStoredValues(
   keyColumn: "setting_id" | "key",
   keys: string[],
 ): Promise<Record<string, string>> {
-  const query = `SELECT ${keyColumn} AS name, value FROM ${table} WHERE ${keyColumn} IN (?)`;
-  const rows = await execQuery<{ name: string; value: string }>({ query, queryBinds: [keys] });
+  const key = sqlName(keyColumn);
+  const query = sql`SELECT ${key} AS name, value FROM ${sqlName(table)} WHERE ${key} IN (${keys})`;
+  const rows = await execQuery<{ name: string; value: string }>({ query });
   return Object.fromEntries(rows.map(({ name, value }) => [name, value]));
 }
 

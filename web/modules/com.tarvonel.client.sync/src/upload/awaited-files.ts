@@ -2,7 +2,9 @@
  * Files go up after the changes of records. But one office may refuse to complete an order before its photos or its signed
  * report are there, and another may refuse the files once the order is completed.
  */
+
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { RunState } from "../api.ts";
 import type { SyncRecords } from "../sync-step/change-log.ts";
@@ -13,7 +15,7 @@ import type { SyncStep } from "../sync-step.ts";
 const TOO_LATE_FOR_FILES = "STATUS_TOO_LATE_FOR_FILES";
 
 /** Selects the files that still have to go up, with their records, and the reports whose PDFs the org has yet to make. */
-const AWAITED = `SELECT parent_id AS record, Id AS file FROM ClientSyncLog
+const AWAITED = sql`SELECT parent_id AS record, Id AS file FROM ClientSyncLog
   WHERE record_type = 'attachment' AND operation = 'insert' UNION SELECT record_id, name FROM QuillsheetHTML`;
 
 interface Awaited {
@@ -30,7 +32,7 @@ declare module "../api.ts" {
 
 export async function recordsAwaitingFiles(step: SyncStep): Promise<Set<string>> {
   const leftBehind = step._getState("FILES_LEFT_BEHIND") ?? [];
-  const rows = await step._initSQLServiceRequest<Awaited>({ query: AWAITED });
+  const rows = await step._query<Awaited>(AWAITED);
   return new Set(rows.filter(({ file }) => !leftBehind.includes(file)).map(({ record }) => record));
 }
 

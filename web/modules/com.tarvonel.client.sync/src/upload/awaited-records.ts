@@ -1,5 +1,5 @@
 import { packageName } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, sql, sqlName } from "#lib/utils/sql";
 import {
   AWAITS_EXPLORER,
   EXPLORER_CLOSED,
@@ -16,25 +16,23 @@ import type { Waiting } from "./plan.ts";
  * with an incomplete machine: at the office they would be in the new place without it.
  */
 export async function readIncomplete(step: SyncStep): Promise<Waiting> {
-  const ids = await step._readIds(`SELECT Id FROM ClientSyncLogTransient UNION SELECT local_id FROM SyncDependentLog
+  const ids = await step._readIds(sql`SELECT Id FROM ClientSyncLogTransient UNION SELECT local_id FROM SyncDependentLog
     UNION SELECT Id FROM ClientSuccSyncLog WHERE operation = 'insert' AND Id NOT IN (SELECT Id FROM ClientSyncLog)`);
   if (ids.length > 0) ids.push(...(await readPartsMovedAlong(step)));
   return Object.fromEntries(ids.map((id) => [id, "value"]));
 }
 
 async function readPartsMovedAlong(step: SyncStep): Promise<string[]> {
-  const machines = packageName("Installed_Product__c");
-  const [known] = await step._initSQLServiceRequest({
-    query: `SELECT Id FROM ClientSyncLogTransient WHERE ObjectName = '${machines}' LIMIT 1`,
-  });
-  if (!known) return []; // there is no incomplete machine, and perhaps no table of machines
-  const isMoved = ["Site__c", "Sub_Location__c"].map((place) => `new_values LIKE '%"${packageName(place)}"%'`);
-  const query = `SELECT Id FROM ClientSyncLog WHERE (${isMoved.join(" OR ")}) AND Id IN (
+  const [machines, whole] = [packageName("Installed_Product__c"), packageName("Parent__c")];
+  const [known] = await step._query(sql`SELECT Id FROM ClientSyncLogTransient WHERE ObjectName = ${machines} LIMIT 1`);
+  // if the technician may not see what machines are part of, all parts go
+  if (!known || !(await step._getColumns(machines))[whole]) return [];
+  const isMoved = ["Site__c", "Sub_Location__c"].map((place) => sql`new_values LIKE ${`%"${packageName(place)}"%`}`);
+  const query = sql`SELECT Id FROM ClientSyncLog WHERE (${joined(isMoved, " OR ")}) AND Id IN (
     WITH RECURSIVE family(Id) AS (SELECT Id FROM ClientSyncLogTransient
-      UNION SELECT part.Id FROM family JOIN ${machines} AS part ON part.${packageName("Parent__c")} = family.Id)
+      UNION SELECT part.Id FROM family JOIN ${sqlName(machines)} AS part ON part.${sqlName(whole)} = family.Id)
     SELECT Id FROM family)`;
-  // if the technician may not see what machines are part of, this fails, and all go
-  return step._readIds(query, { isVital: false });
+  return step._readIds(query);
 }
 
 /**
@@ -46,7 +44,7 @@ export async function tellOfIncomplete(step: SyncStep, held: readonly string[]):
   const references = step._getState("UNSYNCABLE_RECORDS") ?? {};
   const awaited = held.flatMap((id) => references[id] ?? []);
   if (awaited.length === 0) return;
-  const query = `SELECT Id FROM ClientSyncLogTransient WHERE Id IN (${sqlLiteral(awaited)})`;
+  const query = sql`SELECT Id FROM ClientSyncLogTransient WHERE Id IN (${awaited})`;
   const Id = await step._readIds(query);
   await step._insertUpdateSyncConflict({ Id, operation: "insert", error_type: "error", error_message: INCOMPLETE });
 }
@@ -57,10 +55,10 @@ export async function tellOfUnsent(
   awaited: readonly string[],
   { unsent = {}, error }: ExternalAnswer,
 ): Promise<void> {
-  const query = `SELECT local_id, parent_record_id AS Id FROM SyncDependentLog
-    WHERE local_id IN (${sqlLiteral(awaited)}) AND parent_record_id NOT IN (SELECT Id FROM ClientSyncConflict)`;
+  const query = sql`SELECT local_id, parent_record_id AS Id FROM SyncDependentLog
+    WHERE local_id IN (${awaited}) AND parent_record_id NOT IN (SELECT Id FROM ClientSyncConflict)`;
   const { message = EXPLORER_CLOSED } = (error ?? {}) as { message?: string };
-  for (const { Id, local_id } of await step._initSQLServiceRequest<{ Id: string; local_id: string }>({ query })) {
+  for (const { Id, local_id } of await step._query<{ Id: string; local_id: string }>(query)) {
     const error_message = `${AWAITS_EXPLORER} ${unsent[local_id] ?? message}`;
     const operation = isLocalId(Id) ? "insert" : "update";
     await step._insertUpdateSyncConflict({ Id, operation, error_type: "error", error_message });
@@ -69,7 +67,7 @@ export async function tellOfUnsent(
 
 /** Removes these notices, since what the records wait for may be there by now. Decisions of the technician stay. */
 export async function forgetWaiting(step: SyncStep, notice: typeof INCOMPLETE | typeof AWAITS_EXPLORER): Promise<void> {
-  const query = `DELETE FROM ClientSyncConflict WHERE coalesce(override_flag, '') IN ('', 'CLIENT_OVERRIDE')
-    AND instr(error_message, ${sqlLiteral(notice)}) = 1`;
+  const query = sql`DELETE FROM ClientSyncConflict WHERE coalesce(override_flag, '') IN ('', 'CLIENT_OVERRIDE')
+    AND instr(error_message, ${notice}) = 1`;
   await step._initSQLServiceRequest({ query });
 }

@@ -1,9 +1,8 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { type ObjectDescribe, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { isFollowingTime } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/event-fields";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type FieldValues, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import {
   CLOSED,
@@ -15,7 +14,6 @@ import {
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
-import { readRows } from "../sync-step/read-rows.ts";
 import type { SyncStep } from "../sync-step.ts";
 
 /**
@@ -76,7 +74,8 @@ export async function tellOfUnsentValues(step: SyncStep): Promise<void> {
   const updateRecords: { Id: string; newValues: FieldValues }[] = [];
   for (const localId of sent) {
     const Id = currentIdOf(localId);
-    const [row = {}] = await step._getRecordsByIds<FieldValues>(String(getTableForId(Id)), [Id]);
+    const object = await step._describeObjectByKeyPrefix(Id.slice(0, 3));
+    const row = (await step._getRecord<FieldValues>(object?.name, Id)) ?? {};
     const closed = new Set(fields[Id.slice(0, 3)]?.map(({ name }) => name));
     // if the field is open again, its value may have gone up, perhaps in another form
     const missing = Object.entries(unsent[localId]!).filter(([name]) => closed.has(name) || !row[name]);
@@ -99,10 +98,9 @@ function writeNote(step: SyncStep, note: Note): Promise<void> {
 async function valuesOfNewRecords(step: SyncStep, { name }: ObjectDescribe, closed: readonly ClosableField[]) {
   const fields = withoutBoxes(closed).map((field) => field.name);
   if (fields.length === 0) return [];
-  const rows = await step._initSQLServiceRequest<FieldValues>({
-    query: `SELECT * FROM ${sqlName(name)} WHERE Id IN (SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'insert')`,
-    isVital: true,
-  });
+  const rows = await step._query<FieldValues>(
+    sql`SELECT * FROM ${sqlName(name)} WHERE Id IN (SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'insert')`,
+  );
   const filled = rows.flatMap((row) =>
     fields.filter((field) => row[field]).map((field) => ({ Id: String(row["Id"]), field, value: row[field] })),
   );
@@ -118,18 +116,14 @@ export async function tellOfEdits(
   step: SyncStep,
   keyPrefix: string,
   closed: readonly ClosableField[],
-  conflicts?: string,
+  conflicts?: Sql,
 ): Promise<void> {
   const typed = await typedIn(step, keyPrefix, closed, "update", conflicts);
-  if (typed.length === 0) return;
   for (const Id of new Set(typed.map((edit) => edit.Id))) {
     const own = Object.fromEntries(typed.flatMap((edit) => (edit.Id === Id ? [[edit.field, edit.value]] : [])));
     const lost = closed.filter(({ name }) => name in own);
     await tellOfLoss(step, Id, lossOf(lost, own));
   }
-  const stored = await step._getSyncConflicts("update");
-  const isTold = typed.every(({ Id }) => stored[Id]?.error_message?.includes(CLOSED));
-  if (!isTold) throw new Error("What was typed in closed fields cannot be held back");
 }
 
 /** Adds the loss to what the technician already has to read about the record. */
@@ -140,7 +134,7 @@ export async function tellOfLoss(step: SyncStep, Id: string, loss: string): Prom
 }
 
 /** Conflicts in which the technician hasn't given up their change. */
-const UNTOLD = `operation = 'update' AND coalesce(override_flag, '') <> 'SERVER_OVERRIDE'`;
+const UNTOLD = sql`operation = 'update' AND coalesce(override_flag, '') <> 'SERVER_OVERRIDE'`;
 
 /**
  * Reads what was typed in these fields and waits for upload. Leaves out records in conflict, except those for which the
@@ -151,19 +145,16 @@ async function typedIn(
   keyPrefix: string,
   fields: readonly ClosableField[],
   operation: "insert" | "update",
-  conflicts = "FALSE",
+  conflicts = sql`FALSE`,
 ) {
   if (fields.length === 0) return [];
-  const isTold = `instr(error_message, ${sqlLiteral(CLOSED)})`;
-  const disputed = `SELECT Id FROM ClientSyncConflict WHERE NOT (${conflicts}) OR ${isTold}`;
-  const query = `SELECT log.Id, edit.key AS field, edit.value
+  const isTold = sql`instr(error_message, ${CLOSED})`;
+  const disputed = sql`SELECT Id FROM ClientSyncConflict WHERE NOT (${conflicts}) OR ${isTold}`;
+  const query = sql`SELECT log.Id, edit.key AS field, edit.value
     FROM ${BOTH_LOGS} AS log, json_each(nullif(new_values, '')) AS edit
-    WHERE operation = '${operation}' AND substr(log.Id, 1, 3) COLLATE BINARY = ${sqlLiteral(keyPrefix)}
-      AND edit.key IN (${sqlLiteral(fields.map(({ name }) => name))}) AND log.Id NOT IN (${disputed})`;
-  const rows = await readRows<{ Id: string; field: string; value: unknown }>(step, { query, isVital: true });
-  // otherwise the record would go up without these values, and nobody would be told
-  if (!rows) throw new Error("What was typed in closed fields cannot be read");
-  return typedOf(rows);
+    WHERE operation = ${operation} AND substr(log.Id, 1, 3) COLLATE BINARY = ${keyPrefix}
+      AND edit.key IN (${fields.map(({ name }) => name)}) AND log.Id NOT IN (${disputed})`;
+  return typedOf(await step._query<{ Id: string; field: string; value: unknown }>(query));
 }
 
 /** Leaves out what nobody has typed: what formulas have computed, and times that follow from others of an event. */

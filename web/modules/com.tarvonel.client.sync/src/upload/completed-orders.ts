@@ -2,10 +2,10 @@
  * The office may lock an order once it is completed, and then refuse its lines. So an order waits until its lines have gone,
  * except for lines that are stuck, such as refused ones.
  */
+
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, sql, sqlName } from "#lib/utils/sql";
 import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { SyncRecords } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import type { SyncStep } from "../sync-step.ts";
@@ -20,17 +20,19 @@ import type { UploadStep } from "./upload-step.ts";
  */
 export async function readChangedLines(step: SyncStep): Promise<NonNullable<Facts["lines"]>> {
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
-  const isDeleted =
-    "operation = 'delete' AND substr(Id, 1, 3) COLLATE BINARY IN (SELECT key_prefix FROM SFObjectDescribe)";
-  const former = `iif(operation <> 'insert', json_extract(nullif(old_values, ''), ${sqlLiteral(`$."${orders}"`)}), '')`;
-  const logged = ["parent_id", former].map(
+  const isDeleted = sql`operation = 'delete'
+    AND substr(Id, 1, 3) COLLATE BINARY IN (SELECT key_prefix FROM SFObjectDescribe)`;
+  const before = sql`json_extract(nullif(old_values, ''), ${`$."${orders}"`})`;
+  const logged = [sql`parent_id`, sql`iif(operation <> 'insert', ${before}, '')`].map(
     (header) =>
-      `SELECT Id, ${header} AS header, ${isDeleted} AS isDeleted FROM ClientSyncLog WHERE record_type <> 'attachment'`,
+      sql`SELECT Id, ${header} AS header, ${isDeleted} AS isDeleted FROM ClientSyncLog WHERE record_type <> 'attachment'`,
   );
-  if ((await step._getColumns(lines))?.[orders]) {
-    logged.push(`SELECT Id, ${sqlName(orders)}, 0 FROM ${sqlName(lines)} WHERE Id IN (SELECT Id FROM ClientSyncLog)`);
+  if ((await step._getColumns(lines))[orders]) {
+    logged.push(
+      sql`SELECT Id, ${sqlName(orders)}, 0 FROM ${sqlName(lines)} WHERE Id IN (SELECT Id FROM ClientSyncLog)`,
+    );
   }
-  return step._initSQLServiceRequest({ query: logged.join(" UNION "), isVital: true });
+  return step._query(joined(logged, " UNION "));
 }
 
 /**

@@ -1,11 +1,10 @@
 import { KLOR } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import {
   DISCARDED_IDS,
   isAlsoMadeElsewhere,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/dependent-records";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { unsentChecklistsOf } from "../download/belonging-records.ts";
 import { TO_SEND } from "../download/take-deletions.ts";
@@ -23,8 +22,8 @@ import type { UploadStep } from "./upload-step.ts";
 export async function emptyDeadReferences(step: UploadStep, references: readonly NamedRecord[]): Promise<void> {
   const named = [...new Set(references.map(({ localId }) => localId))];
   const dead = await goneHere(step, named, (object) => {
-    const wasOwn = isAlsoMadeElsewhere(object) ? `AND value IN (${DISCARDED_IDS})` : "";
-    return `AND coalesce(value IN (${TO_SEND}), 0) = 0 ${wasOwn}`;
+    const isOver = sql`coalesce(value IN (${TO_SEND}), 0) = 0`;
+    return isAlsoMadeElsewhere(object) ? sql`${isOver} AND value IN (${DISCARDED_IDS})` : isOver;
   });
   if (dead.length === 0) return;
   const ofDead = (await readChangedLines(step)).filter(({ Id, header }) => isLocalId(Id) && dead.includes(header));
@@ -47,14 +46,15 @@ function namingFormerOnes(references: readonly NamedRecord[]): Sql[] {
   const machines = KLOR.getCustomObjectName("Installed_Product");
   return references.flatMap(({ object, field, recId, localId }) => {
     if (object === machines && getTableForId(localId) === machines) return [];
-    const [column, path] = [sqlName(field), sqlLiteral(`$."${field}"`)];
-    const before = `json_extract(old_values, ${path})`;
-    const edit = `Id = ${sqlLiteral(recId)} AND operation = 'update' AND ${before} <> '' AND ${before} NOT LIKE '%local%'`;
+    const [column, path] = [sqlName(field), sql`${`$."${field}"`}`];
+    const before = sql`json_extract(old_values, ${path})`;
+    const edit = sql`Id = ${recId} AND operation = 'update' AND ${before} <> '' AND ${before} NOT LIKE '%local%'`;
     return [
-      `UPDATE ${sqlName(object)} SET ${column} = coalesce((SELECT ${before} FROM ClientSyncLog WHERE ${edit}), ${column})
-        WHERE Id = ${sqlLiteral(recId)} AND ${column} = ${sqlLiteral(localId)}`,
-      `UPDATE ClientSyncLog SET old_values = json_remove(old_values, ${path}), new_values = json_remove(new_values, ${path})
-        WHERE ${edit} AND json_extract(new_values, ${path}) = ${sqlLiteral(localId)}`,
+      sql`UPDATE ${sqlName(object)} SET ${column} = coalesce((SELECT ${before} FROM ClientSyncLog WHERE ${edit}), ${column})
+        WHERE Id = ${recId} AND ${column} = ${localId}`,
+      sql`UPDATE ClientSyncLog
+        SET old_values = json_remove(old_values, ${path}), new_values = json_remove(new_values, ${path})
+        WHERE ${edit} AND json_extract(new_values, ${path}) = ${localId}`,
     ];
   });
 }

@@ -1,7 +1,6 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/delete-attachments";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { unsentChecklistsOf } from "../download/belonging-records.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
 import type { SyncStep } from "../sync-step.ts";
@@ -20,24 +19,22 @@ export async function deleteHere(step: SyncStep, ids: readonly string[]): Promis
 
 /** Deletes unsent files and reports of records that are gone: the server can't take them any more. */
 export async function deleteUnsentFilesOf(step: SyncStep, ids: readonly string[]): Promise<void> {
-  const query = `SELECT Id FROM SFAttachments WHERE parent_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}
-    UNION SELECT Id FROM QuillsheetHTML WHERE record_id IN (${sqlLiteral(ids)}) AND ${IS_LOCAL}`;
+  const query = sql`SELECT Id FROM SFAttachments WHERE parent_id IN (${ids}) AND ${IS_LOCAL}
+    UNION SELECT Id FROM QuillsheetHTML WHERE record_id IN (${ids}) AND ${IS_LOCAL}`;
   const files = await step._readIds(query);
   if (files.length > 0) await deleteFiles(files);
 }
 
-/**
- * Finds the records that the device no longer has, or none if that can't be read. `more` returns a further condition for each
- * object.
- */
+/** Finds the records that the device no longer has. `isMeant` returns a further condition for each object. */
 export async function goneHere(
   step: SyncStep,
   ids: readonly string[],
-  more: (objectName: string) => string = () => "",
+  isMeant?: (objectName: string) => Sql,
 ): Promise<string[]> {
-  const gone = (await step._byObject(ids)).map(({ value: object, values }) =>
-    step._readIds(`SELECT value AS Id FROM json_each(${sqlLiteral(JSON.stringify(values))})
-      WHERE value NOT IN (SELECT Id FROM ${sqlName(object)}) ${more(object)}`),
-  );
+  const gone = (await step._byObject(ids)).map(({ value: object, values }) => {
+    const isGone = sql`value NOT IN (SELECT Id FROM ${sqlName(object)})`;
+    const isFound = joined(isMeant ? [isGone, isMeant(object)] : [isGone], " AND ");
+    return step._readIds(sql`SELECT value AS Id FROM json_each(${JSON.stringify(values)}) WHERE ${isFound}`);
+  });
   return (await Promise.all(gone)).flat();
 }

@@ -1,3 +1,4 @@
+import { sql } from "#lib/utils/sql";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
@@ -11,8 +12,8 @@ import type { UploadStep } from "./upload-step.ts";
  * technician's, and the page has to tell them apart.
  */
 export async function noteHeldBefore(step: UploadStep, touched: readonly string[]): Promise<void> {
-  const query = `SELECT Id FROM ClientSyncLog
-    WHERE EXISTS (SELECT 1 FROM ClientCache WHERE key LIKE '${DRAFT}%' AND instr(value, Id) > 0)`;
+  const query = sql`SELECT Id FROM ClientSyncLog
+    WHERE EXISTS (SELECT 1 FROM ClientCache WHERE key LIKE ${`${DRAFT}%`} AND instr(value, Id) > 0)`;
   const drafted = new Set(await step._readIds(query));
   const isUndecided = (id: string) => SyncData.isRecordOpen(id) || drafted.has(id);
   const ids = [...new Set(touched)].filter((id) => id && !isLocalId(id) && isUndecided(id));

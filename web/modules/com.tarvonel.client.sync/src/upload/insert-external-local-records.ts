@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { AWAITS_EXPLORER } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import { SyncStep } from "../sync-step.ts";
@@ -8,8 +9,8 @@ import { forgetWaiting, tellOfUnsent } from "./awaited-records.ts";
 export class InsertExternalLocalRecords extends SyncStep {
   protected override async perform(): Promise<void> {
     await forgetWaiting(this, AWAITS_EXPLORER);
-    const query = "SELECT DISTINCT local_id FROM SyncDependentLog";
-    const ids = (await this._initSQLServiceRequest<{ local_id: string }>({ query })).map(({ local_id }) => local_id);
+    const query = sql`SELECT DISTINCT local_id FROM SyncDependentLog`;
+    const ids = (await this._query<{ local_id: string }>(query)).map(({ local_id }) => local_id);
     const own = await this.#ownAmong(ids);
     if (own.length > 0) await this._initSQLServiceRequest({ query: deleteFrom("SyncDependentLog", { local_id: own }) });
     const foreign = ids.filter((id) => !own.includes(id));
@@ -19,7 +20,7 @@ export class InsertExternalLocalRecords extends SyncStep {
   /** Finds the ids that belong to this application, since those of the explorer look alike. */
   async #ownAmong(ids: string[]): Promise<string[]> {
     const found = (await this._byObject(ids)).map(({ value, values }) => {
-      return this._getRecordsByIds<{ Id: string }>(value, values, "Id");
+      return this._getRecordsByIds<{ Id: string }>(value, values, sql`Id`);
     });
     return (await Promise.all(found)).flat().map(({ Id }) => Id);
   }

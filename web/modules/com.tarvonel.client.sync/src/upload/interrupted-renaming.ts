@@ -1,6 +1,6 @@
 import { AbstractExtension } from "#lib/api";
 import { KLOR, type Outcome, withFallback } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { answer } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/answer";
@@ -45,7 +45,7 @@ export class InterruptedRenamingExtension extends AbstractExtension {
 }
 
 async function finishRenaming(): Promise<void> {
-  const query = `SELECT * FROM ClientCache WHERE key LIKE '${NEW_IDS}%'`;
+  const query = sql`SELECT * FROM ClientCache WHERE key LIKE ${`${NEW_IDS}%`}`;
   const notes = await withFallback(execQuery<Row<"ClientCache">>({ query }), (reason) => {
     reportUnreadable("ClientCache", reason);
     return [];
@@ -53,9 +53,10 @@ async function finishRenaming(): Promise<void> {
   if (notes.length === 0) return;
   const inserted = notes.flatMap(({ value }) => JSON.parse(value) as InsertedRecord[]);
   for (const { localId, serverId } of inserted) SyncData.addOpenRecordRemoteId(localId, serverId);
+  const read = <Found extends object>(query: Sql) => execQuery<Found>({ query });
   await runAsOne([
-    ...(await joiningStatements(inserted, execQuery)),
-    ...renamingStatements(inserted, await lookAtDevice(execQuery)),
+    ...(await joiningStatements(inserted, read)),
+    ...renamingStatements(inserted, await lookAtDevice(read)),
     deleteFrom("ClientCache", { key: notes.map(({ key }) => key) }),
   ]);
 }

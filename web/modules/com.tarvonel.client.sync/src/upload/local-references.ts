@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import { isDescribed, type SyncRecords } from "../sync-step/change-log.ts";
@@ -33,20 +34,19 @@ export interface NamedRecord {
   recId: string;
 }
 
-export type Read = <Found extends object>(request: { query: string }) => PromiseLike<Found[]>;
+export type Read = <Found extends object>(query: Sql) => PromiseLike<Found[]>;
 
 /** Finds all references to records that have no id from the server yet. Only unsent records can hold any. */
 export async function readReferences(read: Read): Promise<NamedRecord[]> {
-  const objects = await read<{ object_name: string }>({
-    query: `SELECT object_name FROM SFObjectDescribe
-      WHERE key_prefix COLLATE BINARY IN (SELECT substr(Id, 1, 3) FROM (${UNSENT_IDS_OF_APPLICATION}))`,
-  });
+  const objects = await read<{ object_name: string }>(sql`SELECT object_name FROM SFObjectDescribe
+    WHERE key_prefix COLLATE BINARY IN (SELECT substr(Id, 1, 3) FROM (${UNSENT_IDS_OF_APPLICATION}))`);
   const references = objects.map(async ({ object_name: object }) => {
     const fields = referenceFields(await shareDescribe(object));
     if (fields.length === 0) return [];
-    const isNamed = fields.map((field) => `${sqlName(field)} LIKE '%local_%'`).join(" OR ");
-    const query = `SELECT ${["Id", ...fields].map(sqlName)} FROM ${sqlName(object)} WHERE Id IN (${UNSENT_IDS_OF_APPLICATION}) AND (${isNamed})`;
-    return (await read<SyncRecord>({ query })).flatMap((record) =>
+    const isNamed = fields.map((field) => sql`${sqlName(field)} LIKE '%local_%'`);
+    const query = sql`SELECT ${["Id", ...fields].map(sqlName)} FROM ${sqlName(object)}
+      WHERE Id IN (${UNSENT_IDS_OF_APPLICATION}) AND (${joined(isNamed, " OR ")})`;
+    return (await read<SyncRecord>(query)).flatMap((record) =>
       fields
         .filter((field) => isLocalId(String(record[field])))
         .map((field) => ({ object, field, recId: String(record["Id"]), localId: String(record[field]) })),
@@ -56,14 +56,13 @@ export async function readReferences(read: Read): Promise<NamedRecord[]> {
 }
 
 /** Puts new ids into references. If the technician has put something else into a field meanwhile, the field stays as it is. */
-export function replacingReferences(
-  references: readonly NamedRecord[],
-  ids: Readonly<Record<string, string>>,
-): string[] {
-  const statements = references
-    .filter(({ localId }) => Object.hasOwn(ids, localId))
-    .map(({ object, field, localId }) => update<string>(object, { [field]: ids[localId]! }, { [field]: localId }));
-  return [...new Set(statements)];
+export function replacingReferences(references: readonly NamedRecord[], ids: Readonly<Record<string, string>>): Sql[] {
+  const named = references.filter(({ localId }) => Object.hasOwn(ids, localId));
+  // one statement replaces an id in all records that hold it in the same field
+  const places = new Map(named.map((place) => [`${place.object}.${place.field}.${place.localId}`, place]));
+  return Array.from(places.values(), ({ object, field, localId }) =>
+    update<string>(object, { [field]: ids[localId]! }, { [field]: localId }),
+  );
 }
 
 /** Adds the new records that these records refer to. Deleted records have no values, and are left out. */

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql } from "#lib/utils/sql";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import type { LogRow } from "../sync-step/change-log.ts";
@@ -21,8 +21,8 @@ export async function findComputedLines(step: SyncStep, ids: readonly string[]):
   const fieldsOf = (id: string) => filled.flatMap(([field, lines]) => (lines.includes(id) ? field : []));
   const candidates = ids.filter((id) => fieldsOf(id).length > 0);
   if (candidates.length === 0) return [];
-  const query = `SELECT Id, new_values FROM ${BOTH_LOGS} WHERE operation = 'update' AND Id IN (${sqlLiteral(candidates)})`;
-  const changes = await step._initSQLServiceRequest<Pick<LogRow, "Id" | "new_values">>({ query });
+  const query = sql`SELECT Id, new_values FROM ${BOTH_LOGS} WHERE operation = 'update' AND Id IN (${candidates})`;
+  const changes = await step._query<Pick<LogRow, "Id" | "new_values">>(query);
   const typed = changes.filter((change) => !isOnlyComputed(change, fieldsOf(change.Id))).map(({ Id }) => Id);
   return candidates.filter((id) => changes.some(({ Id }) => Id === id) && !typed.includes(id));
 }

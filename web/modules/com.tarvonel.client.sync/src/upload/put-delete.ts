@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql } from "#lib/utils/sql";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import {
@@ -37,7 +37,7 @@ export class SyncPutDelete extends UploadStep implements Responder {
     const undecided = await this.#askWhereChanged();
     this._setState("WAITING", Object.fromEntries(Array.from(undecided, (id) => [id, "decision"])));
     const turns = this._getState("TURNS") ?? {};
-    const deleted = await this._readIds("SELECT Id FROM ClientSyncLog WHERE operation = 'delete'");
+    const deleted = await this._readIds(sql`SELECT Id FROM ClientSyncLog WHERE operation = 'delete'`);
     const going = await this._byObject(deleted.filter((id) => !undecided.has(id) && mayGo(turns[id])));
     // marked as sent: until the server has answered, it is too late to decide that the record should stay
     const ids = going.flatMap(({ values }) => values);
@@ -63,8 +63,7 @@ export class SyncPutDelete extends UploadStep implements Responder {
     await this._noteVerdicts(readVerdicts(content as ServerReply, answer, { sent, taken, turns }), "delete");
     await this._markAsSent(sent, false);
     // if somebody else has deleted the record, too, there is nothing left to decide
-    const query =
-      "DELETE FROM ClientSyncConflict WHERE operation = 'delete' AND Id NOT IN (SELECT Id FROM ClientSyncLog)";
+    const query = sql`DELETE FROM ClientSyncConflict WHERE operation = 'delete' AND Id NOT IN (SELECT Id FROM ClientSyncLog)`;
     await this._initSQLServiceRequest({ query });
   }
 
@@ -79,8 +78,8 @@ export class SyncPutDelete extends UploadStep implements Responder {
     // a technician who has deleted a record in dispute hasn't been asked about the deletion yet
     const asked = new Set(KLOR.toObject<string[]>((await this._getCache(ASKED)) || "[]"));
     const isOpen = (id: string) => Boolean(known[id] && isUndecided(known[id]));
-    const query = "SELECT Id, old_values FROM ClientSyncLog WHERE operation = 'delete'";
-    const deleted = await this._initSQLServiceRequest<{ Id: string; old_values: string }>({ query });
+    const query = sql`SELECT Id, old_values FROM ClientSyncLog WHERE operation = 'delete'`;
+    const deleted = await this._query<{ Id: string; old_values: string }>(query);
     const isNews = ({ Id, LastModifiedById, LastModifiedDate }: SyncRecord) => {
       const { old_values } = deleted.find((row) => row.Id === Id)!;
       const { LastModifiedDate: seen } = KLOR.toObject<SyncRecord>(old_values || "{}");
@@ -106,11 +105,11 @@ export class SyncPutDelete extends UploadStep implements Responder {
         }
         if (isNews(record)) await this._initSQLServiceRequest({ query: renewingQuestion(Id) });
         // the decision will be about this version. Noted last: if the power fails before that, the technician is asked once more
-        const seen = sqlLiteral(String(toStoredTime(record["LastModifiedDate"])));
+        const seen = String(toStoredTime(record["LastModifiedDate"]));
         await this._initSQLServiceRequest({
-          query: `UPDATE ClientSyncLog
+          query: sql`UPDATE ClientSyncLog
             SET old_values = json_set(coalesce(nullif(old_values, ''), '{}'), '$.LastModifiedDate', ${seen})
-            WHERE Id = ${sqlLiteral(Id)} AND operation = 'delete'`,
+            WHERE Id = ${Id} AND operation = 'delete'`,
         });
       }
     }

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import { deleteFrom, selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -19,7 +19,6 @@ import { linesOf } from "../download/belonging-records.ts";
 import { settle } from "../download/forget-records.ts";
 import type { LogRow, SyncConflict, SyncRecords } from "../sync-step/change-log.ts";
 import type { ReducedDescribe, SyncRecord } from "../sync-step/described-records.ts";
-import { readRows } from "../sync-step/read-rows.ts";
 import { valuesForServer } from "../sync-step/server-values.ts";
 import { forgetWaiting, readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
 import { noteLateValues, tellOfUnsentValues } from "./closed-fields.ts";
@@ -38,7 +37,7 @@ import { filled, type Responder, UploadStep } from "./upload-step.ts";
 /** The server's ids by those of the device, for each object. */
 type Answer = Record<string, Record<string, string>> & { PUT_INSERT_TIME?: string; ERROR?: unknown };
 
-const CHANGES_NOTHING = `NOT EXISTS (SELECT 1 FROM json_each(new_values) AS mine WHERE mine.key <> 'Id'
+const CHANGES_NOTHING = sql`NOT EXISTS (SELECT 1 FROM json_each(new_values) AS mine WHERE mine.key <> 'Id'
   AND mine.value IS NOT json_extract(coalesce(nullif(old_values, ''), '{}'), '$."' || mine.key || '"'))`;
 
 /** Sends new records to the server, and brings their new ids to the device. */
@@ -116,18 +115,16 @@ export class SyncPutInsert extends UploadStep implements Responder {
 
   /** Takes over what the server has made of new records. If the power fails in between, the next start finishes it. */
   async #takeOver(inserted: InsertedRecord[]): Promise<void> {
-    if (!(await this.#noteIds(inserted))) return;
-    const renamed = await this.#replaceIds(inserted);
-    if (renamed) await this.#fetchCompleted(renamed);
+    await this.#noteIds(inserted);
+    await this.#fetchCompleted(await this.#replaceIds(inserted));
   }
 
-  /** Makes the whole application use the new ids from now on. Returns false if they can't be stored. */
-  async #noteIds(inserted: InsertedRecord[]): Promise<boolean> {
+  /** Makes the whole application use the new ids from now on. */
+  async #noteIds(inserted: InsertedRecord[]): Promise<void> {
     const changes = inserted.map(({ localId, serverId: Id }) => ({ Id, new_values: this.#filledValues(localId) }));
     const machines = inserted.filter(({ object }) => object === KLOR.getCustomObjectName("Installed_Product"));
     const made = notingMade(serverIdsOf(machines));
-    const notes = [...this.#deliveries(inserted), ...notingNewIds(inserted), ...notingTaken(changes), ...made];
-    if (!(await readRows(this, { queryArray: notes, doRollBack: true, isVital: true }))) return false;
+    await this._query([...this.#deliveries(inserted), ...notingNewIds(inserted), ...notingTaken(changes), ...made]);
     for (const { localId, serverId } of inserted) {
       SyncData.addOpenRecordRemoteId(localId, serverId);
       this._shared("MAP_REMOTE_IDS", {})[localId] = serverId;
@@ -137,22 +134,18 @@ export class SyncPutInsert extends UploadStep implements Responder {
     const awaited = new Set(Object.keys(waiting).flatMap((id) => (waiting[id] === "id" ? (references[id] ?? []) : [])));
     if (inserted.some(({ localId }) => awaited.has(localId))) this._setState("RECURSIVE_DATA_SYNC", true);
     await SyncData.writeSyncRecords({}); // waits for saves that have begun with the old ids
-    return true;
   }
 
-  /**
-   * Replaces the old ids with the new ones. Returns the records that are still on the device, or nothing if that has failed.
-   */
-  async #replaceIds(inserted: InsertedRecord[]): Promise<InsertedRecord[] | undefined> {
+  /** Replaces the old ids with the new ones. Returns the records that are still on the device. */
+  async #replaceIds(inserted: InsertedRecord[]): Promise<InsertedRecord[]> {
     const ids = inserted.flatMap(({ localId, serverId }) => [localId, serverId]);
     const missing = new Set(await goneHere(this, ids));
     // a save may already have stored the record under its new id
     const isGone = ({ localId, serverId }: InsertedRecord) => missing.has(localId) && missing.has(serverId);
     const records = inserted.map((record) => ({ ...record, isGone: isGone(record) }));
-    const read = <Found extends object>(request: { query: string }) => this._initSQLServiceRequest<Found>(request);
+    const read = <Found extends object>(query: Sql) => this._query<Found>(query);
     const joining = await joiningStatements(inserted, read);
-    const queryArray = [...joining, ...renamingStatements(records, await lookAtDevice(read))];
-    if (!(await readRows(this, { queryArray, doRollBack: true, isVital: true }))) return undefined;
+    await this._query([...joining, ...renamingStatements(records, await lookAtDevice(read))]);
     if (joining.length > 0) this._setState("RECURSIVE_DATA_SYNC", true);
     return inserted.filter((record) => !isGone(record));
   }
@@ -171,7 +164,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     const received = await this._refreshRecordsFromServer(requests, wereKnown);
     // edits now begin at the server's values. Those that were already sent with the record change nothing
     const edits = { Id: ids, operation: "update" } as const;
-    await this._initSQLServiceRequest({ query: `${deleteFrom("ClientSyncLog", edits)} AND ${CHANGES_NOTHING}` });
+    await this._initSQLServiceRequest({ query: deleteFrom("ClientSyncLog", edits, CHANGES_NOTHING) });
     const left = await this._readIds(selectFrom("ClientSyncLog", edits));
     if (left.length > 0) this._setState("RECURSIVE_DATA_SYNC", true);
     await tellOfUnsentValues(this);
@@ -195,8 +188,8 @@ export class SyncPutInsert extends UploadStep implements Responder {
       if (!values || this.#sentBefore.has(localId)) return [];
       const later = this.#later[localId];
       const new_values = later ? JSON.stringify(later) : "";
-      const delivered = update("ClientSyncLog", { new_values }, { Id: localId, operation: "insert" });
-      return `${delivered} AND new_values COLLATE BINARY = ${sqlLiteral(values)}`;
+      const isAsSent = sql`new_values COLLATE BINARY = ${values}`;
+      return update("ClientSyncLog", { new_values }, { Id: localId, operation: "insert" }, isAsSent);
     });
   }
 
@@ -217,8 +210,8 @@ export class SyncPutInsert extends UploadStep implements Responder {
   async #leaveOutCounts({ records, syncLogRecords, describe }: SyncRecords): Promise<void> {
     if (filled(records).length === 0) return;
     await SyncData.writeSyncRecords({}); // waits until all saves that have begun are in the log
-    const query = `SELECT Id, old_values FROM ClientSuccSyncLog WHERE ${IS_COUNTED} ORDER BY rowid`;
-    const since = await this._initSQLServiceRequest<Pick<LogRow, "Id" | "old_values">>({ query });
+    const query = sql`SELECT Id, old_values FROM ClientSuccSyncLog WHERE ${IS_COUNTED} ORDER BY rowid`;
+    const since = await this._query<Pick<LogRow, "Id" | "old_values">>(query);
     const sentBefore = Object.values(syncLogRecords).filter(({ Id }) => this.#sentBefore.has(Id));
     for (const { Id, old_values } of [...since.reverse(), ...sentBefore]) {
       const record = records[Id];

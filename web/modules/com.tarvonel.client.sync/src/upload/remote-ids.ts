@@ -1,7 +1,9 @@
 /** Replaces the ids that new records had on the device with those that the server has given them. */
+
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
+import type { SqlValue } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
@@ -41,18 +43,17 @@ interface Device {
   references: readonly NamedRecord[];
 }
 
+const LOGGED_VALUES = sql`coalesce(old_values, '') || coalesce(new_values, '')`;
+
 export async function lookAtDevice(read: Read): Promise<Device> {
-  const wanted = placesOfIds().map((place) => `(${sqlLiteral(place)})`);
-  const places = await read<Device["places"][number]>({
-    query: `SELECT column1 AS name, column2 AS field FROM (VALUES ${wanted})
-      WHERE field IN (SELECT name FROM pragma_table_info(column1))`,
-  });
-  const logged = "coalesce(old_values, '') || coalesce(new_values, '')";
-  const rows = await read<{ text: string }>({
-    query: `SELECT ${logged} AS text FROM ${BOTH_LOGS} WHERE text LIKE '%local_%'`,
-  });
-  const query = `SELECT key, value AS text FROM ClientCache WHERE ${IS_ABOUT_RECORD}`;
-  const drafts = await read<{ key: string; text: string }>({ query });
+  const wanted = placesOfIds().map((place) => sql`(${place})`);
+  const places = await read<Device["places"][number]>(sql`SELECT column1 AS name, column2 AS field
+    FROM (VALUES ${wanted}) WHERE field IN (SELECT name FROM pragma_table_info(column1))`);
+  const rows = await read<{ text: string }>(
+    sql`SELECT ${LOGGED_VALUES} AS text FROM ${BOTH_LOGS} WHERE text LIKE '%local_%'`,
+  );
+  const query = sql`SELECT key, value AS text FROM ClientCache WHERE ${IS_ABOUT_RECORD}`;
+  const drafts = await read<{ key: string; text: string }>(query);
   return {
     drafts: drafts.map(({ key }) => key),
     mentioned: new Set([...rows, ...drafts].flatMap(({ text }) => text.match(/[^"]*local_[^"]*/g) ?? [])),
@@ -66,17 +67,18 @@ export async function lookAtDevice(read: Read): Promise<Device> {
  * downloaded since. Edits of the first copy continue in the second, after those of the second, which may already be on their
  * way. Has to run before the ids are replaced.
  */
-export async function joiningStatements(inserted: readonly InsertedRecord[], read: Read): Promise<string[]> {
+export async function joiningStatements(inserted: readonly InsertedRecord[], read: Read): Promise<Sql[]> {
   const here = new Set<string>();
   for (const [object, own] of groupsOf(inserted, (record) => record.object)) {
     const Id = own.flatMap(({ localId, serverId }) => [localId, serverId]);
-    const rows = await read<{ Id: string }>({ query: selectFrom<string>(object, { Id }).replace("*", "Id") });
+    const query = sql`SELECT Id FROM ${sqlName(object)} WHERE Id IN (${Id})`;
+    const rows = await read<{ Id: string }>(query);
     for (const row of rows) here.add(row.Id);
   }
   const twice = inserted.filter(({ localId, serverId }) => here.has(localId) && here.has(serverId));
   if (twice.length === 0) return [];
   const Id = twice.flatMap(({ localId, serverId }) => [localId, serverId]);
-  const rows = await read<Row<"ClientSyncLog">>({ query: selectFrom("ClientSyncLog", { Id }) });
+  const rows = await read<Row<"ClientSyncLog">>(selectFrom("ClientSyncLog", { Id }));
   const logged = new Map(rows.map((row) => [row.Id, SyncData.parseSyncRecord(row)]));
   return twice.flatMap(({ object, localId, serverId: Id }) => {
     const first = logged.get(localId);
@@ -106,9 +108,14 @@ export function renamingStatements(
   const ids = Object.fromEntries(inserted.map(({ localId, serverId }) => [localId, serverId]));
   return [
     // values that are left in a new record's log entry were changed after it was sent, and go up as a change
-    ...batchesOf(remains, BATCH).map(
-      (batch) =>
-        `${replaceIds("ClientSyncLog", "Id", batch, "operation = 'update', sent = ''")} AND coalesce(new_values, '') <> ''`,
+    ...batchesOf(remains, BATCH).map((batch) =>
+      replaceIds(
+        "ClientSyncLog",
+        "Id",
+        batch,
+        sql`operation = 'update', sent = ''`,
+        sql`coalesce(new_values, '') <> ''`,
+      ),
     ),
     ...batchesOf(inserted, BATCH).flatMap((batch) => {
       const Id = batch.map(({ localId }) => localId);
@@ -150,11 +157,12 @@ function placesOfIds(): [table: string, column: string][] {
 
 /** Replaces an id in logged values. These are JSON, where an id of the device is always a whole text. */
 export function renamingInValues({ localId, serverId }: Pick<InsertedRecord, "localId" | "serverId">): Sql[] {
-  const [from, to] = [localId, serverId].map((id) => sqlLiteral(JSON.stringify(id)));
+  const [from, to] = [sql`${JSON.stringify(localId)}`, sql`${JSON.stringify(serverId)}`];
   return ["ClientSyncLog", "ClientSuccSyncLog"].map(
     (table) =>
-      `UPDATE ${table} SET old_values = replace(old_values, ${from}, ${to}), new_values = replace(new_values, ${from}, ${to})
-       WHERE instr(coalesce(old_values, '') || coalesce(new_values, ''), ${from}) > 0`,
+      sql`UPDATE ${sqlName(table)}
+        SET old_values = replace(old_values, ${from}, ${to}), new_values = replace(new_values, ${from}, ${to})
+        WHERE instr(${LOGGED_VALUES}, ${from}) > 0`,
   );
 }
 

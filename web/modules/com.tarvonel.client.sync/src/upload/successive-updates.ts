@@ -1,10 +1,10 @@
 import { KLOR, succeeds } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/announce-changed-files";
 import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/delete-attachments";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { sqlName, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { standingOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
@@ -15,7 +15,7 @@ import { UploadStep } from "./upload-step.ts";
 type Waiting = Row<"ClientSuccSyncLog">;
 
 /** Removes new files from the log that the technician has deleted since it was read. */
-const FORGET_DELETED_FILES = `DELETE FROM ClientSyncLog
+const FORGET_DELETED_FILES = sql`DELETE FROM ClientSyncLog
   WHERE record_type = 'attachment' AND operation = 'insert' AND Id NOT IN (SELECT Id FROM SFAttachments)`;
 
 /** Moves what was saved while a sync was running into the log that this sync uploads. */
@@ -30,7 +30,7 @@ export class SuccessiveUpdates extends UploadStep {
     await this.#askForUnheard();
     if (this._getState("FAILED")) return;
     const insisted = await this.#insistedOn();
-    const saved = await this._initSQLServiceRequest<Waiting>({ query: "SELECT * FROM ClientSuccSyncLog" });
+    const saved = await this._query<Waiting>(sql`SELECT * FROM ClientSuccSyncLog`);
     const rows = saved.filter(({ Id }) => !insisted.includes(Id));
     if (rows.length > 0) await this.#replay(rows);
     await this.#takeBackDeleted();
@@ -55,7 +55,7 @@ export class SuccessiveUpdates extends UploadStep {
    * values the second change starts. This adds others' counts and answers to what waits, so it has to come first.
    */
   async #askForUnheard(): Promise<void> {
-    const unheard = await this._readIds(`SELECT Id FROM ClientSyncLog WHERE sent = 'true' AND operation = 'update'
+    const unheard = await this._readIds(sql`SELECT Id FROM ClientSyncLog WHERE sent = 'true' AND operation = 'update'
       AND Id IN (SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update')`);
     await this._commonSyncObjectRecords(await this._byObject(unheard), "update.incremental");
   }
@@ -68,8 +68,8 @@ export class SuccessiveUpdates extends UploadStep {
     // later edits continue from these values
     const continued = rows.flatMap(({ Id, new_values }) => {
       if (!new_values) return [];
-      return `UPDATE ClientSuccSyncLog SET old_values = json_patch(old_values, ${sqlLiteral(new_values)})
-        WHERE Id = ${sqlLiteral(Id)} AND old_values <> ''`;
+      return sql`UPDATE ClientSuccSyncLog SET old_values = json_patch(old_values, ${new_values})
+        WHERE Id = ${Id} AND old_values <> ''`;
     });
     const isWritten = await succeeds(
       SyncData.writeSyncRecords({
@@ -90,12 +90,12 @@ export class SuccessiveUpdates extends UploadStep {
    * that the server would get them, and the answer may have got lost.
    */
   async #takeBackDeleted(): Promise<void> {
-    const isSent = "operation = 'insert' AND sent = 'true'";
-    const sent = await this._readIds(`SELECT Id FROM ClientSyncLog WHERE ${isSent}`);
+    const isSent = sql`operation = 'insert' AND sent = 'true'`;
+    const sent = await this._readIds(sql`SELECT Id FROM ClientSyncLog WHERE ${isSent}`);
     for (const { value, values } of await this._byObject(sent.filter((id) => isLocalId(currentIdOf(id))))) {
       await this._initSQLServiceRequest({
-        query: `UPDATE ClientSyncLog SET operation = 'delete', sent = ''
-          WHERE ${isSent} AND Id IN (${sqlLiteral(values)}) AND Id NOT IN (SELECT Id FROM ${sqlName(value)})`,
+        query: sql`UPDATE ClientSyncLog SET operation = 'delete', sent = ''
+          WHERE ${isSent} AND Id IN (${values}) AND Id NOT IN (SELECT Id FROM ${sqlName(value)})`,
       });
     }
   }
@@ -118,8 +118,8 @@ export class SuccessiveUpdates extends UploadStep {
  * ignores.
  */
 function removalOf({ Id, operation, new_values }: Waiting): Sql {
-  return `DELETE FROM ClientSuccSyncLog WHERE Id = ${sqlLiteral(Id)} AND operation = ${sqlLiteral(operation)}
-    AND coalesce(new_values, '') COLLATE BINARY = ${sqlLiteral(new_values ?? "")}`;
+  return sql`DELETE FROM ClientSuccSyncLog WHERE Id = ${Id} AND operation = ${operation}
+    AND coalesce(new_values, '') COLLATE BINARY = ${new_values ?? ""}`;
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SuccessiveUpdates", SuccessiveUpdates);

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
@@ -29,9 +29,7 @@ export function notingTaken(changes: readonly LogRow[]): Sql[] {
  * was typed there, and doesn't say so. Such an edit goes back into the log, and the technician is told.
  */
 export async function findUntoldClosedFields(step: SyncStep): Promise<void> {
-  const notes = await step._initSQLServiceRequest<Row<"ClientCache">>({
-    query: `SELECT * FROM ClientCache WHERE key LIKE '${TAKEN}%'`,
-  });
+  const notes = await step._query<Row<"ClientCache">>(sql`SELECT * FROM ClientCache WHERE key LIKE ${`${TAKEN}%`}`);
   if (notes.length === 0) return;
   const taken = notes.flatMap(({ value }) => JSON.parse(value) as LogRow[]);
   const fetched = step._getState("TX_FETCH_RECORD_IDS") ?? {};

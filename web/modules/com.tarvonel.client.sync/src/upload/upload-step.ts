@@ -1,6 +1,5 @@
-import { KLOR, type Outcome } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
-import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { KLOR } from "#lib/utils";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ErrorRecord, ServerReply, ServerRequest, ValueMapEntry } from "../api.ts";
 import { readAtServer } from "../download/at-server.ts";
@@ -10,7 +9,6 @@ import { takeAway } from "../download/take-deletions.ts";
 import { deletedAmong } from "../download/untold-deletions.ts";
 import type { Operation, SyncRecords } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
-import type { SqlRequest } from "../sync-step/device-requests.ts";
 import { isHidden } from "../sync-step/object-describes.ts";
 import { SyncStep } from "../sync-step.ts";
 import { deleteHere } from "./delete-here.ts";
@@ -28,11 +26,6 @@ export interface Responder extends SyncStep {
 
 /** The base of the steps that send the technician's work to the server. */
 export class UploadStep extends SyncStep {
-  /** What these steps read decides what may go up and what has to wait. So after a failed read the run sends nothing. */
-  override _initSQLServiceRequest<Row extends object = SqlRow>(request: SqlRequest): Outcome<Row[]> {
-    return super._initSQLServiceRequest({ isVital: request.query?.startsWith("SELECT"), ...request });
-  }
-
   /**
    * Stores what a step has to send. All parts go in one request. The first step that prepares a part also handles its answer.
    */
@@ -100,7 +93,7 @@ export class UploadStep extends SyncStep {
     }
     // a technician who has changed a refused record meanwhile may have corrected it
     const refused = [...verdicts.keys()].filter((id) => verdicts.get(id)!.kind === "refused" && turns[id] === "over");
-    const changed = `SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update' AND Id IN (${sqlLiteral(refused)})`;
+    const changed = sql`SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update' AND Id IN (${refused})`;
     if (refused.length > 0) await this._askAgain(await this._readIds(changed));
   }
 
@@ -128,14 +121,13 @@ export class UploadStep extends SyncStep {
    */
   async _markAsSent(ids: readonly string[], isOnItsWay: boolean): Promise<string[]> {
     if (ids.length === 0) return [];
-    return this._readIds(
-      `${update("ClientSyncLog", { sent: isOnItsWay ? "true" : "" }, { Id: [...ids] })} RETURNING Id`,
-    );
+    const sent = isOnItsWay ? "true" : "";
+    return this._readIds(sql`${update("ClientSyncLog", { sent }, { Id: ids })} RETURNING Id`);
   }
 
   /** Puts the server's ids into references. Returns the references to records that don't have one yet. */
   async _updateUnsyncableRecords(remoteIds: Readonly<Record<string, string>>): Promise<NamedRecord[]> {
-    const references = await readReferences((request) => this._initSQLServiceRequest(request));
+    const references = await readReferences((query) => this._query(query));
     const queryArray = replacingReferences(references, remoteIds);
     if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray });
     return references.filter(({ localId }) => !Object.hasOwn(remoteIds, localId));
@@ -193,14 +185,14 @@ export class UploadStep extends SyncStep {
 
 /** Selects the records whose changes are given up. If the technician is just saving one again, they are asked once more. */
 function givenUp(ids: readonly string[]): Sql {
-  return `SELECT Id FROM ClientSyncConflict WHERE override_flag = 'SERVER_OVERRIDE' AND Id IN (${sqlLiteral(ids)})
+  return sql`SELECT Id FROM ClientSyncConflict WHERE override_flag = 'SERVER_OVERRIDE' AND Id IN (${ids})
     AND Id NOT IN (SELECT Id FROM ClientWriteIntent)`;
 }
 
 function givingUp(ids: readonly string[]): Sql[] {
   // in this order, since the last one says what is given up
   const tables = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncConflict"];
-  return tables.map((table) => `DELETE FROM ${table} WHERE Id IN (${givenUp(ids)})`);
+  return tables.map((table) => sql`DELETE FROM ${sqlName(table)} WHERE Id IN (${givenUp(ids)})`);
 }
 
 /** The records that have values to send. */

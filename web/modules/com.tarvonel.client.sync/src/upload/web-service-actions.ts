@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
@@ -50,25 +50,27 @@ export async function callWebServices(step: UploadStep, kinds: ActionKind[]): Pr
 }
 
 export function readActions(step: UploadStep, kinds: ActionKind[]): PromiseLike<Action[]> {
-  const types = sqlLiteral(kinds.map((kind) => EVENT_TYPES[kind]));
+  const types = kinds.map((kind) => EVENT_TYPES[kind]);
   // what was saved during this sync belongs to the next one
-  const query = `SELECT * FROM DpxWebServiceActionsLog WHERE coalesce(sync_type, '') <> 'successive' AND event_type IN (${types})`;
-  return step._initSQLServiceRequest<Action>({ query });
+  const query = sql`SELECT * FROM DpxWebServiceActionsLog
+    WHERE coalesce(sync_type, '') <> 'successive' AND event_type IN (${types})`;
+  return step._query<Action>(query);
 }
 
 async function ordersWithStatusToCome(step: UploadStep): Promise<string[]> {
-  const query = `SELECT Id FROM ClientSyncLog WHERE operation = 'update'
-    AND instr(new_values, ${sqlLiteral(JSON.stringify(KLOR.getCustomObjectName("Order_Status")))}) > 0`;
+  const query = sql`SELECT Id FROM ClientSyncLog WHERE operation = 'update'
+    AND instr(new_values, ${JSON.stringify(KLOR.getCustomObjectName("Order_Status"))}) > 0`;
   return step._readIds(query);
 }
 
 async function unsentRecords(step: UploadStep, kinds: ActionKind[]): Promise<string[]> {
   const areUpdatesToCome = kinds.includes("BeforeUpdate") && !kinds.includes("AfterUpdate");
   const unsent = areUpdatesToCome
-    ? "SELECT Id FROM ClientSyncLog WHERE operation <> 'update'"
+    ? sql`SELECT Id FROM ClientSyncLog WHERE operation <> 'update'`
     : UNSENT_IDS_OF_APPLICATION;
-  const retried = "operation = 'update' AND error_type = 'error' AND coalesce(override_flag, '') = 'CLIENT_OVERRIDE'";
-  const query = `${unsent} UNION SELECT Id FROM ClientSyncConflict WHERE NOT (${retried})`;
+  const retried = sql`operation = 'update' AND error_type = 'error'
+    AND coalesce(override_flag, '') = 'CLIENT_OVERRIDE'`;
+  const query = sql`${unsent} UNION SELECT Id FROM ClientSyncConflict WHERE NOT (${retried})`;
   return step._readIds(query);
 }
 
@@ -101,8 +103,8 @@ async function callWebService(step: UploadStep, action: Action, excludeIds: stri
 /** If the process of a call is gone, nobody can ever make the call. The technician is told once, and then it is forgotten. */
 async function tellOfLostProcess(step: UploadStep, action: Action): Promise<void> {
   const { Id, dpx_process_id } = action;
-  const isGone = `SELECT 1 WHERE ${sqlLiteral(dpx_process_id)} NOT IN (SELECT process_unique_id FROM SFProcess)`;
-  if ((await step._initSQLServiceRequest({ query: isGone })).length === 0) return;
+  const isGone = sql`SELECT 1 WHERE ${dpx_process_id} NOT IN (SELECT process_unique_id FROM SFProcess)`;
+  if ((await step._query(isGone)).length === 0) return;
   const told = (await step._getSyncConflicts("update"))[Id];
   if (told?.error_message === GONE) await forgetCall(step, action);
   else await step._handleServerErrors({ [GONE]: [Id] }, "update");
@@ -113,7 +115,7 @@ async function tellOfLostProcess(step: UploadStep, action: Action): Promise<void
  * they don't depend on later changes, unless the service has refused the record, or the process is gone.
  */
 export function forgettingCalls(ids: readonly string[]): Sql {
-  return `DELETE FROM DpxWebServiceActionsLog WHERE Id IN (${sqlLiteral(ids)})
+  return sql`DELETE FROM DpxWebServiceActionsLog WHERE Id IN (${ids})
     AND (event_type <> 'After Save/Insert' OR sync_type = 'refused'
       OR dpx_process_id NOT IN (SELECT process_unique_id FROM SFProcess))`;
 }

@@ -1,9 +1,9 @@
 import { KLOR } from "#lib/utils";
-import { type Sql, sqlLiteral, withoutSqlValues } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
+import { withoutSqlValues } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import {
   CHANGED,
   inTechniciansLanguage,
@@ -31,20 +31,20 @@ export interface DetailedConflict extends Conflict {
 
 /** The conflicts by id, or null if there are none. */
 export async function getSyncConflicts(operation?: string): Promise<Record<string, Conflict> | null> {
-  const rows = await read<Conflict>(`SELECT * FROM ClientSyncConflict${ofOperation(operation)}`);
+  const rows = await read<Conflict>(sql`SELECT * FROM ClientSyncConflict${ofOperation(operation)}`);
   return rows && rows.length > 0 ? Object.fromEntries(rows.map((row) => [row.Id, row])) : null;
 }
 
 /** The number of conflicts, or null if they can't be read. */
 export async function getSyncConflictCount(operation?: string): Promise<{ count: number } | null> {
-  const query = `SELECT COUNT(*) AS count FROM ClientSyncConflict${ofOperation(operation)}`;
+  const query = sql`SELECT COUNT(*) AS count FROM ClientSyncConflict${ofOperation(operation)}`;
   const rows = await read<{ count: number }>(query);
   return rows && { count: Number(rows[0]?.count) || 0 };
 }
 
 export async function getDetailedSyncConflicts(): Promise<DetailedConflict[]> {
   const rows = await read<DetailedConflict>(
-    `SELECT c.*, d.object_name, d.label, substr(c.Id, 1, 3) AS key_prefix,
+    sql`SELECT c.*, d.object_name, d.label, substr(c.Id, 1, 3) AS key_prefix,
        (SELECT parent_id FROM ClientSyncLog WHERE Id = c.Id LIMIT 1) AS header_id,
        (SELECT old_values FROM ClientSyncLog WHERE Id = c.Id AND operation = 'delete') AS deleted,
        (SELECT modified_at FROM ClientSyncLog WHERE Id = c.Id AND operation = 'update') AS changed_at
@@ -90,11 +90,11 @@ function timesOfChanges(conflict: DetailedConflict, record?: Record<string, stri
 }
 
 async function readRecord(id: string, objectName: string): Promise<Record<string, string> | undefined> {
-  const query = `SELECT * FROM ${sqlName(objectName)} WHERE Id = ${sqlLiteral(id)}`;
+  const query = sql`SELECT * FROM ${sqlName(objectName)} WHERE Id = ${id}`;
   return (await read<Record<string, string>>(query))?.[0];
 }
 
-async function read<Found extends object>(query: string): Promise<Found[] | null> {
+async function read<Found extends object>(query: Sql): Promise<Found[] | null> {
   try {
     return await execQuery<Found>({ query });
   } catch (reason) {
@@ -102,12 +102,12 @@ async function read<Found extends object>(query: string): Promise<Found[] | null
     if (MetaData.isTableInDatabase("ClientSyncConflict")) {
       KLOR.getLoggingService()
         .getLogger("SYNC-API")
-        .error(`${withoutSqlValues(query)}: ${reason}`);
+        .error(`${withoutSqlValues(String(query))}: ${reason}`);
     }
     return null;
   }
 }
 
 function ofOperation(operation?: string): Sql {
-  return operation ? ` WHERE operation = ${sqlLiteral(operation)}` : "";
+  return operation ? sql` WHERE operation = ${operation}` : sql``;
 }

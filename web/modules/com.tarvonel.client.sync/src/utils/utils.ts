@@ -1,5 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR, type Outcome, withFallback } from "#lib/utils";
+import { Sql } from "#lib/utils/sql";
 import { Facade, type SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, Data, MetaData, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -34,7 +35,7 @@ export class Utils extends BaseObject {
     callback?: Callback<Row | undefined>,
   ): Promise<Row | undefined> {
     const { query, binds } = typeof asked === "string" ? { query: asked } : asked;
-    const rows = execQuery<Row>({ query: SQLSchema.bindSQLParams(query, binds) });
+    const rows = execQuery<Row>({ query: new Sql(SQLSchema.bindSQLParams(query, binds)) });
     const answer: [Row?, unknown?] = await withFallback(
       rows.then(([row]) => [row]),
       (reason) => [undefined, reason],
@@ -50,7 +51,7 @@ export class Utils extends BaseObject {
     callback?: Callback<Row[] | false>,
   ): Outcome<Row[]> {
     const [binds, answer] = typeof values === "function" ? [undefined, values] : [values, callback];
-    return execQuery<Row>({ query: SQLSchema.bindSQLParams(query, binds) })
+    return execQuery<Row>({ query: new Sql(SQLSchema.bindSQLParams(query, binds)) })
       .done((rows) => answer?.(rows))
       .fail((reason: unknown) => {
         Utils.logger.error(reason);

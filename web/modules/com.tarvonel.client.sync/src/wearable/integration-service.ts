@@ -1,5 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 
@@ -40,9 +41,9 @@ export class IntegrationService extends BaseObject {
   }
 
   async #findContact(id?: string): Promise<SyncRecord | undefined> {
-    const query = `SELECT Id, LastName, FirstName, Title, ${PHONES}, Email FROM Contact WHERE Id = ?`;
+    const query = sql`SELECT Id, LastName, FirstName, Title, ${PHONES.map(sqlName)}, Email FROM Contact WHERE Id = ${id}`;
     try {
-      const [contact] = id ? await execQuery<SyncRecord>({ query, queryBinds: [id] }) : [];
+      const [contact] = id ? await execQuery<SyncRecord>({ query }) : [];
       return contact;
     } catch {
       return undefined;

@@ -1,5 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
+import { type Sql, sql } from "#lib/utils/sql";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { getConsole, type Synchronizer } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -36,7 +37,7 @@ export class GetAppData extends BaseObject {
   }
 
   /** Returns no rows after a failure. */
-  __executeQuery(query: string) {
+  __executeQuery(query: Sql) {
     return withFallback(execQuery({ query }), () => []);
   }
 
@@ -65,7 +66,7 @@ export class GetAppData extends BaseObject {
 
   /** A script from the tools server, which people may run themselves. */
   async __getUsageScriptInfo(): Promise<string> {
-    const [row] = await this.__executeQuery("SELECT value FROM SFUsageData WHERE key = 'USAGE_SCRIPT_DATA'");
+    const [row] = await this.__executeQuery(sql`SELECT value FROM SFUsageData WHERE key = 'USAGE_SCRIPT_DATA'`);
     return String(row?.["value"] ?? "").replaceAll("&#10;", "\n");
   }
 

@@ -1,6 +1,5 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { sqlName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 
 export interface Table {
   name: string;
@@ -8,7 +7,7 @@ export interface Table {
 }
 
 /** Returns the rows of a SELECT, or none if it fails. */
-export type Reader = <Row extends object = SqlRow>(query: string) => PromiseLike<Row[]>;
+export type Reader = <Row extends object = SqlRow>(query: Sql) => PromiseLike<Row[]>;
 
 /** How many tables are counted at a time: while the database counts, all other queries have to wait. */
 const TABLES_AT_ONCE = 8;
@@ -16,7 +15,7 @@ const TABLES_AT_ONCE = 8;
 /** All tables with their columns, except those that a sync is filling. */
 export async function readTables(read: Reader): Promise<Table[]> {
   const columns = await read<{ name: string; field: string }>(
-    `SELECT tables.name AS name, columns.name AS field
+    sql`SELECT tables.name AS name, columns.name AS field
       FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns
       WHERE tables.type = 'table' AND tables.name NOT LIKE 'TEMP_%' ORDER BY tables.rowid, columns.cid`,
   );
@@ -29,8 +28,8 @@ export async function countRows(read: Reader, tables: Table[]): Promise<{ name: 
   for (let first = 0; first < tables.length; first += TABLES_AT_ONCE) {
     const selects = tables
       .slice(first, first + TABLES_AT_ONCE)
-      .map(({ name }) => `SELECT ${sqlLiteral(name)} AS name, COUNT(*) AS count FROM ${sqlName(name)}`);
-    counts.push(...(await read<{ name: string; count: number }>(selects.join(" UNION ALL "))));
+      .map(({ name }) => sql`SELECT ${name} AS name, COUNT(*) AS count FROM ${sqlName(name)}`);
+    counts.push(...(await read<{ name: string; count: number }>(joined(selects, " UNION ALL "))));
   }
   return counts;
 }

@@ -1,5 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, type Outcome, withFallback } from "#lib/utils";
+import { type Sql, sql } from "#lib/utils/sql";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Facade, type LoginInfo, type SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -80,28 +81,27 @@ export class UsageData extends Operation {
   }
 
   /** Returns no rows after a failure. */
-  __executeQuery<Row extends object = SqlRow>(query: string): Outcome<Row[]> {
+  __executeQuery<Row extends object = SqlRow>(query: Sql): Outcome<Row[]> {
     return withFallback(execQuery<Row>({ query }), () => []);
   }
 
   async __getScriptVersion(): Promise<string> {
-    const [row] = await this.__executeQuery("SELECT value FROM SFUsageData WHERE key = 'USAGE_SCRIPT_VERSION'");
+    const [row] = await this.__executeQuery(sql`SELECT value FROM SFUsageData WHERE key = 'USAGE_SCRIPT_VERSION'`);
     return String(row?.["value"] ?? "");
   }
 
   async __getSyncInfo(): Promise<{ key: string; value: string }[]> {
-    const keys = SYNC_FACTS.map((key) => `'${key}'`).join(", ");
-    return this.#readFacts(`SELECT key, value FROM ClientCache WHERE key IN (${keys})`);
+    return this.#readFacts(sql`SELECT key, value FROM ClientCache WHERE key IN (${SYNC_FACTS})`);
   }
 
-  async #readFacts(query: string): Promise<{ key: string; value: string }[]> {
+  async #readFacts(query: Sql): Promise<{ key: string; value: string }[]> {
     const rows = await this.__executeQuery<{ key: string; value: string | null }>(query);
     return rows.flatMap(({ key, value }) => (value ? { key, value: tidy(value) } : []));
   }
 
   /** The errors that the last failed syncs have left on the device. */
   async __getSyncErrors(): Promise<{ key: string; value: string }[]> {
-    const errors = await this.#readFacts("SELECT key, value FROM ErrorLog WHERE instr(key, 'SYNC_FAILED_ERROR')");
+    const errors = await this.#readFacts(sql`SELECT key, value FROM ErrorLog WHERE instr(key, 'SYNC_FAILED_ERROR')`);
     if (errors.length > 0) this.__logType = "error";
     return errors;
   }
@@ -136,9 +136,9 @@ export class UsageData extends Operation {
 
   async #readConfiguration(): Promise<object> {
     const [processes, wizards, recordTypes] = await Promise.all([
-      this.__executeQuery("SELECT process_type, process_name FROM SFProcess"),
-      this.__executeQuery("SELECT object_name, wizard_name FROM SFWizard"),
-      this.__executeQuery("SELECT SobjectType, Name FROM RecordType"),
+      this.__executeQuery(sql`SELECT process_type, process_name FROM SFProcess`),
+      this.__executeQuery(sql`SELECT object_name, wizard_name FROM SFWizard`),
+      this.__executeQuery(sql`SELECT SobjectType, Name FROM RecordType`),
     ]);
     return {
       noofdpxprocessess: processes.length,

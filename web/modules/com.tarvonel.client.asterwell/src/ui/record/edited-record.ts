@@ -13,6 +13,7 @@ import type {
   SaveQuestion,
   Values,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { withEdited } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/former-forms";
 import { RunningSaves } from "../running-saves.ts";
 
 /** The information that all records of an object share. */
@@ -219,11 +220,8 @@ function readWith(names: readonly string[], stored: Values): Values {
 
 /** Changes that the last page began to save but had no time for. */
 export function takeFromLastPage(): EditedRecord[] {
-  type Left = [info: RecordInfo, row: StoredRecord, changes: { edited: Values } | Values];
-  return saves.takeFromLastPage<Left>().map(([info, row, changes]) => {
-    // earlier versions left the edited values alone, with the record's id
-    return new EditedRecord(info, row, "Id" in changes ? { edited: changes } : changes);
-  });
+  type Left = [info: RecordInfo, row: StoredRecord, changes: { edited: Values }];
+  return saves.takeFromLastPage<Left>().map(([info, row, left]) => new EditedRecord(info, row, withEdited(left)));
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.record").Class("DataRecord", EditedRecord);

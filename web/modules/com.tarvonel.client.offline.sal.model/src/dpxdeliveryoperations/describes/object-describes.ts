@@ -1,4 +1,5 @@
 /** The describes that transaction pages work with, processed once and then kept in memory. */
+import { sql } from "#lib/utils/sql";
 import { listOf } from "../../impl/page-data.ts";
 import type { Row } from "../../tables.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../../utils/cache/memory-cache.ts";
@@ -41,8 +42,9 @@ function rememberRecordTypes(objectName: string, recordTypes: RecordType[]): voi
 
 /** An object with many record types is described in several rows. */
 async function readRecordTypes(objectName: string) {
-  const query = "SELECT object_layout_describe FROM SFObjectLayoutDescribe WHERE object_name = ? ORDER BY rowid";
-  const rows = await readOrRetry<Row<"SFObjectLayoutDescribe">>({ query, queryBinds: [objectName] });
+  const query = sql`SELECT object_layout_describe FROM SFObjectLayoutDescribe
+    WHERE object_name = ${objectName} ORDER BY rowid`;
+  const rows = await readOrRetry<Row<"SFObjectLayoutDescribe">>({ query });
   return rows.flatMap(({ object_layout_describe: text }) =>
     listOf((JSON.parse(text) as LayoutDescribe).recordTypeMappings),
   );

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { File } from "../../nativeservice.ts";
 import { DRAFT } from "../../utils/draft.ts";
@@ -30,8 +31,8 @@ export async function deleteFilesOfUnsaved(recordId = ""): Promise<void> {
   const table = getTableForId(recordId);
   if (!table || !isLocalId(recordId)) return;
   const files = await execQuery<{ Id: string }>({
-    query: "SELECT Id FROM SFAttachments WHERE parent_id = ? UNION SELECT Id FROM QuillsheetHTML WHERE record_id = ?",
-    queryBinds: [recordId, recordId],
+    query: sql`SELECT Id FROM SFAttachments WHERE parent_id = ${recordId}
+      UNION SELECT Id FROM QuillsheetHTML WHERE record_id = ${recordId}`,
   });
   if (files.length === 0) return;
   const stored = await execQuery({ query: selectFrom<string>(table, { Id: recordId }) });
@@ -42,8 +43,9 @@ export async function deleteFilesOfUnsaved(recordId = ""): Promise<void> {
 /** When the application starts, does the same for new records that were still open when it ended. Drafts keep their files. */
 export async function deleteFilesOfLostPages(): Promise<void> {
   if (!isTableInDatabase("SFAttachments")) return;
-  const query = `SELECT DISTINCT parent_id AS recordId FROM SFAttachments WHERE parent_id LIKE '%local%' AND NOT EXISTS
-    (SELECT 1 FROM ClientCache WHERE key LIKE '${DRAFT}%' AND instr(value, parent_id) > 0)`;
+  const query = sql`SELECT DISTINCT parent_id AS recordId FROM SFAttachments
+    WHERE parent_id LIKE '%local%' AND NOT EXISTS
+    (SELECT 1 FROM ClientCache WHERE key LIKE ${`${DRAFT}%`} AND instr(value, parent_id) > 0)`;
   for (const { recordId } of await execQuery<{ recordId: string }>({ query })) await deleteFilesOfUnsaved(recordId);
 }
 
@@ -57,22 +59,21 @@ export async function deleteFiles(ids: readonly string[]): Promise<void> {
 /** Finds the reports with these signatures. Without one of them, a report would reach the office as if nobody had signed. */
 async function reportsSignedWith(ids: string[]): Promise<string[]> {
   const reports = await execQuery<{ Id: string }>({
-    query: `SELECT Id FROM QuillsheetHTML WHERE name IN (SELECT html_name FROM QuillsheetSignature WHERE Id IN (?))`,
-    queryBinds: [ids],
+    query: sql`SELECT Id FROM QuillsheetHTML
+      WHERE name IN (SELECT html_name FROM QuillsheetSignature WHERE Id IN (${ids}))`,
   });
   return reports.map(({ Id }) => Id);
 }
 
 /** Reads the current paths of the files: since they were listed, a sync may have moved them and put others in their place. */
 function readFiles(ids: string[]) {
-  const inUploads = "'{UploadDirectory}/' ||";
+  const inUploads = sql`'{UploadDirectory}/' ||`;
   return execQuery<{ Id: string; path: string }>({
-    query: `SELECT Id, file_path AS path FROM SFAttachments WHERE Id IN (?) OR parent_id IN (?)
-      UNION SELECT Id, ${inUploads} name FROM QuillsheetHTML WHERE Id IN (?)
+    query: sql`SELECT Id, file_path AS path FROM SFAttachments WHERE Id IN (${ids}) OR parent_id IN (${ids})
+      UNION SELECT Id, ${inUploads} name FROM QuillsheetHTML WHERE Id IN (${ids})
       UNION SELECT signature.Id, ${inUploads} signature.name FROM QuillsheetSignature AS signature
-        JOIN QuillsheetHTML AS document ON document.name = html_name WHERE document.Id IN (?)
-      UNION SELECT pdf.Id, pdf.file_path FROM ${PDFS_OF_REPORTS} WHERE report.Id IN (?)`,
-    queryBinds: [ids, ids, ids, ids, ids],
+        JOIN QuillsheetHTML AS document ON document.name = html_name WHERE document.Id IN (${ids})
+      UNION SELECT pdf.Id, pdf.file_path FROM ${PDFS_OF_REPORTS} WHERE report.Id IN (${ids})`,
   });
 }
 

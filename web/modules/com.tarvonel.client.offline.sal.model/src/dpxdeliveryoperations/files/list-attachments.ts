@@ -1,5 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { File } from "../../nativeservice.ts";
 import type { Row } from "../../tables.ts";
@@ -16,11 +17,11 @@ import type { AttachmentEntry } from "../requests.ts";
 export class ListAttachments extends Operation<"DPXDELIVERY.LIST_ATTACHMENTS"> {
   protected override async perform({ recordId }: Ask<"DPXDELIVERY.LIST_ATTACHMENTS">): Promise<AttachmentEntry[]> {
     const files = await readOrRetry<Row<"SFAttachments"> & { author: string | null }>({
-      query: `SELECT SFAttachments.*, SFRecordName.Name AS author FROM SFAttachments
+      query: sql`SELECT SFAttachments.*, SFRecordName.Name AS author FROM SFAttachments
         LEFT JOIN SFRecordName ON SFRecordName.Id = created_by_id
-        WHERE parent_id IN (?) AND SFAttachments.Id NOT IN (${PARTS_OF_REPORTS} UNION SELECT pdf.Id FROM ${PDFS_OF_REPORTS})
+        WHERE parent_id IN (${allIdsOf(recordId)})
+          AND SFAttachments.Id NOT IN (${PARTS_OF_REPORTS} UNION SELECT pdf.Id FROM ${PDFS_OF_REPORTS})
         ORDER BY last_modified_date DESC`,
-      queryBinds: [allIdsOf(recordId)],
     });
     const { UserId, UserName } = getUserInfo();
     return files.map((file) => ({
@@ -45,11 +46,11 @@ export class ListOutputDocAttachments extends Operation<"DPXDELIVERY.LIST_OUTPUT
     recordId,
   }: Ask<"DPXDELIVERY.LIST_OUTPUTDOC_ATTACHMENTS">): Promise<AttachmentEntry[]> {
     const documents = await readOrRetry<{ Id: string; file: string; name: string | null; date: string | null }>({
-      query: `SELECT html.Id, html.name AS file, process_name AS name, last_modified_date AS date FROM QuillsheetHTML AS html
+      query: sql`SELECT html.Id, html.name AS file, process_name AS name, last_modified_date AS date
+        FROM QuillsheetHTML AS html
         LEFT JOIN SFProcess ON process_unique_id = html.process_id
         LEFT JOIN SFAttachments ON SFAttachments.Id = html.Id
-        WHERE record_id IN (?)`,
-      queryBinds: [allIdsOf(recordId)],
+        WHERE record_id IN (${allIdsOf(recordId)})`,
     });
     const { UserName = "" } = getUserInfo();
     const entries = documents.map(({ Id, file, name, date }) => ({

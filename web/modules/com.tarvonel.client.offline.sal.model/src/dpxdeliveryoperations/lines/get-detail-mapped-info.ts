@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Row } from "../../tables.ts";
 import { copiedTo, isDateWord } from "../../utils/data/mapping/date-words.ts";
@@ -37,8 +38,8 @@ export class GetDetailMappedInfo extends Operation<"DPXDELIVERY.GET_DETAIL_MAPPE
 
 async function readFixedValues(section: ProcessComponent): Promise<MappedValue[]> {
   const ids = [section.value_mapping_id, section.object_mapping_id].filter((id) => id);
-  const query = "SELECT * FROM SFObjectMappingComponent WHERE object_mapping_id IN (?) ORDER BY rowid";
-  const rows = await readOrRetry<Row<"SFObjectMappingComponent">>({ query, queryBinds: [ids] });
+  const query = sql`SELECT * FROM SFObjectMappingComponent WHERE object_mapping_id IN (${ids}) ORDER BY rowid`;
+  const rows = await readOrRetry<Row<"SFObjectMappingComponent">>({ query });
   const fields = await shareFields(section.target_object_name);
   return rows
     .filter((row) => !row.source_field_name && row.mapping_value && row.target_field_name) // the office may leave these empty

@@ -1,4 +1,5 @@
 import { packageName } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql";
 import { readDataAccessReply } from "../../nativeservice/data-access-reply.ts";
 import { accessData } from "../../nativeservice/other-application.ts";
 import { logger } from "../logger.ts";
@@ -10,9 +11,9 @@ export function isInInstalledBase(objectName: string): boolean {
 }
 
 /** Runs the statement on the explorer's database. Devices without the explorer find nothing there. */
-export async function searchInstalledBase(statement: string, objectName: string): Promise<FoundRow[]> {
+export async function searchInstalledBase(statement: Sql, objectName: string): Promise<FoundRow[]> {
   try {
-    const [reply = ""] = await accessData({ method: "SELECT", objectName, query: statement });
+    const [reply = ""] = await accessData({ method: "SELECT", objectName, query: String(statement) });
     return readDataAccessReply(reply);
   } catch (reason) {
     logger().info(`The installed base was not searched: ${reason}`);

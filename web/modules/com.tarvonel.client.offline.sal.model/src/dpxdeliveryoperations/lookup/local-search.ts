@@ -1,9 +1,8 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { labelIn } from "../../dpxsearchutils/choices.ts";
 import { inAlphabet } from "../../utils/alphabetical-order.ts";
 import { referredName } from "../../utils/data/reading/referred-records.ts";
 import { getNameField } from "../../utils/meta-data/object-maps.ts";
-import { sqlName } from "../../utils/statements.ts";
 import { allIdsOf } from "../../utils/sync-data/open-records.ts";
 import { isText, matchesTyped } from "../../utils/text-patterns.ts";
 import { logger } from "../logger.ts";
@@ -17,7 +16,7 @@ import { type FoundRow, relatedNameColumn } from "./found-records.ts";
 import type { NamedSearch } from "./named-search.ts";
 
 /** "%" and "_" in a keyword are the technician's own wildcards. */
-const MATCHES: Record<SearchOperator, (column: string, keyword: string) => string> = {
+const MATCHES: Record<SearchOperator, (column: Sql, keyword: string) => Sql> = {
   contains: (column, keyword) => matchesTyped(column, `%${patternOf(keyword)}%`),
   sw: (column, keyword) => matchesTyped(column, `${patternOf(keyword)}%`),
   ew: (column, keyword) => matchesTyped(column, `%${patternOf(keyword)}`),
@@ -28,7 +27,7 @@ function patternOf(keyword: string): string {
   return keyword.replaceAll("\\", "\\\\");
 }
 
-export async function searchDevice(statement: string): Promise<FoundRow[]> {
+export async function searchDevice(statement: Sql): Promise<FoundRow[]> {
   try {
     return await readOrRetry({ query: statement });
   } catch (reason) {
@@ -46,23 +45,23 @@ export async function lookupStatement(
   search: NamedSearch,
   filters: Filters,
   limit: number,
-): Promise<string> {
+): Promise<Sql> {
   const { ObjectName, RecordId } = question;
-  const names = search.brought
-    .filter(({ field }) => field.type === "reference")
-    .map(
-      ({ field }) =>
-        `${referredName(field, `MAIN.${sqlName(field.name)}`)} AS ${sqlName(relatedNameColumn(field.name))}`,
-    );
+  const references = search.brought.flatMap(({ field }) => (field.type === "reference" ? field : []));
+  const names = references.map((field) => {
+    return sql`${referredName(field, sql`MAIN.${sqlName(field.name)}`)} AS ${sqlName(relatedNameColumn(field.name))}`;
+  });
   const criteria = [contextOf(question), filters.preFilter, ...filters.switchedOn.map(membershipOf)];
   const conditions = await Promise.all([
     ...criteria.map((each) => each && toSql(each, ObjectName, filters.placeholders)),
     keywordCondition(question, search),
-    RecordId && `MAIN.Id IN (${sqlLiteral(allIdsOf(RecordId))})`,
+    RecordId ? sql`MAIN.Id IN (${allIdsOf(RecordId)})` : undefined,
   ]);
+  const given = conditions.flatMap((condition) => condition ?? []);
   const name = await findColumn(ObjectName, getNameField(ObjectName));
-  return `SELECT ${["MAIN.*", ...names].join(", ")} FROM ${sqlName(ObjectName)} AS MAIN
-    WHERE ${conditions.filter(Boolean).join(" AND ") || 1} ${name.type ? `ORDER BY ${inAlphabet(name.sql)}` : ""} LIMIT ${limit}`;
+  const order = name.type ? sql`ORDER BY ${inAlphabet(name.stored)}` : sql``;
+  return sql`SELECT ${[sql`MAIN.*`, ...names]} FROM ${sqlName(ObjectName)} AS MAIN
+    WHERE ${joined(given, " AND ")} ${order} LIMIT ${limit}`;
 }
 
 /** Limits the search to records that fit another field of the page, such as the contacts of its customer. */
@@ -79,11 +78,11 @@ function membershipOf({ filterObject: object, lookupField: field, criteria }: Sw
 async function keywordCondition(
   { KeyWord, SearchOperator = "contains", ObjectName }: LookupQuestion,
   { searched, shown, filters }: NamedSearch,
-): Promise<string | undefined> {
+): Promise<Sql | undefined> {
   if (!KeyWord) return undefined;
   // search what the rows show: the names of referenced records, and the labels of choices
   const columns = searched.flatMap(({ field }) => {
-    const column = `MAIN.${sqlName(field.name)}`;
+    const column = sql`MAIN.${sqlName(field.name)}`;
     if (field.type === "reference") return referredName(field, column);
     return [column, ...labelIn(column, field)];
   });
@@ -92,10 +91,11 @@ async function keywordCondition(
     return filter.rule_type === "SRCH_OBJECT" && filter.parent_object_criteria?.includes("RecordType.Name");
   });
   if (isByType && ![...searched, ...shown].some(({ field }) => field.name === "RecordTypeId")) {
-    columns.push((await findColumn(ObjectName, "RecordType.Name")).sql);
+    columns.push((await findColumn(ObjectName, "RecordType.Name")).stored);
   }
   const isLocalId = KeyWord.includes("_local_");
-  if (isLocalId) columns.push("MAIN.Id");
+  if (isLocalId) columns.push(sql`MAIN.Id`);
   const keyword = isLocalId ? KeyWord.replaceAll(" ", "") : KeyWord;
-  return `(${columns.map((column) => MATCHES[SearchOperator](column, keyword)).join(" OR ") || 0})`;
+  const matches = columns.map((column) => MATCHES[SearchOperator](column, keyword));
+  return sql`(${joined(matches, " OR ")})`;
 }

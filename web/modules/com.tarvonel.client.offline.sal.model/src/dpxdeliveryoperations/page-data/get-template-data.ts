@@ -1,4 +1,5 @@
 import { KLOR, packageName } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { DPXDeliveryData } from "../../impl/delivery-data.ts";
 import { shareFields } from "../../utils/meta-data/describes.ts";
@@ -10,7 +11,6 @@ import {
   validateProcessesQualificationForRecord,
 } from "../../utils/meta-data/processes.ts";
 import { VirtualRecord } from "../../utils/records/virtual-record.ts";
-import { sqlName } from "../../utils/statements.ts";
 import { allIdsOf } from "../../utils/sync-data/open-records.ts";
 import { logger, textOf } from "../logger.ts";
 import { execQuery } from "../query.ts";
@@ -60,26 +60,28 @@ export class GetTemplateData extends Operation<"DPXDELIVERY.GET_TEMPLATEDATA"> {
 }
 
 function readStartable(recordId: string): PromiseLike<Checklist[]> {
-  const query = `SELECT ${PROCESS_COLUMNS} ${FROM_PROCESSES}
+  const query = sql`SELECT ${PROCESS_COLUMNS} ${FROM_PROCESSES}
     WHERE process_type = 'CHECKLIST' AND component_type = 'TARGET' AND SFProcess.process_id IN
-      (SELECT process_id FROM SFProcessComponent WHERE component_type = 'SOURCE' AND object_name = ?)
+      (SELECT process_id FROM SFProcessComponent
+        WHERE component_type = 'SOURCE' AND object_name = ${getTableForId(recordId)})
     ORDER BY SFProcess.rowid`;
-  return execQuery<Checklist>({ query, queryBinds: [getTableForId(recordId)] });
+  return execQuery<Checklist>({ query });
 }
 
 /** The office may hide the fields that show a checklist's progress. */
 async function readAnswered(recordId: string): Promise<Checklist[]> {
-  const column = (name: string) => `answered.${sqlName(packageName(name))}`;
+  const column = (name: string) => sql`answered.${sqlName(packageName(name))}`;
   const fields = await shareFields(packageName("Checklist__c"));
   const isHidden = (name: string) => fields.length > 0 && !fields.some((field) => field.name === packageName(name));
   if (["What_Id__c", "ChecklistProcessID__c"].some(isHidden)) return []; // without them, nothing links checklists to records
-  const shown = (name: string) => (isHidden(name) ? "''" : column(name));
-  const query = `SELECT ${PROCESS_COLUMNS}, answered.Id AS targetId, ${shown("Status__c")} AS status,
+  const shown = (name: string) => (isHidden(name) ? sql`''` : column(name));
+  const query = sql`SELECT ${PROCESS_COLUMNS}, answered.Id AS targetId, ${shown("Status__c")} AS status,
       ${shown("Completed_On__c")} AS completionDate ${FROM_PROCESSES}
     JOIN ${sqlName(packageName("Checklist__c"))} AS answered
       ON ${column("ChecklistProcessID__c")} = SFProcess.process_id
-    WHERE component_type = 'TARGET' AND ${column("What_Id__c")} IN (?) ORDER BY answered.rowid`;
-  return execQuery<Checklist>({ query, queryBinds: [allIdsOf(recordId)] });
+    WHERE component_type = 'TARGET' AND ${column("What_Id__c")} IN (${allIdsOf(recordId)})
+    ORDER BY answered.rowid`;
+  return execQuery<Checklist>({ query });
 }
 
 function templateOf(checklist: Checklist, recordId: string): ChecklistTemplate {

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { sql } from "#lib/utils/sql";
 import { DataRecord, FieldSet, wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { inAlphabet } from "../../utils/alphabetical-order.ts";
 import type { SortEntry } from "../process-components.ts";
@@ -49,10 +50,10 @@ it("keeps lines that have no number yet behind the others, where the org will nu
 it("names columns of lines and of what they refer to, and nothing else", () => {
   const product = { name: "Part", type: "reference", relationshipName: "Part__r", referenceTo: ["Product2"] };
   const fields = new FieldSet([{ name: "Name" }, product], "Line");
-  const order = (...entries: SortEntry[]) => orderOfLines(entries, fields).replace(/\s+/g, " ");
-  const name = "(SELECT referred.`Name``` FROM `Product2` AS referred WHERE referred.Id = MAIN.`Part`)";
+  const order = (...entries: SortEntry[]) => String(orderOfLines(entries, fields)).replace(/\s+/g, " ");
+  const name = sql`(SELECT referred.\`Name\`\`\` FROM \`Product2\` AS referred WHERE referred.Id = MAIN.\`Part\`)`;
   expect(order(by("Name", "DESC; DROP TABLE Account"), by("Part__r.Name`", "desc"))).toBe(
-    ` ORDER BY MAIN.\`Name\` = '' ASC, ${inAlphabet("MAIN.`Name`")} ASC, ${inAlphabet(name)} DESC`,
+    `ORDER BY MAIN.\`Name\` = '' ASC, ${inAlphabet(sql`MAIN.\`Name\``)} ASC, ${inAlphabet(name)} DESC`,
   );
-  expect(order(by("Missing"), by("Missing__r.Name"), by(".Name"), {})).toBe("");
+  expect(order(by("Missing"), by("Missing__r.Name"), by(".Name"), {})).toBe("undefined");
 });

@@ -1,10 +1,9 @@
 /** Sorts the lines of a section: first in the database, then by the values that the technician sees. */
-import type { Sql } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { DataRecord, FieldSet } from "#modules/com.tarvonel.client.data/src/impl";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { compareNames, inAlphabet } from "../../utils/alphabetical-order.ts";
 import { numberedLast } from "../../utils/records/numbered-last.ts";
-import { sqlName } from "../../utils/statements.ts";
 import type { ProcessComponent, SortEntry } from "../process-components.ts";
 
 const NUMBERS = ["DOUBLE", "PERCENT", "CURRENCY"];
@@ -13,16 +12,20 @@ export function sortingOf({ advanced_options }: ProcessComponent): readonly Sort
   return advanced_options?.lstSortingRec ?? [];
 }
 
-/** Returns the sort order for a statement that reads the table `MAIN`. Fields that the lines don't have are left out. */
-export function orderOfLines(entries: readonly SortEntry[], fields: FieldSet): Sql {
+/**
+ * Returns the end of a statement that reads the table `MAIN`. Fields that the lines don't have are left out; if no other is
+ * left, there is no order.
+ */
+export function orderOfLines(entries: readonly SortEntry[], fields: FieldSet): Sql | undefined {
   const terms = entries.flatMap((entry) => {
     const column = columnFor(entry, fields);
-    const direction = isDescending(entry) ? "DESC" : "ASC";
+    if (!column) return [];
+    const direction = isDescending(entry) ? sql`DESC` : sql`ASC`;
     // lines without a number count as the last ones, as in `numberedLast`
-    if (column === "MAIN.`Name`") return [`${column} = '' ${direction}`, `${inAlphabet(column)} ${direction}`];
-    return column ? `${inAlphabet(column)} ${direction}` : [];
+    const isNumbered = fields.getField(entry.queryField ?? "")?.name === "Name";
+    return [...(isNumbered ? [sql`${column} = '' ${direction}`] : []), sql`${inAlphabet(column)} ${direction}`];
   });
-  return terms.length > 0 ? ` ORDER BY ${terms.join(", ")}` : "";
+  return terms.length > 0 ? sql`ORDER BY ${terms}` : undefined;
 }
 
 /** For "ZAVAZ__Product__r.Name", reads the name from the product. */
@@ -30,11 +33,11 @@ function columnFor({ queryField = "" }: SortEntry, fields: FieldSet): Sql | unde
   const [, relationship, column] = /^([^.]+)\.(.*)$/.exec(queryField) ?? [];
   if (!relationship) {
     const field = fields.getField(queryField);
-    return field && `MAIN.${sqlName(field.name)}`;
+    return field && sql`MAIN.${sqlName(field.name)}`;
   }
   const field = fields.getFieldsByType("reference").find(({ relationshipName }) => relationshipName === relationship);
   if (!field?.referenceTo?.length) return undefined;
-  return `(SELECT referred.${sqlName(column!)} FROM ${sqlName(field.referenceTo.at(-1)!)} AS referred
+  return sql`(SELECT referred.${sqlName(column!)} FROM ${sqlName(field.referenceTo.at(-1)!)} AS referred
     WHERE referred.Id = MAIN.${sqlName(field.name)})`;
 }
 

@@ -1,4 +1,4 @@
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql, sqlName } from "#lib/utils/sql";
 import { wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { type DisplayFields, knownDisplayFields } from "../../utils/data/reading/record-query.ts";
 import { evaluate } from "../../utils/expressions/evaluate.ts";
@@ -6,7 +6,6 @@ import { shareDescribe } from "../../utils/meta-data/describes.ts";
 import { getIdForTable } from "../../utils/meta-data/object-maps.ts";
 import { FieldSet } from "../../utils/records/field-set.ts";
 import { OfflineRecord } from "../../utils/records/record.ts";
-import { sqlName } from "../../utils/statements.ts";
 import { allIdsOf } from "../../utils/sync-data/open-records.ts";
 import { logger } from "../logger.ts";
 import type { ProcessComponent, SortEntry } from "../process-components.ts";
@@ -35,9 +34,9 @@ export class LineReader {
     if (!getIdForTable(table)) return []; // the technician may not see such lines
     const { fields } = await shareDescribe(table);
     const shown = namedReferences(fields, await knownDisplayFields(fields, displayFields));
-    const rowsInOrder = (order: string, references = shown) => {
-      const isLine = `MAIN.${sqlName(parent_column)} IN (${sqlLiteral(allIdsOf(this.parentId))})`;
-      const query = `SELECT * FROM ${sqlName(table)} AS MAIN WHERE ${isLine}${order}`;
+    const rowsInOrder = (order = sql``, references = shown) => {
+      const isLine = sql`MAIN.${sqlName(parent_column)} IN (${allIdsOf(this.parentId)})`;
+      const query = sql`SELECT * FROM ${sqlName(table)} AS MAIN WHERE ${isLine} ${order}`;
       const key = JSON.stringify([query, references]);
       const reading = this.#readings.get(key) ?? readLineRows(query, references);
       this.#readings.set(key, reading);
@@ -47,12 +46,12 @@ export class LineReader {
     const rows = await rowsInOrder(order).catch((reason) => {
       logger().error(`ERROR IN _getLineItemRecords: ${reason}`);
       if (!order) throw reason;
-      return rowsInOrder(""); // an order that the database doesn't understand must not hide the lines
+      return rowsInOrder(); // an order that the database doesn't understand must not hide the lines
     });
     // conditions compare the names of referenced records, even if the page shows another of their fields
     const named = namedReferences(fields);
-    const isShownByName = named.every(({ names }, at) => names === shown[at]!.names);
-    const judged = expressionId && !isShownByName ? await rowsInOrder("", named) : rows;
+    const isShownByName = named.every(({ names }, at) => String(names) === String(shown[at]!.names));
+    const judged = expressionId && !isShownByName ? await rowsInOrder(undefined, named) : rows;
     const values = new Map(judged.map((row) => [row.stored["Id"], row.values]));
     const recordOf = ({ stored }: LineRow) => ({ ...values.get(stored["Id"]), attributes: { type: table } });
     const fit = new Set(await qualifying(rows, recordOf, expressionId));

@@ -1,5 +1,5 @@
 import { withFallback } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { Row } from "../../tables.ts";
 import { referenceTo } from "../../utils/data/reading/read-record.ts";
 import { getFromRecordNameTable } from "../../utils/data/reading/record-names.ts";
@@ -7,7 +7,6 @@ import { type DisplayColumns, nameIn } from "../../utils/data/reading/record-que
 import type { StoredRow } from "../../utils/data/writing/compare-rows.ts";
 import type { DescribedField } from "../../utils/meta-data/describes.ts";
 import { isTableInDatabase } from "../../utils/meta-data/object-maps.ts";
-import { sqlName } from "../../utils/statements.ts";
 import { logger } from "../logger.ts";
 import { execQuery } from "../query.ts";
 
@@ -18,13 +17,10 @@ export interface LineRow {
   values: Record<string, unknown>;
 }
 
-/**
- * A reference field, with the SQL that reads the names of the referenced records. The SQL is empty if the device has no
- * table of them.
- */
+/** A reference field, and what a SELECT of the referenced records' names reads. The device may have no table of them. */
 export interface NamedReference {
   field: string;
-  names: string;
+  names?: Sql;
 }
 
 interface FoundName extends Row<"SFRecordName"> {
@@ -39,8 +35,9 @@ export function namedReferences(
     .filter(({ type }) => type === "reference")
     .map(({ name: field, referenceTo }) => {
       const table = referenceTo?.at(-1) ?? "";
-      const name = displayColumns[field]?.("MAIN") ?? nameIn(table, "MAIN");
-      return { field, names: isTableInDatabase(table) ? `${name} AS Name FROM ${sqlName(table)} AS MAIN` : "" };
+      if (!isTableInDatabase(table)) return { field };
+      const name = displayColumns[field]?.(sql`MAIN`) ?? nameIn(table, sql`MAIN`);
+      return { field, names: sql`${name} AS Name FROM ${sqlName(table)} AS MAIN` };
     });
 }
 
@@ -48,7 +45,7 @@ export function namedReferences(
  * Reads rows, and then the name of each referenced record once. Hundreds of lines refer to a handful of records, whose
  * names a join would read again for every line.
  */
-export async function readLineRows(query: string, references: readonly NamedReference[]): Promise<LineRow[]> {
+export async function readLineRows(query: Sql, references: readonly NamedReference[]): Promise<LineRow[]> {
   const rows = await execQuery<StoredRow>({ query });
   const known = await readNames(rows, references);
   return rows.map((stored) => {
@@ -70,19 +67,20 @@ async function readNames(
   rows: readonly StoredRow[],
   references: readonly NamedReference[],
 ): Promise<Map<string, string>> {
-  const wanted = new Map<string, Set<string>>();
+  const wanted = new Map<string, { names?: Sql; ids: Set<string> }>();
   for (const { field, names } of references) {
-    const ids = wanted.get(names) ?? new Set();
+    const { ids } = wanted.get(String(names)) ?? { ids: new Set() };
     for (const row of rows) if (row[field]) ids.add(String(row[field]));
-    if (ids.size > 0) wanted.set(names, ids);
+    if (ids.size > 0) wanted.set(String(names), { names, ids });
   }
-  const query = [...wanted]
-    .filter(([names]) => names)
-    .map(([names, ids]) => `SELECT ${sqlLiteral(names)} AS names, Id, ${names} WHERE Id IN (${sqlLiteral([...ids])})`)
-    .join(" UNION ALL ");
-  const found = query ? await withFallback(execQuery<FoundName>({ query }), nothing) : [];
+  const readings = [...wanted.values()].flatMap(({ names, ids }) => {
+    if (!names) return [];
+    return sql`SELECT ${String(names)} AS names, Id, ${names} WHERE Id IN (${[...ids]})`;
+  });
+  const reading = () => execQuery<FoundName>({ query: joined(readings, " UNION ALL ") });
+  const found = readings.length > 0 ? await withFallback(reading(), nothing) : [];
   const known = new Map(found.map(({ names, Id, Name }) => [`${names}${Id}`, Name]));
-  const nameless = [...wanted].flatMap(([names, ids]) =>
+  const nameless = [...wanted.values()].flatMap(({ names, ids }) =>
     [...ids].filter((id) => !names || !known.get(`${names}${id}`)),
   );
   const others = await withFallback(getFromRecordNameTable([...new Set(nameless)]), nothing);

@@ -118,7 +118,7 @@ it("tells what a step of a wizard calls, and with what", async () => {
 const NO_CALL = { urlData: {}, customUrlParams: [] };
 
 it.each<[string, () => PromiseLike<unknown>, unknown]>([
-  ["FROM ZAVAZ__Service_Order__c", async () => ask(GetProductHistory, await shown()), []],
+  ["`ZAVAZ__Order_Status__c` = 'Closed'", async () => ask(GetProductHistory, await shown()), []],
   ["ClientDataOnDemand", () => ask(IsDodRecord, { recordId: TODAY }), []],
   ["ClientSyncConflict", () => ask(CheckIfConflict, { recordId: TODAY }), []],
   ["ClientSyncConflict", () => ask(GetRecordConflicted, { recordId: TODAY }), false],

@@ -1,4 +1,5 @@
 import { packageField, packageFields } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import type { Row } from "../../tables.ts";
 import { nameOfRecord } from "../../utils/data/reading/read-record.ts";
 import { getTableForId } from "../../utils/meta-data/object-maps.ts";
@@ -16,10 +17,10 @@ export async function addFieldMappings(page: PageDescription): Promise<void> {
   if (ids.size === 0) return;
   const mappings = [...ids].map((mapId): FieldMapping => ({ mapId, objectMap: { fields: [] } }));
   page.lstObjectMapInfo = mappings;
-  const sameRow = "object_mapping_id, source_field_name, target_field_name, mapping_value";
-  const query = `SELECT ${sameRow}, preference_2, preference_3 FROM SFObjectMappingComponent
-    WHERE object_mapping_id IN (?) GROUP BY ${sameRow} ORDER BY MIN(rowid)`;
-  const rows = await readOrRetry<Row<"SFObjectMappingComponent">>({ query, queryBinds: [[...ids]] });
+  const sameRow = sql`object_mapping_id, source_field_name, target_field_name, mapping_value`;
+  const query = sql`SELECT ${sameRow}, preference_2, preference_3 FROM SFObjectMappingComponent
+    WHERE object_mapping_id IN (${[...ids]}) GROUP BY ${sameRow} ORDER BY MIN(rowid)`;
+  const rows = await readOrRetry<Row<"SFObjectMappingComponent">>({ query });
   const [known, found] = await Promise.all([fieldsOnPage(page), fieldsOfObjects(lookups.map(referredObject))]);
   for (const row of rows) {
     const mapping = mappings.find(({ mapId }) => mapId === row.object_mapping_id);

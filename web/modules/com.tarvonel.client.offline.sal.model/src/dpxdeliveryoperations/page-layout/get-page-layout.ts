@@ -1,4 +1,5 @@
 import { KLOR, setPackageField } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Row } from "../../tables.ts";
 import { readObjectFromDBCache, writeObjectToDBCache } from "../../utils/cache/table-cache.ts";
@@ -88,9 +89,10 @@ async function build(processId: string): Promise<{ layout: PageLayoutDocument; i
 }
 
 async function readProcess(processId: string): Promise<Process | undefined> {
-  const query = `SELECT SFProcess.*, page_data FROM SFProcess
-    LEFT JOIN SFPageLayout ON SFPageLayout.page_layout_id = SFProcess.page_layout_id WHERE process_unique_id = ?`;
-  const [process] = await execQuery<Process>({ query, queryBinds: [processId] });
+  const query = sql`SELECT SFProcess.*, page_data FROM SFProcess
+    LEFT JOIN SFPageLayout ON SFPageLayout.page_layout_id = SFProcess.page_layout_id
+    WHERE process_unique_id = ${processId}`;
+  const [process] = await execQuery<Process>({ query });
   return process;
 }
 

@@ -1,4 +1,5 @@
 import { packageField, setPackageField } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import type { Row } from "../../tables.ts";
 import type { PageDescription } from "../page-layout.ts";
 import { execQuery } from "../query.ts";
@@ -32,9 +33,9 @@ export async function addQuestions({ header }: PageDescription): Promise<void> {
   const fields = fieldsIn(header.sections);
   const ids = fields.flatMap((field) => packageField(field, "Question__c") || []);
   if (ids.length === 0) return;
-  const query = `SELECT SFQuestionBank.*, Response_Set_Values FROM SFQuestionBank
-    LEFT JOIN SFQBResponseSet ON SFQBResponseSet.Id = Response_Set WHERE SFQuestionBank.Id IN (?)`;
-  const questions = await execQuery<Question>({ query, queryBinds: [ids] });
+  const query = sql`SELECT SFQuestionBank.*, Response_Set_Values FROM SFQuestionBank
+    LEFT JOIN SFQBResponseSet ON SFQBResponseSet.Id = Response_Set WHERE SFQuestionBank.Id IN (${ids})`;
+  const questions = await execQuery<Question>({ query });
   for (const [at, field] of fields.entries()) {
     const id = packageField(field, "Question__c");
     const question = questions.find(({ Id }) => Id === id);

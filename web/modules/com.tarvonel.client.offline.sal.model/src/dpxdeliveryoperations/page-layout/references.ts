@@ -1,4 +1,5 @@
 import { packageField, setPackageField } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import type { Row } from "../../tables.ts";
 import type { DisplayFields } from "../../utils/data/reading/record-query.ts";
 import type { LayoutRecord, LookupDisplayFields, PageDescription } from "../page-layout.ts";
@@ -11,9 +12,9 @@ export async function lockUnknownReferences({ header, details }: PageDescription
     (field) => isReference(field) && packageField(field, "Detail_Type__c") !== "Question",
   );
   if (references.length === 0) return;
-  const query = "SELECT object_name FROM SFObjectDescribe WHERE object_name IN (?)";
   const names = [...new Set(references.map(referredObject))];
-  const rows = await readOrRetry<Row<"SFObjectDescribe">>({ query, queryBinds: [names] });
+  const query = sql`SELECT object_name FROM SFObjectDescribe WHERE object_name IN (${names})`;
+  const rows = await readOrRetry<Row<"SFObjectDescribe">>({ query });
   const known = new Set(rows.map(({ object_name }) => object_name));
   for (const field of references) if (!known.has(referredObject(field))) setPackageField(field, "Readonly__c", true);
 }

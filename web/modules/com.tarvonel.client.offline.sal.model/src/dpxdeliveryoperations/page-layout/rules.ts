@@ -1,4 +1,5 @@
 import { packageField, packageName } from "#lib/utils";
+import { type Sql, sql } from "#lib/utils/sql";
 import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type { Row } from "../../tables.ts";
 import type { DescribedField } from "../../utils/meta-data/describes.ts";
@@ -35,12 +36,13 @@ const CONDITION_FIELDS: Record<string, keyof Condition> = {
 
 /** Adds the rules that prevent a save, and the formulas that fill fields. */
 export async function addRules(page: PageDescription, processId: string, sections: SectionsByComponent): Promise<void> {
-  const read = <Found extends object>(query: string) => readOrRetry<Found>({ query, queryBinds: [processId] });
-  const isUsed = "IN (SELECT business_rule FROM SFProcessBusinessRule WHERE target_manager = ?)";
+  const read = <Found extends object>(query: Sql) => readOrRetry<Found>({ query });
+  const isOfProcess = sql`target_manager = ${processId}`;
+  const isUsed = sql`IN (SELECT business_rule FROM SFProcessBusinessRule WHERE ${isOfProcess})`;
   const [uses, rules, conditions] = await Promise.all([
-    read<Row<"SFProcessBusinessRule">>("SELECT * FROM SFProcessBusinessRule WHERE target_manager = ? ORDER BY rowid"),
-    read<Rule>(`SELECT * FROM SFBusinessRule WHERE Id ${isUsed}`),
-    read<Condition>(`SELECT * FROM SFExpressionComponent WHERE expression_id ${isUsed}
+    read<Row<"SFProcessBusinessRule">>(sql`SELECT * FROM SFProcessBusinessRule WHERE ${isOfProcess} ORDER BY rowid`),
+    read<Rule>(sql`SELECT * FROM SFBusinessRule WHERE Id ${isUsed}`),
+    read<Condition>(sql`SELECT * FROM SFExpressionComponent WHERE expression_id ${isUsed}
       AND expression_type IN ('Business_Rule', 'Field_Update_Rule') ORDER BY rowid`),
   ]);
   if (uses.length === 0) return;

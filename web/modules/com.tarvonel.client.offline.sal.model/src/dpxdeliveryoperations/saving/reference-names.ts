@@ -1,4 +1,4 @@
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import type { WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import { columnOfRecord } from "../../utils/data/reading/referred-records.ts";
 import type { PlannedWrite } from "../../utils/data/writing/write-intent.ts";
@@ -32,6 +32,6 @@ export function namesOfReferences(
 function notingName(Id: string, shown: string): Sql {
   const table = getTableForId(Id);
   const isHere = table && isTableInDatabase(table);
-  const name = isHere ? `NULLIF(${columnOfRecord(table, getNameField(table), sqlLiteral(Id))}, '')` : "NULL";
-  return `INSERT OR REPLACE INTO SFRecordName (Id, Name) SELECT ${sqlLiteral(Id)}, IFNULL(${name}, ${sqlLiteral(shown)})`;
+  const name = isHere ? sql`NULLIF(${columnOfRecord(table, getNameField(table), sql`${Id}`)}, '')` : sql`NULL`;
+  return sql`INSERT OR REPLACE INTO SFRecordName (Id, Name) SELECT ${Id}, IFNULL(${name}, ${shown})`;
 }

@@ -3,6 +3,7 @@
 import { AbstractExtension } from "#lib/api";
 import type { Outcome } from "#lib/utils";
 import { withFallback } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import type { Row } from "../../tables.ts";
 import { reportUnreadable } from "../meta-data/object-maps.ts";
 import { execQuery, logger, runAsOne } from "../query.ts";
@@ -42,7 +43,7 @@ export function writeToSynchronousDBCache(name: string, key: string, value: unkn
 /** Reads the whole table, if it exists. */
 export function initializeSynchronousDbCache(): Outcome<void> {
   caches = new Map();
-  const read = execQuery<Row<"SynchronousCache">>({ query: "SELECT * FROM SynchronousCache" }).then((rows) => {
+  const read = execQuery<Row<"SynchronousCache">>({ query: sql`SELECT * FROM SynchronousCache` }).then((rows) => {
     for (const { cache_name, cache_key, cache_value, is_object } of rows) {
       if (caches.get(cache_name)?.has(cache_key)) continue; // written since the table was read
       put(cache_name, cache_key, { value: cache_value, isObject: Number(is_object) !== 0 });

@@ -1,6 +1,7 @@
 /** Small values that outlive the page, in the table `ClientCache`. Failures are only logged. */
+
 import { KLOR, type Outcome, withFallback } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import type { Row } from "../../tables.ts";
 import { reportUnreadable } from "../meta-data/object-maps.ts";
 import { execQuery, logger, readOrRetry, runAsOne } from "../query.ts";
@@ -9,7 +10,7 @@ import { deleteFrom, insertInto } from "../statements.ts";
 export type CacheValue = string | number | boolean | Date | null | undefined;
 
 /** Deletes the values that were made from a configuration. */
-export const FORGET_CONFIGURATION = "DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'";
+export const FORGET_CONFIGURATION = sql`DELETE FROM ClientCache WHERE key LIKE 'PURGE_ON_CONFIG_SYNC.%'`;
 
 export function writeToDBCache(
   key: string,
@@ -44,8 +45,8 @@ export function readFromDBCache(
   context?: unknown,
 ): Outcome<string | null> {
   // if the explorer has a database of its own, it spells this column differently
-  const query = "SELECT value AS value FROM ClientCache WHERE key = ? LIMIT 1";
-  const stored = readOrRetry<Row<"ClientCache">>({ query, queryBinds: [key] }).then(([row]) => row?.value ?? null);
+  const query = sql`SELECT value AS value FROM ClientCache WHERE key = ${key} LIMIT 1`;
+  const stored = readOrRetry<Row<"ClientCache">>({ query }).then(([row]) => row?.value ?? null);
   const value = withFallback(stored, (reason) => {
     reportUnreadable("ClientCache", reason);
     return null;

@@ -1,5 +1,5 @@
 import { KLOR, type Outcome, unwrapByName } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql } from "#lib/utils/sql";
 import { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import { combine, dayIn } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import type { Row } from "../../tables.ts";
@@ -78,9 +78,9 @@ async function loadExpression(expressionId: string): Promise<ExpressionRow[]> {
   const known = readFromJSCache<ExpressionRow[]>(CACHE, expressionId);
   if (known) return known;
   const rows = await readOrRetry<ExpressionRow>({
-    query: `SELECT SFExpression.*, source_field_name, field_type, operator, value FROM SFExpression
+    query: sql`SELECT SFExpression.*, source_field_name, field_type, operator, value FROM SFExpression
       LEFT JOIN SFExpressionComponent ON SFExpressionComponent.expression_id = SFExpression.expression_id
-      WHERE SFExpression.expression_id = ${sqlLiteral(expressionId)}
+      WHERE SFExpression.expression_id = ${expressionId}
       GROUP BY coalesce(nullif(sequence, ''), 'row ' || SFExpressionComponent.rowid)
       ORDER BY CAST(sequence AS INTEGER), SFExpressionComponent.rowid`,
   });

@@ -1,5 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import type { Sql } from "#lib/utils/sql-literal";
+import type { Sql } from "#lib/utils/sql";
 import { getUserInfo } from "../colleagues.ts";
 import { insertInto } from "../statements.ts";
 import { type Changes, statementsForNew, writeSyncRecords } from "../sync-data/change-log.ts";

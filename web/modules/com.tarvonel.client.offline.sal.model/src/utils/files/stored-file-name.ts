@@ -1,4 +1,4 @@
-import type { Sql } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 
 /** Characters that some systems don't allow in the name of a file, or that would lead out of its folder. */
 const CHARACTERS = '/\\:*?"<>|';
@@ -10,9 +10,9 @@ export function storedFileName(id: string, name: string): string {
 }
 
 /** The same as an SQL expression. */
-export function storedFileNameSql(id: string, name: string): Sql {
+export function storedFileNameSql(id: Sql, name: Sql): Sql {
   const codes = Array.from({ length: 159 }, (_, index) => index + 1).filter((code) => {
     return String.fromCharCode(code).match(FORBIDDEN);
   });
-  return codes.reduce((text, code) => `replace(${text}, char(${code}), '_')`, `${id} || '_' || ${name}`);
+  return codes.reduce((text, code) => sql`replace(${text}, char(${code}), '_')`, sql`${id} || '_' || ${name}`);
 }

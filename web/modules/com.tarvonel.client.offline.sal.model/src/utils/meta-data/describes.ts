@@ -1,6 +1,6 @@
 import { Event } from "#lib/api";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql } from "#lib/utils/sql";
 import type { FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Row } from "../../tables.ts";
 import { readFromJSCache, registerJSCache, shareFromJSCache, writeToJSCache } from "../cache/memory-cache.ts";
@@ -96,7 +96,7 @@ function reasonOf(data: unknown, objectName: string): string {
 }
 
 function readDescribe(objectName: string, outcome: Deferred<ObjectDescribe>): void {
-  const query = `SELECT object_describe FROM SFObjectDescribe WHERE object_name = ${sqlLiteral(objectName)}`;
+  const query = sql`SELECT object_describe FROM SFObjectDescribe WHERE object_name = ${objectName}`;
   const fail = (data: unknown) => {
     logger().error(`DescribeObject Failed: ${query}; ${data}`);
     underWay.delete(objectName);

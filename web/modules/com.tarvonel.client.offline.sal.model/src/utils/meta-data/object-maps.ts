@@ -6,6 +6,7 @@
 import { AbstractExtension } from "#lib/api";
 import type { Outcome } from "#lib/utils";
 import { withFallback } from "#lib/utils";
+import { type Sql, sql } from "#lib/utils/sql";
 import type { Row, TableName } from "../../tables.ts";
 import { logger, readOrRetry } from "../query.ts";
 
@@ -81,7 +82,7 @@ export function getNameField(objectName: string, callback?: (fieldName: string) 
 
 export class SetupTableInDBExtension extends AbstractExtension {
   override perform(): Outcome<void> {
-    return load<{ name: string }>("__setupTableInDBData", "SELECT name FROM sqlite_master", (rows) => {
+    return load<{ name: string }>("__setupTableInDBData", sql`SELECT name FROM sqlite_master`, (rows) => {
       tablesInDatabase = Object.fromEntries(rows.map(({ name }) => [name, true]));
     });
   }
@@ -89,7 +90,7 @@ export class SetupTableInDBExtension extends AbstractExtension {
 
 export class CacheObjectsWithViewProcessesExtension extends AbstractExtension {
   override perform(): Outcome<void> {
-    const query = `SELECT object_name FROM SFProcess
+    const query = sql`SELECT object_name FROM SFProcess
       LEFT JOIN SFProcessComponent ON SFProcessComponent.process_id = SFProcess.process_id
       WHERE process_type = 'VIEW RECORD' GROUP BY object_name`;
     return load<Row<"SFProcessComponent">>("__setupObjectsWithViewProcesses", query, (rows) => {
@@ -100,7 +101,7 @@ export class CacheObjectsWithViewProcessesExtension extends AbstractExtension {
 
 export class CacheRecordTypeIdsExtension extends AbstractExtension {
   override perform(): Outcome<void> {
-    return load<Row<"RecordType">>("__setupRecordTypeIds", "SELECT Name, Id FROM RecordType", (rows) => {
+    return load<Row<"RecordType">>("__setupRecordTypeIds", sql`SELECT Name, Id FROM RecordType`, (rows) => {
       recordTypeNames = new Map(rows.map(({ Id, Name }) => [Id, Name]));
     });
   }
@@ -108,7 +109,7 @@ export class CacheRecordTypeIdsExtension extends AbstractExtension {
 
 export class SetupTableIdPrefixExtension extends AbstractExtension {
   override perform(): Outcome<void> {
-    const query = "SELECT object_name, key_prefix, label FROM SFObjectDescribe";
+    const query = sql`SELECT object_name, key_prefix, label FROM SFObjectDescribe`;
     const use = (rows: Row<"SFObjectDescribe">[]) => {
       objectsByPrefix = new Map(rows.map(({ key_prefix, object_name }) => [key_prefix, object_name]));
       prefixesByObject = new Map(
@@ -125,7 +126,7 @@ export class SetupTableIdPrefixExtension extends AbstractExtension {
  */
 export class SetupNameFieldExtension extends AbstractExtension {
   override perform(): Outcome<void> {
-    const query = `SELECT object_api_name, max(CASE name_field WHEN 'true' THEN api_name END) AS api_name
+    const query = sql`SELECT object_api_name, max(CASE name_field WHEN 'true' THEN api_name END) AS api_name
       FROM SFObjectField GROUP BY object_api_name HAVING max(api_name = 'Name') = 0`;
     return load<Row<"SFObjectField">>("__setupNameFields", query, (rows) => {
       objectsWithoutName = new Map(rows.map(({ object_api_name, api_name }) => [object_api_name, api_name || "Id"]));
@@ -139,7 +140,7 @@ export class SetupNameFieldExtension extends AbstractExtension {
  */
 function load<Found extends object>(
   name: string,
-  query: string,
+  query: Sql,
   use: (rows: Found[]) => void,
   failure = `ERROR: ${name}`,
 ): Outcome<void> {

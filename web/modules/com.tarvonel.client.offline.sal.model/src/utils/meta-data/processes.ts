@@ -1,5 +1,7 @@
 /** Reads the configured transactions, and which of them a record qualifies for. */
+
 import { Deferred, type Outcome, withFallback } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import type { Row } from "../../tables.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memory-cache.ts";
 import { readObjectFromDBCache, writeToDBCache } from "../cache/table-cache.ts";
@@ -48,10 +50,10 @@ interface Qualified<Item extends Process = Process> {
   record?: OfflineRecord;
 }
 
-export const FROM_PROCESSES = `FROM SFProcess
+export const FROM_PROCESSES = sql`FROM SFProcess
   LEFT JOIN SFProcessComponent ON SFProcessComponent.process_id = SFProcess.process_id`;
 /** The columns of a `Process`. */
-export const PROCESS_COLUMNS = "SFProcess.*, SFProcessComponent.object_name AS target_object_name, expression_id";
+export const PROCESS_COLUMNS = sql`SFProcess.*, SFProcessComponent.object_name AS target_object_name, expression_id`;
 
 const CACHE = "Processes";
 
@@ -70,9 +72,8 @@ export function getProcess(request: ProcessRequest): Outcome<ProcessWithMappings
   const known = !onSuccess && readFromJSCache<ProcessWithMappings[]>(CACHE, key);
   if (known) return new Deferred<ProcessWithMappings[]>().resolve(known).promise();
   return readOrRetry<ProcessWithMappings>({
-    query: `SELECT ${PROCESS_COLUMNS}, value_mapping_id, object_mapping_id ${FROM_PROCESSES}
-      WHERE component_type = ? AND SFProcess.${column} = ?`,
-    queryBinds: [componentType, id],
+    query: sql`SELECT ${PROCESS_COLUMNS}, value_mapping_id, object_mapping_id ${FROM_PROCESSES}
+      WHERE component_type = ${componentType} AND SFProcess.${sqlName(column)} = ${id}`,
     onSuccess,
     onError,
   }).done((rows) => writeToJSCache(CACHE, key, rows));
@@ -81,8 +82,7 @@ export function getProcess(request: ProcessRequest): Outcome<ProcessWithMappings
 /** The unique id of a process, which pages use. Wizards and other configuration use the server's id. */
 export async function findProcessId(sfProcessId: string): Promise<string | undefined> {
   const reading = execQuery<{ process_unique_id: string }>({
-    query: "SELECT process_unique_id FROM SFProcess WHERE process_id = ?",
-    queryBinds: [sfProcessId],
+    query: sql`SELECT process_unique_id FROM SFProcess WHERE process_id = ${sfProcessId}`,
   });
   const [process] = await withFallback(reading, (reason) => {
     logger().error(`__getRealProcessId Failed ${reason}`);
@@ -142,9 +142,8 @@ async function findQualified(request: QualificationRequest): Promise<Qualified> 
   let processes: Process[];
   try {
     processes = await readOrRetry<Process>({
-      query: `SELECT ${PROCESS_COLUMNS} ${FROM_PROCESSES}
-        WHERE process_type = ? AND component_type = 'TARGET' AND object_name = ? ORDER BY process_unique_id`,
-      queryBinds: [processType, objectName],
+      query: sql`SELECT ${PROCESS_COLUMNS} ${FROM_PROCESSES}
+        WHERE process_type = ${processType} AND component_type = 'TARGET' AND object_name = ${objectName} ORDER BY process_unique_id`,
     });
   } catch (reason) {
     logger().error(reason);

@@ -1,3 +1,4 @@
+import type { Sql } from "#lib/utils/sql";
 import { RecordSet as BaseRecordSet, type Row } from "#modules/com.tarvonel.client.data/src/impl";
 import { getAllReferences } from "../data/reading/references.ts";
 import type { StoredRow } from "../data/writing/compare-rows.ts";
@@ -5,7 +6,7 @@ import { execQuery, logger, type Query } from "../query.ts";
 import { OfflineRecord } from "./record.ts";
 
 export interface RecordSetRequest {
-  query: string;
+  query: Sql;
   queryParams?: Query["queryParams"];
   tableName: string;
   onSuccess(records: RecordSet): void;

@@ -7,12 +7,12 @@
 import type { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import type { RecordData } from "../data/writing/column-values.ts";
 import type { StoredRow } from "../data/writing/compare-rows.ts";
+import { asList } from "../former-forms.ts";
 import type { FieldValues } from "../sync-data/change.ts";
 import { currentIdOf } from "../sync-data/open-records.ts";
 
 interface Attributes {
-  /** Drafts of earlier versions hold a single one. */
-  asRead?: Snapshot[] | Snapshot;
+  asRead?: Snapshot[];
 }
 
 interface Snapshot {
@@ -47,7 +47,7 @@ export function rememberSaved(data: RecordData, values: FieldValues): () => void
   if (known) return renew(known, values);
   const first: Snapshot = { row: {} };
   const attributes = (data["attributes"] ?? {}) as Attributes;
-  attributes.asRead = [attributes.asRead ?? [], first].flat();
+  attributes.asRead = [...asList(attributes.asRead ?? []), first];
   return renew(first, values);
 }
 
@@ -63,5 +63,5 @@ function renew(snapshot: Snapshot, values: FieldValues): () => void {
 
 function snapshotOf({ Id, attributes }: RecordData): Snapshot | undefined {
   const { asRead = [] } = (attributes ?? {}) as Attributes;
-  return [asRead].flat().find(({ row }) => currentIdOf(String(row["Id"])) === currentIdOf(Id));
+  return asList(asRead).find(({ row }) => currentIdOf(String(row["Id"])) === currentIdOf(Id));
 }

@@ -1,6 +1,6 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { createQueue, Deferred, type Outcome, succeeds } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import { writesSent } from "../../nativeservice.ts";
 import { getConsole } from "../colleagues.ts";
 import { compareRows } from "../data/writing/compare-rows.ts";
@@ -30,7 +30,7 @@ export interface Changes {
    * Statements that run in one transaction with those of the log. This is called just before, so that the ids in them
    * are current.
    */
-  alongside?(): string[];
+  alongside?(): Sql[];
   /**
    * Called once the changes are logged, or with a reason if they can't be. It isn't told of later failures, which the
    * save's own notes make up for.
@@ -171,8 +171,8 @@ function callsOfUnsent(deletes: readonly Change[]): Sql[] {
 function conflictsOfDeleted(Id: string[]): Sql[] {
   const disputed = { Id, error_type: "conflict" } as const;
   return [
-    `${update("ClientSyncConflict", { operation: "delete", override_flag: "" }, disputed)} AND operation <> 'delete'`,
-    `${deleteFrom("ClientSyncConflict", { Id })} AND error_type IS NOT 'conflict'`,
+    update("ClientSyncConflict", { operation: "delete", override_flag: "" }, disputed, sql`operation <> 'delete'`),
+    deleteFrom("ClientSyncConflict", { Id }, sql`error_type IS NOT 'conflict'`),
   ];
 }
 
@@ -192,11 +192,11 @@ function openedDecisions(saved: readonly Change[]): Sql[] {
   if (saved.length === 0) return [];
   const Id = allIdsOfAll(saved);
   const refused = { Id, operation: "update", error_type: "error" } as const;
+  const isOpen = sql`coalesce(override_flag, '') = '' AND NOT ${tellsOfLoss()}`;
+  const givenUp = { Id, override_flag: ["SERVER_OVERRIDE", "CLIENT_DELETE"] };
   return [
-    `${update("ClientSyncConflict", { override_flag: "CLIENT_OVERRIDE" }, refused)}
-      AND coalesce(override_flag, '') = '' AND NOT ${tellsOfLoss()}`,
-    `${update("ClientSyncConflict", { override_flag: "" }, { Id, override_flag: ["SERVER_OVERRIDE", "CLIENT_DELETE"] })}
-      AND Id IN (SELECT Id FROM ${BOTH_LOGS})`,
+    update("ClientSyncConflict", { override_flag: "CLIENT_OVERRIDE" }, refused, isOpen),
+    update("ClientSyncConflict", { override_flag: "" }, givenUp, sql`Id IN (SELECT Id FROM ${BOTH_LOGS})`),
   ];
 }
 

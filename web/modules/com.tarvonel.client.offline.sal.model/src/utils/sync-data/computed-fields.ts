@@ -3,7 +3,7 @@
  * has to know their results: if the server has another value, nobody needs to decide about that, and the value is
  * computed again once others' lines have arrived.
  */
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql } from "#lib/utils/sql";
 import { deleteFromDBCache, writeObjectToDBCache } from "../cache/table-cache.ts";
 import { execQuery } from "../query.ts";
 import type { Change } from "./change.ts";
@@ -41,7 +41,7 @@ export async function noteComputedFields(
 }
 
 export async function readComputedFields(): Promise<ComputedFields[]> {
-  const query = `SELECT value FROM ClientCache WHERE key LIKE '${COMPUTED_FIELDS}%'`;
+  const query = sql`SELECT value FROM ClientCache WHERE key LIKE ${`${COMPUTED_FIELDS}%`}`;
   return (await execQuery<{ value: string }>({ query })).map(({ value }) => JSON.parse(value));
 }
 
@@ -50,11 +50,11 @@ export async function readComputedFields(): Promise<ComputedFields[]> {
  * waits, all values are kept: a deleted line may come back, and its record is then unknown.
  */
 export async function forgetSentFields(except: readonly string[]): Promise<void> {
-  const waiting = `SELECT Id FROM ${BOTH_LOGS} UNION SELECT coalesce(parent_id, '') FROM ${BOTH_LOGS}`;
-  const recordId = `substr(key, ${COMPUTED_FIELDS.length + 1})`;
+  const waiting = sql`SELECT Id FROM ${BOTH_LOGS} UNION SELECT coalesce(parent_id, '') FROM ${BOTH_LOGS}`;
+  const recordId = sql`substr(key, ${COMPUTED_FIELDS.length + 1})`;
   await execQuery({
-    query: `DELETE FROM ClientCache
-      WHERE key LIKE '${COMPUTED_FIELDS}%' AND ${recordId} NOT IN (${waiting}) AND ${recordId} NOT IN (${sqlLiteral(except)})
+    query: sql`DELETE FROM ClientCache
+      WHERE key LIKE ${`${COMPUTED_FIELDS}%`} AND ${recordId} NOT IN (${waiting}) AND ${recordId} NOT IN (${except})
         AND NOT EXISTS (SELECT 1 FROM ${BOTH_LOGS} WHERE operation = 'delete')`,
   });
 }

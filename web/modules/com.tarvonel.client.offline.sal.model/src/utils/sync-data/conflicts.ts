@@ -1,6 +1,6 @@
 import type { Outcome } from "#lib/utils";
 import { withFallback } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql } from "#lib/utils/sql";
 import type { Row } from "../../tables.ts";
 import { execQuery, logger } from "../query.ts";
 import { CHANGED, tellsOfLoss } from "./notices.ts";
@@ -27,7 +27,7 @@ export function standingOf({
 
 /** The condition that the technician isn't being asked about the record already, and hasn't given up their change. */
 export function isUnasked(Id: string): Sql {
-  return `${sqlLiteral(Id)} NOT IN (SELECT Id FROM ClientSyncConflict
+  return sql`${Id} NOT IN (SELECT Id FROM ClientSyncConflict
     WHERE error_type = 'conflict' AND coalesce(override_flag, '') <> 'CLIENT_OVERRIDE')`;
 }
 
@@ -35,32 +35,33 @@ export function isUnasked(Id: string): Sql {
  * The statements that ask the technician about somebody else's change, if `found` selects anything. A decision about an
  * earlier version is dropped. If the message also tells of a loss, that part is kept.
  */
-export function asking(Id: string, found = "SELECT 1"): Sql[] {
+export function asking(Id: string, found = sql`SELECT 1`): Sql[] {
   const question = [Id, "update", "conflict", CHANGED, ""];
-  const changed = sqlLiteral(CHANGED);
-  const told = `iif(${tellsOfLoss()}, '; ' || replace(error_message, ${changed} || '; ', ''), '')`;
+  const changed = sql`${CHANGED}`;
+  const told = sql`iif(${tellsOfLoss()}, '; ' || replace(error_message, ${changed} || '; ', ''), '')`;
   return [
-    `UPDATE ClientSyncConflict SET operation = 'update', error_type = 'conflict', override_flag = '', error_message = ${changed} || ${told}
-      WHERE Id = ${sqlLiteral(Id)} AND ${isUnasked(Id)} AND EXISTS (${found})`,
-    `INSERT INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag)
-      SELECT ${sqlLiteral(question)}
-      WHERE ${sqlLiteral(Id)} NOT IN (SELECT Id FROM ClientSyncConflict) AND EXISTS (${found})`,
+    sql`UPDATE ClientSyncConflict SET operation = 'update', error_type = 'conflict', override_flag = '', error_message = ${changed} || ${told}
+      WHERE Id = ${Id} AND ${isUnasked(Id)} AND EXISTS (${found})`,
+    sql`INSERT INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag)
+      SELECT ${question}
+      WHERE ${Id} NOT IN (SELECT Id FROM ClientSyncConflict) AND EXISTS (${found})`,
   ];
 }
 
 /**
  * Gives the question about a record a new number, because somebody has changed the record once more. If the technician is just
- * deciding about the earlier version, that decision finds no question any more.
+ * deciding about the earlier version, that decision finds no question any more. `more` are further conditions.
  */
-export function renewingQuestion(Id: string): Sql {
-  const next = "SELECT max(local_id) + 1 FROM ClientSyncConflict";
-  return `UPDATE ClientSyncConflict SET local_id = (${next}) WHERE Id = ${sqlLiteral(Id)}`;
+export function renewingQuestion(Id: string, ...more: Sql[]): Sql {
+  const next = sql`SELECT max(local_id) + 1 FROM ClientSyncConflict`;
+  const isMeant = joined([sql`Id = ${Id}`, ...more], " AND ");
+  return sql`UPDATE ClientSyncConflict SET local_id = (${next}) WHERE ${isMeant}`;
 }
 
 /** Whether both sides changed the record and the technician has not decided yet. */
 export function isRecordInConflict(recordId: string): Outcome<boolean> {
-  const query = "SELECT operation FROM ClientSyncConflict WHERE Id IN (?) AND error_type = 'conflict'";
-  const isInConflict = execQuery({ query, queryBinds: [allIdsOf(recordId)] }).then((rows) => rows.length > 0);
+  const query = sql`SELECT operation FROM ClientSyncConflict WHERE Id IN (${allIdsOf(recordId)}) AND error_type = 'conflict'`;
+  const isInConflict = execQuery({ query }).then((rows) => rows.length > 0);
   return withFallback(isInConflict, (reason) => {
     logger().error(`The conflicts of ${recordId} cannot be read: ${reason}`);
     return false;

@@ -3,19 +3,19 @@
  * time, nobody should have to decide about that, and no count may get lost. So a logged change lists its counted fields
  * among the old values.
  */
+
 import { withoutRoundingErrors } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
-import { sqlName } from "../statements.ts";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { FieldValues } from "./change.ts";
 
 /** The member of the old values that lists the counted fields, separated by blanks. */
 export const COUNTED = "counted";
 
 /** Whether a logged change counts something. */
-export const IS_COUNTED = `instr(old_values, '"${COUNTED}":') > 0`;
+export const IS_COUNTED = sql`instr(old_values, ${`"${COUNTED}":`}) > 0`;
 
 /** Selects the ids of known records whose counts wait for upload. */
-export const WAITING_COUNTS = `SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND ${IS_COUNTED}`;
+export const WAITING_COUNTS = sql`SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND ${IS_COUNTED}`;
 
 export function countedIn(before: FieldValues): string[] {
   return String(before[COUNTED] ?? "")
@@ -49,7 +49,7 @@ export function countOnFrom(earlier: object, record: object): void {
 }
 
 /** By column: the SQL that adds the counts to the present value. Fields that were also typed into are left out. */
-export function additionsSince(known: FieldValues, record: object, values: FieldValues): Record<string, string> {
+export function additionsSince(known: FieldValues, record: object, values: FieldValues): Record<string, Sql> {
   const added = Object.entries(counts.get(record) ?? {}).filter(
     ([field, count]) =>
       field in values && withoutRoundingErrors(Number(known[field] || 0) + count) === Number(values[field]),
@@ -58,25 +58,5 @@ export function additionsSince(known: FieldValues, record: object, values: Field
 }
 
 export function adding(field: string, count: number): Sql {
-  return `CAST(format('%.15g', coalesce(nullif(${sqlName(field)}, ''), 0) + ${count}) AS NUMERIC)`;
-}
-
-/**
- * Statements that move the notes of earlier versions into the logs. Those versions noted which values each field had got
- * by counting.
- */
-export function countsOfEarlierVersions(): Sql[] {
-  const notes = "COUNTED_FIELDS.";
-  const isCounted = ["old_values", "new_values"].map((values) => {
-    const value = `json_extract(${values}, '$."' || count.key || '"')`;
-    return `coalesce(nullif(${value}, ''), 0) + 0 IN (SELECT value FROM json_each(count.value))`;
-  });
-  const logs = ["ClientSyncLog", "ClientSuccSyncLog"].map((log) => {
-    const key = `'${notes}' || ${log}.Id`;
-    const counted = `SELECT group_concat(count.key, ' ') FROM ClientCache AS note, json_each(note.value) AS count
-      WHERE note.key = ${key} AND ${isCounted.join(" AND ")}`;
-    return `UPDATE ${log} SET old_values = json_patch(old_values, json_object('${COUNTED}', (${counted})))
-      WHERE old_values <> '' AND new_values <> '' AND ${key} IN (SELECT key FROM ClientCache)`;
-  });
-  return [...logs, `DELETE FROM ClientCache WHERE key LIKE '${notes}%'`];
+  return sql`CAST(format('%.15g', coalesce(nullif(${sqlName(field)}, ''), 0) + ${count}) AS NUMERIC)`;
 }

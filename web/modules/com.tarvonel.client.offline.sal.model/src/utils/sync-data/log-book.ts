@@ -1,4 +1,4 @@
-import type { Sql } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import type { Row } from "../../tables.ts";
 import { withBothEnds } from "../data/fields/both-ends.ts";
 import { deleteFrom, insertIfNotUpdated, insertInto, update } from "../statements.ts";
@@ -128,13 +128,15 @@ function withoutTakenBack({ Id, operation, oldValues, newValues }: Entry): Sql[]
   if (Object.keys(newValues).every((field) => field === "Id" || fields.includes(field))) return [];
   const before = Object.entries(oldValues).filter(([field]) => [...fields, "Id", COUNTED].includes(field));
   const values = { old_values: textOf(Object.fromEntries(before)), new_values: textOf({ Id, ...left }) };
-  const statement = fields.length > 0 ? update("ClientSyncLog", values, { Id }) : deleteFrom("ClientSyncLog", { Id });
+  const isUndisputed = sql`coalesce(sent, '') <> 'true'
+    AND Id NOT IN (SELECT Id FROM ClientSyncConflict WHERE error_type = 'conflict')`;
   const refused = { Id, operation: "update", error_type: "error" } as const;
+  const isOver = sql`Id NOT IN (SELECT Id FROM ClientSyncLog) AND NOT ${tellsOfLoss()}`;
   return [
-    `${statement} AND coalesce(sent, '') <> 'true'
-      AND Id NOT IN (SELECT Id FROM ClientSyncConflict WHERE error_type = 'conflict')`,
-    `${update("ClientSyncConflict", { override_flag: "SERVER_OVERRIDE" }, refused)}
-      AND Id NOT IN (SELECT Id FROM ClientSyncLog) AND NOT ${tellsOfLoss()}`,
+    fields.length > 0
+      ? update("ClientSyncLog", values, { Id }, isUndisputed)
+      : deleteFrom("ClientSyncLog", { Id }, isUndisputed),
+    update("ClientSyncConflict", { override_flag: "SERVER_OVERRIDE" }, refused, isOver),
   ];
 }
 

@@ -1,6 +1,7 @@
 /** Reads the logs' rows about records, so that new changes can be merged with them. */
+
 import type { Outcome } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { Row } from "../../tables.ts";
 import { execQuery } from "../query.ts";
 
@@ -14,15 +15,16 @@ export interface SeenRows {
   sent: number;
 }
 
-const COLUMNS = "Id, parent_id, record_type, operation, modified_at, old_values, new_values";
+const COLUMNS = ["Id", "parent_id", "record_type", "operation", "modified_at", "old_values", "new_values"];
+const SHARED = COLUMNS.map(sqlName);
 
 /** Both logs as one table: what the next upload sends, and what is saved while a sync runs. */
-export const BOTH_LOGS = `(SELECT ${COLUMNS}, sent, NULL AS object_name, NULL AS change_type FROM ClientSyncLog
-  UNION ALL SELECT ${COLUMNS}, '', object_name, change_type FROM ClientSuccSyncLog)`;
+export const BOTH_LOGS = sql`(SELECT ${SHARED}, sent, NULL AS object_name, NULL AS change_type FROM ClientSyncLog
+  UNION ALL SELECT ${SHARED}, '', object_name, change_type FROM ClientSuccSyncLog)`;
 
 /** Whether any change waits for an upload. */
 export function isAnythingLogged(): Outcome<boolean> {
-  return execQuery({ query: `SELECT Id FROM ${BOTH_LOGS} LIMIT 1` }).then((rows) => rows.length > 0);
+  return execQuery({ query: sql`SELECT Id FROM ${BOTH_LOGS} LIMIT 1` }).then((rows) => rows.length > 0);
 }
 
 /** Reads both logs' rows about records, and about the lines of headers. */
@@ -32,8 +34,8 @@ export function readLoggedRows(recordIds: string[], headerIds: string[] = []): O
 
 /** The same as a column of another SELECT; `seenRows` reads it. */
 export function jsonOfRows(recordIds: string[], headerIds: string[] = []): Sql {
-  const members = [...COLUMNS.split(", "), "sent", "object_name", "change_type"].map((name) => `'${name}', ${name}`);
-  return `(SELECT json_group_array(json_object(${members})) || '' FROM (${rowsOf(recordIds, headerIds)}))`;
+  const members = [...COLUMNS, "sent", "object_name", "change_type"].map((name) => sql`${name}, ${sqlName(name)}`);
+  return sql`(SELECT json_group_array(json_object(${members})) || '' FROM (${rowsOf(recordIds, headerIds)}))`;
 }
 
 export function seenRows(logged: unknown, writes: unknown, sent: number): SeenRows {
@@ -41,6 +43,6 @@ export function seenRows(logged: unknown, writes: unknown, sent: number): SeenRo
 }
 
 function rowsOf(recordIds: string[], headerIds: string[] = []): Sql {
-  const ofHeaders = headerIds.length > 0 ? ` OR parent_id IN (${sqlLiteral(headerIds)})` : "";
-  return `SELECT * FROM ${BOTH_LOGS} WHERE Id IN (${sqlLiteral(recordIds)})${ofHeaders}`;
+  const ofHeaders = headerIds.length > 0 ? sql` OR parent_id IN (${headerIds})` : sql``;
+  return sql`SELECT * FROM ${BOTH_LOGS} WHERE Id IN (${recordIds})${ofHeaders}`;
 }

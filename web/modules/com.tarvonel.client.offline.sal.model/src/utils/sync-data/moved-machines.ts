@@ -3,11 +3,12 @@
  * new parts, or put the whole machine into another one. A device that downloads a machine doesn't get parts that name
  * another topmost machine. So parts are made to follow the machine that they belong to.
  */
+
 import { packageName } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { caching } from "../cache/table-cache.ts";
+import { asList } from "../former-forms.ts";
 import { shareDescribe } from "../meta-data/describes.ts";
-import { sqlName } from "../statements.ts";
 import type { FieldValues } from "./change.ts";
 import { type Edit, isSame } from "./merge.ts";
 
@@ -15,13 +16,13 @@ export type Machine = { Id: string } & FieldValues;
 
 /** How each application works with its database. */
 export interface Device {
-  read<Row extends object>(query: string): PromiseLike<Row[]>;
+  read<Row extends object>(query: Sql): PromiseLike<Row[]>;
   /** Runs all of the statements or none. */
-  run(statements: string[]): PromiseLike<unknown>;
+  run(statements: readonly Sql[]): PromiseLike<unknown>;
   /** Stores a part's new place, and lets the org know. */
   move(partId: string, place: Edit): PromiseLike<unknown>;
   /** Selects the ids of records with changes that the org hasn't got yet. */
-  unsent: string;
+  unsent: Sql;
 }
 
 /** A machine that the technician had moved, before they chose the org's version after all. */
@@ -34,10 +35,7 @@ export interface GivenUpMove {
   isRefused: boolean;
 }
 
-/**
- * The prefix of the cache key of such a machine, which is kept until the parts have followed. Earlier versions kept all
- * machines in one list, under "GivenUpMoves".
- */
+/** The prefix of the cache key of such a machine, which is kept until the parts have followed. */
 const GIVEN_UP = "GivenUpMove";
 
 /**
@@ -67,7 +65,7 @@ export function linksOfMachines(): string[] {
 
 /** The prefix of the cache key of a machine whose move the org has accepted. Its parts may still have to follow. */
 const MOVED = "MovedMachine.";
-const ID = `substr(key, ${MOVED.length + 1})`;
+const ID = sql`substr(key, ${MOVED.length + 1})`;
 /**
  * The cached value is first the topmost machine that was sent to the org, or "untold". After the first check, it says
  * what the machine does.
@@ -107,18 +105,18 @@ interface Note {
  */
 export async function followMoved(device: Device): Promise<boolean> {
   const haveRejoined = await rejoinParts(device);
-  const [machines, top] = [packageName("Installed_Product__c"), linksOfMachines()[1]!].map(sqlName);
-  const notes = await device.read<Note>(`SELECT ${ID} AS Id, value,
-      value IN (${sqlLiteral([UNTOLD, FOLLOWS])}, coalesce(${top}, '')) OR machine.Id IN (${device.unsent}) AS isAsTold,
+  const [machines, top] = [sqlName(packageName("Installed_Product__c")), sqlName(linksOfMachines()[1]!)];
+  const notes = await device.read<Note>(sql`SELECT ${ID} AS Id, value,
+      value IN (${[UNTOLD, FOLLOWS]}, coalesce(${top}, '')) OR machine.Id IN (${device.unsent}) AS isAsTold,
       EXISTS (SELECT 1 FROM ${machines} WHERE Id NOT LIKE '%local%'
         AND (Id IN (${device.unsent}) OR Id IN (SELECT Id FROM ClientSyncConflict))) AS isAwaited
-    FROM ClientCache LEFT JOIN ${machines} AS machine ON machine.Id = ${ID} WHERE key LIKE '${MOVED}%'`);
+    FROM ClientCache LEFT JOIN ${machines} AS machine ON machine.Id = ${ID} WHERE key LIKE ${`${MOVED}%`}`);
   if (notes.length === 0) return haveRejoined;
   const staying = notes.filter(({ isAsTold }) => !isAsTold);
   const haveFollowed = await followWholes(device, notes.map(idOf), staying.map(idOf));
   const isOver = notes.every(({ value, isAwaited }) => !isAwaited && (value === FOLLOWS || value === STAYS));
   const looked = notes.flatMap(({ Id, isAsTold }) => note(Id, isAsTold ? FOLLOWS : STAYS));
-  await device.run(isOver ? [`DELETE FROM ClientCache WHERE key LIKE '${MOVED}%'`] : looked);
+  await device.run(isOver ? [sql`DELETE FROM ClientCache WHERE key LIKE ${`${MOVED}%`}`] : looked);
   return haveRejoined || haveFollowed;
 }
 
@@ -137,12 +135,12 @@ function followWholes(device: Device, moved: readonly string[], staying: readonl
 
 /** Brings parts back to the machines whose moves were given up, once these have the org's version. */
 async function rejoinParts(device: Device): Promise<boolean> {
-  const notes = `FROM ClientCache WHERE key LIKE '${GIVEN_UP}%'`;
-  const noted = await device.read<{ moves: string }>(`SELECT value AS moves ${notes}`);
-  const givenUp = noted.flatMap(({ moves }): GivenUpMove | GivenUpMove[] => JSON.parse(moves));
+  const notes = sql`FROM ClientCache WHERE key LIKE ${`${GIVEN_UP}%`}`;
+  const noted = await device.read<{ moves: string }>(sql`SELECT value AS moves ${notes}`);
+  const givenUp = noted.flatMap(({ moves }) => asList<GivenUpMove>(JSON.parse(moves)));
   let haveRejoined = false;
   for (const move of givenUp) if (await rejoin(device, move)) haveRejoined = true;
-  if (noted.length > 0) await device.run([`DELETE ${notes}`]);
+  if (noted.length > 0) await device.run([sql`DELETE ${notes}`]);
   return haveRejoined;
 }
 
@@ -178,8 +176,8 @@ async function goThrough(device: Device, machineIds: readonly string[], placeOf:
   if (isOpen === false || !open.has(parent) || !open.has(top)) return false; // only the office may change this
   const wholeOf = (part: Found) => String(part[parent]);
   const read = (column: string, ids: readonly string[]) =>
-    device.read<Found>(`SELECT *, Id IN (${device.unsent}) AS isUnsent, Id IN (SELECT Id FROM ClientSyncConflict) AS isDisputed
-      FROM ${sqlName(packageName("Installed_Product__c"))} WHERE ${sqlName(column)} IN (${sqlLiteral(ids)})`);
+    device.read<Found>(sql`SELECT *, Id IN (${device.unsent}) AS isUnsent, Id IN (SELECT Id FROM ClientSyncConflict) AS isDisputed
+      FROM ${sqlName(packageName("Installed_Product__c"))} WHERE ${sqlName(column)} IN (${ids})`);
   let parts = (await read("Id", machineIds)).filter((machine) => !machineIds.includes(wholeOf(machine)));
   const known = new Map((await read("Id", parts.map(wholeOf))).map((whole) => [whole.Id, whole]));
   const met = new Set<string>();

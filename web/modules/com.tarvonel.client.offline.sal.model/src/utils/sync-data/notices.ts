@@ -1,4 +1,4 @@
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql } from "#lib/utils/sql";
 import { translateWords } from "#toolkit/core/texts";
 import type { Row } from "../../tables.ts";
 import { AWAITS_EXPLORER, UNSENT_NOTICES } from "./awaited-records.ts";
@@ -16,21 +16,12 @@ export const INCOMPLETE =
 
 const OF_LOSS = [CLOSED, EMPTIED, GONE];
 /** If one text begins with another, the longer one comes first. */
-const STORED = [...OF_LOSS, INCOMPLETE, CHANGED_AND_DELETED, CHANGED, DELETED];
+export const STORED_NOTICES = [...OF_LOSS, INCOMPLETE, CHANGED_AND_DELETED, CHANGED, DELETED];
 
 /** Translates the notices in a message. They are stored in English, so that the program recognises them in any language. */
 export function inTechniciansLanguage(message: string): string {
-  const notices = [...STORED, ...UNSENT_NOTICES].map((notice) => notice.replace(/[.?()]/g, "\\$&"));
+  const notices = [...STORED_NOTICES, ...UNSENT_NOTICES].map((notice) => notice.replace(/[.?()]/g, "\\$&"));
   return message.replace(new RegExp(notices.join("|"), "g"), (notice) => translateWords(notice));
-}
-
-/** Statements that replace translated notices, which earlier versions have stored, by the English ones. */
-export function withoutTranslations(): Sql[] {
-  return STORED.map((notice) => {
-    const translation = `(SELECT value FROM MobileDeviceTags WHERE tag_id = ${sqlLiteral(notice)} AND value <> '' LIMIT 1)`;
-    return `UPDATE ClientSyncConflict SET error_message = replace(error_message, ${translation}, ${sqlLiteral(notice)})
-      WHERE instr(error_message, ${translation}) > 0`;
-  });
 }
 
 /** Whether the message tells of a loss. Once the record has been sent, the technician can't read about it any more. */
@@ -40,8 +31,8 @@ export function isNotice(message?: string | null): boolean {
 
 /** The same as a condition of a statement about conflicts. */
 export function tellsOfLoss(): Sql {
-  const found = OF_LOSS.map((text) => `instr(coalesce(error_message, ''), ${sqlLiteral(text)})`);
-  return `(${found.join(" OR ")})`;
+  const found = OF_LOSS.map((text) => sql`instr(coalesce(error_message, ''), ${text})`);
+  return sql`(${joined(found, " OR ")})`;
 }
 
 /** Whether a record waits for a value or for another record. That may take days, and there is nothing to decide. */

@@ -3,7 +3,7 @@
  * elsewhere, that change is newer. It is noted beside the input, since after a sync it would look like somebody else's
  * change.
  */
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import { DRAFT } from "../draft.ts";
 import type { Change, FieldValues } from "./change.ts";
 
@@ -20,12 +20,12 @@ export function notingChangedSince(changes: readonly Change[]): Sql[] {
     return filled.length > 0 ? [[Id, Object.fromEntries(filled)]] : [];
   });
   if (saved.length === 0) return [];
-  const concerned = `SELECT json_group_object(saved.key, json(saved.value))
-    FROM json_each(${sqlLiteral(JSON.stringify(Object.fromEntries(saved)))}) AS saved WHERE instr(input.value, saved.key) > 0`;
-  const earlier = "coalesce(json_extract(value, '$.changedSince'), '{}')";
+  const concerned = sql`SELECT json_group_object(saved.key, json(saved.value))
+    FROM json_each(${JSON.stringify(Object.fromEntries(saved))}) AS saved WHERE instr(input.value, saved.key) > 0`;
+  const earlier = sql`coalesce(json_extract(value, '$.changedSince'), '{}')`;
   // each save runs this: LIKE finds the few drafts by the keys' index, which GLOB can't use
   return [
-    `UPDATE ClientCache AS input SET value = json_set(value, '$.changedSince', json_patch(${earlier}, (${concerned})))
-      WHERE key LIKE '${DRAFT}${PAGE_INPUT}%'`,
+    sql`UPDATE ClientCache AS input SET value = json_set(value, '$.changedSince', json_patch(${earlier}, (${concerned})))
+      WHERE key LIKE ${`${DRAFT}${PAGE_INPUT}%`}`,
   ];
 }

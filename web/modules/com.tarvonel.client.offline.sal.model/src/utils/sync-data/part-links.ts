@@ -4,9 +4,9 @@
  * about them: whoever has taken a part out of its machine, or put it into another one, has said where it is. If both sides have
  * moved the machine, its parts follow it once the technician has decided about that: see `moved-machines.ts`.
  */
+
 import { packageName } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
-import { sqlName } from "../statements.ts";
+import { sql, sqlName } from "#lib/utils/sql";
 import type { FieldValues } from "./change.ts";
 import { type Edit, isSame, type Kind } from "./merge.ts";
 import { type Device, linksOfMachines, type Machine } from "./moved-machines.ts";
@@ -24,9 +24,9 @@ export async function readParts(
 ): Promise<Map<string, Part>> {
   if (machineIds.length === 0) return new Map();
   const [machines, parent] = [packageName("Installed_Product__c"), linksOfMachines()[0]!];
-  const isEdited = `Id IN (${sqlLiteral(machineIds)}) AND Id IN (${unsent})`;
+  const isEdited = sql`Id IN (${machineIds}) AND Id IN (${unsent})`;
   // in one statement, since the technician may be moving the machine right now
-  const found = await read<Part["whole"]>(`SELECT *, Id IN (${unsent}) AS isUnsent FROM ${sqlName(machines)}
+  const found = await read<Part["whole"]>(sql`SELECT *, Id IN (${unsent}) AS isUnsent FROM ${sqlName(machines)}
     WHERE ${isEdited} OR Id IN (SELECT ${sqlName(parent)} FROM ${sqlName(machines)} WHERE ${isEdited})`);
   const known = new Map(found.map((machine) => [machine.Id, machine]));
   return new Map(

@@ -1,7 +1,8 @@
 /** Calls of web services that belong to saves. The next data sync makes them, since the device may be offline now. */
+
 import type { AbstractOperation, Responds } from "#lib/api";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
-import { bindSqlValues, type Sql } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import type { EventContext } from "../../dpxdeliveryoperations/requests.ts";
 import type { DPXDeliveryData } from "../../impl/delivery-data.ts";
 import type { Row } from "../../tables.ts";
@@ -62,17 +63,21 @@ export function writeSyncWebServiceRecords(request: {
  */
 export function webServiceStatements(info: WebServiceInfo, isSuccessive?: boolean): Sql[] {
   const { recordId, processId, processType, actionTime } = info;
-  const actions = info.actions.map(({ eventType, methodName, callType }) => [eventType, methodName, callType]);
-  const waiting = { Id: recordId, dpx_process_id: processId, event_type: actions.map(([eventType]) => eventType!) };
-  const query = `INSERT INTO DpxWebServiceActionsLog
+  const event_type = info.actions.map(({ eventType }) => eventType!);
+  const called = info.actions.map(({ eventType, methodName, callType }) => [eventType, methodName, callType]);
+  const inserted = sql`INSERT INTO DpxWebServiceActionsLog
       (event_type, method_name, call_type, Id, record_type, dpx_process_id, process_type, action_time, sync_type)
-    SELECT *, ?, 'master', ?, ?, ?, ? FROM (VALUES ${actions.map(() => "(?)")}) AS action
+    SELECT *, ${recordId}, 'master', ${[processId, processType, String(actionTime)]}, ${isSuccessive ? "successive" : ""}
+    FROM (VALUES ${called.map((action) => sql`(${action})`)}) AS action
     WHERE (action.column1, action.column2) NOT IN
-      (SELECT event_type, method_name FROM DpxWebServiceActionsLog WHERE Id = ? AND dpx_process_id = ?)`;
-  const common = [recordId, processId, processType, String(actionTime), isSuccessive ? "successive" : ""];
+      (SELECT event_type, method_name FROM DpxWebServiceActionsLog WHERE Id = ${recordId} AND dpx_process_id = ${processId})`;
   return [
-    update("DpxWebServiceActionsLog", { action_time: String(actionTime) }, waiting),
-    bindSqlValues(query, [...common, ...actions, recordId, processId]),
+    update(
+      "DpxWebServiceActionsLog",
+      { action_time: String(actionTime) },
+      { Id: recordId, dpx_process_id: processId, event_type },
+    ),
+    inserted,
   ];
 }
 

@@ -1,12 +1,12 @@
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { columnOfRecord, referredTable } from "../../../utils/data/reading/referred-records.ts";
 import { shareDescribe } from "../../../utils/meta-data/describes.ts";
-import { sqlName } from "../../../utils/statements.ts";
 import type { DescribedField } from "../../../utils.ts";
 
 /** A field as the local database has it. */
 export interface Column {
-  /** The SQL that reads the field, for statements that call the object's table `MAIN`. */
-  sql: string;
+  /** Reads the field, in statements that call the object's table `MAIN`. */
+  stored: Sql;
   /** Missing if the device doesn't know the field. */
   type?: string | null;
 }
@@ -32,24 +32,24 @@ export function isDateFunction(name: string): boolean {
 export async function findColumn(objectName: string, path: string): Promise<Column> {
   const [, taker = "", source] = /^(\w+)\((.*)\)$/.exec(path) ?? [];
   if (source) {
-    const { sql } = await findColumn(objectName, source);
+    const { stored } = await findColumn(objectName, source);
     const format = DATE_FUNCTIONS[taker.toUpperCase()]!;
-    return { sql: `strftime('${format}', ${sql})`, type: format === "%Y-%m-%d" ? "date" : "int" };
+    return { stored: sql`strftime(${format}, ${stored})`, type: format === "%Y-%m-%d" ? "date" : "int" };
   }
   const relationships = path.split(".");
   const name = relationships.pop()!;
   let owner = objectName;
-  let columnOf = (field: string) => `MAIN.${sqlName(field)}`;
+  let columnOf = (field: string) => sql`MAIN.${sqlName(field)}`;
   for (const relationship of relationships) {
     const reference = await findField(owner, ({ relationshipName }) => isSame(relationshipName, relationship));
     const referred = reference && referredTable(reference);
-    if (!referred) return { sql: `MAIN.${sqlName(path)}` }; // the database will complain about this name
+    if (!referred) return { stored: sql`MAIN.${sqlName(path)}` }; // the database will complain about this name
     const id = columnOf(reference.name);
     columnOf = (field) => columnOfRecord(referred, field, id);
     owner = referred;
   }
   const field = await findField(owner, (each) => isSame(each.name, name));
-  return { sql: columnOf(name), type: field?.type };
+  return { stored: columnOf(name), type: field?.type };
 }
 
 async function findField(

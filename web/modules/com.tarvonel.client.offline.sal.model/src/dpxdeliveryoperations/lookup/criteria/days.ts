@@ -1,6 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { dayjs } from "#lib/datetimeutils/locales";
 import { dayOf } from "../../../utils/data/mapping/date-words.ts";
+import type { Operator } from "./criteria.ts";
 
 interface Days {
   first: string;
@@ -40,6 +41,31 @@ export function daysMeantBy(text: string): Days | undefined {
   const first = startOf(unit as Unit, span[0]);
   const last = DatetimeUtil.manipulateDatetime(startOf(unit as Unit, span[1] + 1), "days", -1).slice(0, first.length);
   return { first, last, farthest: { last_n_: first, next_n_: last }[before!] };
+}
+
+/**
+ * Compares times with a day by its midnights: "> 2026-01-15" is ">=" the midnight after it. A day lasts from the technician's
+ * midnight to the next one; times are stored in GMT.
+ */
+export function limitsOf(operator: Operator, day: string): [sign: "<" | ">=", time: string][] {
+  const midnight = (daysLater: number) => {
+    const local = DatetimeUtil.manipulateDatetime(day, "days", daysLater);
+    return DatetimeUtil.convertToTimezone(local, undefined, true);
+  };
+  switch (operator) {
+    case "<":
+    case ">=":
+      return [[operator, midnight(0)]];
+    case "<=":
+      return [["<", midnight(1)]];
+    case ">":
+      return [[">=", midnight(1)]];
+    default:
+      return [
+        [">=", midnight(0)],
+        ["<", midnight(1)],
+      ];
+  }
 }
 
 /** The first day of the current week or year, or of one that is `later` units away, by the technician's clock. */

@@ -1,9 +1,8 @@
-import type { Sql } from "#lib/utils/sql-literal";
 import { currentIdOf } from "../../../utils/sync-data/open-records.ts";
 import { findColumn } from "./columns.ts";
 import type { Comparison, Criteria, Literal } from "./criteria.ts";
+import { limitsOf } from "./days.ts";
 import { type Placeholders, valueFor } from "./placeholders.ts";
-import { compareWithDay } from "./sql.ts";
 import { write } from "./write.ts";
 
 const DAY = /^\d{4}-\d\d-\d\d$/;
@@ -11,7 +10,8 @@ const DAY = /^\d{4}-\d\d-\d\d$/;
 /** Writes criteria in the server's query language, which knows neither placeholders nor "NOW". */
 export function toServerText(criteria: Criteria, objectName: string, placeholders: Placeholders): Promise<string> {
   return write(criteria, {
-    not: (condition) => `(NOT ${condition})`,
+    not,
+    joined: (conditions, between) => `(${conditions.join(between)})`,
     unreadable: (text) => {
       if (text.includes("KLOR.")) throw new Error(`Nobody can read the criteria ${text}`);
       return text;
@@ -33,10 +33,15 @@ export function toServerText(criteria: Criteria, objectName: string, placeholder
   });
 }
 
+function not(condition: string): string {
+  return `(NOT ${condition})`;
+}
+
 /** The server refuses to compare a moment with a day, unless a word such as "TODAY" names it. */
-function compareMoment({ field, operator }: Comparison, day: string): Sql {
-  if (operator === "!=") return `(NOT ${compareMoment({ field, operator: "=" } as Comparison, day)})`;
-  return compareWithDay(field, operator, day, (text) => literal({ kind: "moment", text }));
+function compareMoment({ field, operator }: Pick<Comparison, "field" | "operator">, day: string): string {
+  if (operator === "!=") return not(compareMoment({ field, operator: "=" }, day));
+  const limits = limitsOf(operator, day).map(([sign, time]) => `${field} ${sign} ${moment(time)}`);
+  return limits.length > 1 ? `(${limits.join(" AND ")})` : limits[0]!;
 }
 
 /** The text already has the backslashes that the server's language needs. */
@@ -45,9 +50,13 @@ function pattern({ text }: Literal): string {
 }
 
 function literal({ kind, text }: Literal): string {
-  if (kind === "moment") return `${text.replace(" ", "T")}Z`;
+  if (kind === "moment") return moment(text);
   if (kind !== "text") return text;
   return text ? `'${onOneLine(currentIdOf(text).replace(/[\\']/g, "\\$&"))}'` : "null";
+}
+
+function moment(text: string): string {
+  return `${text.replace(" ", "T")}Z`;
 }
 
 /** Values such as addresses may have several lines. */

@@ -2,8 +2,9 @@
  * The answers of a checklist. They are stored as one text, but people answer its questions side by side, just as they
  * change the fields of a record. So a save puts only the changed answers into the text, and leaves the rest of it alone.
  */
+
 import { packageName } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql } from "#lib/utils/sql";
 import type { Parts } from "../../sync-data/merge.ts";
 import { storedPart } from "../writing/column-values.ts";
 
@@ -63,8 +64,8 @@ export function lostAnswers(answers: Answers, asked: readonly string[]): string[
  * The SQL that puts answers into the text of a column, or of another expression. `otherwise` is the value if that text
  * isn't JSON.
  */
-export function withAnswers(stored: string, answers: Answers, otherwise = stored): Sql {
+export function withAnswers(stored: Sql, answers: Answers, otherwise = stored): Sql {
   // the appended '' keeps it a text, even within another JSON function
-  const together = `json_patch(${stored}, ${sqlLiteral(JSON.stringify(answers))}) || ''`;
-  return `CASE WHEN json_valid(${stored}) THEN ${together} ELSE ${otherwise} END`;
+  const together = sql`json_patch(${stored}, ${JSON.stringify(answers)}) || ''`;
+  return sql`CASE WHEN json_valid(${stored}) THEN ${together} ELSE ${otherwise} END`;
 }

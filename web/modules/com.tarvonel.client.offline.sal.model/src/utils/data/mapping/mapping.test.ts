@@ -5,7 +5,7 @@ import type { Row } from "../../../tables.ts";
 import { TestDevice } from "../../../testing/device.ts";
 import { Data, OfflineRecord, SyncData } from "../../../utils.ts";
 import { forgetConfiguration } from "../../cache/memory-cache.ts";
-import { countsOfEarlierVersions } from "../../sync-data/counted-fields.ts";
+import { renewingForms } from "../../former-forms.ts";
 import { editIn } from "../../sync-data/edits.ts";
 import { merge } from "../../sync-data/merge.ts";
 import { mappedMoment } from "./mapping-words.ts";
@@ -216,7 +216,7 @@ it("adds what it counts to what others have counted, whatever comes in between, 
   const before = `json_set(json_remove(old_values, '$.counted'), '$.${VISITS}', '1.0')`; // as it was sent
   device.run(`UPDATE ClientSyncLog SET old_values = ${before}`);
   device.fill("ClientCache", [{ key: `COUNTED_FIELDS.${Id}`, value: JSON.stringify({ [VISITS]: [1, 2, 3] }) }]);
-  for (const statement of countsOfEarlierVersions()) device.run(statement);
+  for (const statement of renewingForms()) device.run(statement);
   expect(merged()).toBe(12);
 
   const order = await Data.getRecord({ Id });

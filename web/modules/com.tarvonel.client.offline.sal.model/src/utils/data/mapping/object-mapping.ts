@@ -1,4 +1,5 @@
 import { isEmpty, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { DataRecord, type FieldSet, unwrap, type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Row } from "../../../tables.ts";
 import { answer } from "../../answer.ts";
@@ -73,7 +74,7 @@ async function readMappings(mappingIds: (string | null | undefined)[]): Promise<
   const ids = mappingIds.filter((id) => id) as string[];
   if (ids.length === 0) return [];
   const query = selectFrom("SFObjectMappingComponent", { object_mapping_id: ids });
-  const rows = await withFallback(readOrRetry<Mapping>({ query: `${query} ORDER BY rowid` }), (reason) => {
+  const rows = await withFallback(readOrRetry<Mapping>({ query: sql`${query} ORDER BY rowid` }), (reason) => {
     logger().error(`Unable to find Object Mapping: ${reason}; ${query}`);
     return [];
   });

@@ -1,4 +1,5 @@
 import { KLOR, type Outcome, withFallback, withoutRoundingErrors } from "#lib/utils";
+import { type Sql, sql } from "#lib/utils/sql";
 import type { Row } from "../../../tables.ts";
 import { answer } from "../../answer.ts";
 import { getUserInfo } from "../../colleagues.ts";
@@ -25,7 +26,7 @@ export interface SourceUpdateRequest {
   processId: string;
   data: OfflineRecord;
   /** Statements that run in one transaction with the change. */
-  alongside?(): string[];
+  alongside?(): Sql[];
 }
 
 /**
@@ -86,7 +87,7 @@ export function rememberAsOpened(source: OfflineRecord, updates: readonly Source
   rememberRow(source as Parameters<typeof rememberRow>[0], { ...row, ...Object.fromEntries(asOpened) });
 }
 
-async function write(source: OfflineRecord, alongside: () => string[]): Promise<Written> {
+async function write(source: OfflineRecord, alongside: () => Sql[]): Promise<Written> {
   const type = source.getTableName()!;
   const describe = await shareDescribe(type);
   const isOpen = hasRight("updateable", String(source["Id"]), describe);
@@ -101,17 +102,16 @@ async function write(source: OfflineRecord, alongside: () => string[]): Promise<
   return withFallback(source.writeRecord(), () => ({ isInsert: false, change: null }));
 }
 
-async function runAlone(statements: string[]): Promise<void> {
+async function runAlone(statements: readonly Sql[]): Promise<void> {
   if (statements.length > 0) await runAsOne(statements);
 }
 
 /** Reads the changes to be made at the end of a process, in the configured order. */
 export function readSourceUpdates(sfProcessId: string): Outcome<SourceUpdate[]> {
   return execQuery<SourceUpdate>({
-    query: `SELECT SFSourceUpdate.*, component_type, layout_id FROM SFSourceUpdate
+    query: sql`SELECT SFSourceUpdate.*, component_type, layout_id FROM SFSourceUpdate
       JOIN SFProcessComponent ON SFProcessComponent.Id = target_process_node
-      WHERE process_id = ? ORDER BY SFSourceUpdate.rowid`,
-    queryBinds: [sfProcessId],
+      WHERE process_id = ${sfProcessId} ORDER BY SFSourceUpdate.rowid`,
   });
 }
 

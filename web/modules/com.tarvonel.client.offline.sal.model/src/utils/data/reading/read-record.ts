@@ -1,12 +1,12 @@
 import { Deferred, type Outcome, withFallback } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { answer } from "../../answer.ts";
 import { type DescribedField, shareDescribe } from "../../meta-data/describes.ts";
 import { doesObjectHaveViewProcess, getTableForId, isTableInDatabase } from "../../meta-data/object-maps.ts";
 import { execQuery, logger } from "../../query.ts";
 import { OfflineRecord } from "../../records/record.ts";
-import { selectFrom, sqlName } from "../../statements.ts";
+import { selectFrom } from "../../statements.ts";
 import { allIdsOf, currentIdOf } from "../../sync-data/open-records.ts";
 import { wholeId } from "../../whole-id.ts";
 import type { StoredRow } from "../writing/compare-rows.ts";
@@ -74,10 +74,10 @@ async function read(request: ReadRequest): Promise<OfflineRecord> {
   const { fields } = await shareDescribe(table);
   const id = currentIdOf(wholeId(Id));
   request.Id = id;
-  const condition = `MAIN.Id IN (${sqlLiteral(allIdsOf(id))})`;
+  const condition = sql`MAIN.Id IN (${allIdsOf(id)})`;
   const references = referenceColumns(fields);
-  const displayColumns = await knownDisplayFields(fields, lookupDisplayFieldMap);
-  const row = await readRow(withNames(buildQuery(condition, table, fields, "", displayColumns), references));
+  const displayFields = await knownDisplayFields(fields, lookupDisplayFieldMap);
+  const row = await readRow(buildQuery(condition, table, fields, "", displayFields, knownNames(references)));
   const values = joinReferences(row, references);
   const stored = Object.fromEntries(Object.keys(values).map((column) => [column, row[column]!]));
   const record = OfflineRecord.ofRow(stored, table, values);
@@ -87,7 +87,7 @@ async function read(request: ReadRequest): Promise<OfflineRecord> {
   return record;
 }
 
-async function readRow(query: string): Promise<StoredRow> {
+async function readRow(query: Sql): Promise<StoredRow> {
   const fail = (data: unknown) => {
     logger().error(`SEVERE ERROR: getRecord FAILED: ${data} : ${query}`);
     return data;
@@ -97,14 +97,13 @@ async function readRow(query: string): Promise<StoredRow> {
   return rows[0];
 }
 
-/** Makes the statement also read the names of records that are not on the device. */
-function withNames(query: string, references: readonly ReferenceColumn[]): Sql {
-  if (!isTableInDatabase("SFRecordName")) return query;
-  const names = references.map(
+/** Columns with the names of records that are not on the device. */
+function knownNames(references: readonly ReferenceColumn[]): Sql[] {
+  if (!isTableInDatabase("SFRecordName")) return [];
+  return references.map(
     ({ field, column }) =>
-      `(SELECT Name FROM SFRecordName WHERE Id = MAIN.${sqlName(field.name)}) AS ${sqlName(nameColumn(column))}`,
+      sql`(SELECT Name FROM SFRecordName WHERE Id = MAIN.${sqlName(field.name)}) AS ${sqlName(nameColumn(column))}`,
   );
-  return query.replace("MAIN.*", () => ["MAIN.*", ...names].join(", "));
 }
 
 function nameColumn(column: string): string {

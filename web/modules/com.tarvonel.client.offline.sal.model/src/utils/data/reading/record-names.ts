@@ -1,9 +1,10 @@
 /** Names of records that others refer to, in the table `SFRecordName`. The records themselves need not be on the device. */
+
 import { Deferred, type Outcome } from "#lib/utils";
-import { type Sql, sqlLiteral } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { Row } from "../../../tables.ts";
 import { execQuery, logger } from "../../query.ts";
-import { insertInto, selectFrom, sqlName, update } from "../../statements.ts";
+import { insertInto, selectFrom } from "../../statements.ts";
 
 /** What a reference shows, if that is another column than the name. */
 export interface ReferenceDisplay {
@@ -28,7 +29,7 @@ export function insertUpdateRecordIntoNameTable(
       reference.value ||= known?.Name;
       const row = { Id: reference.key || recordId, Name: reference.value ?? "" };
       const query = known
-        ? update("SFRecordName", row, { Id: recordId }).replace("UPDATE", "UPDATE OR REPLACE")
+        ? sql`UPDATE OR REPLACE SFRecordName SET Id = ${row.Id}, Name = ${row.Name} WHERE Id = ${recordId}`
         : nameStatement(row, Boolean(row.Name)); // without a name, a known one must stay
       return execQuery({ query });
     })
@@ -37,7 +38,7 @@ export function insertUpdateRecordIntoNameTable(
 
 /** The statement that stores a name, by default in place of an earlier one. */
 export function nameStatement(row: Row<"SFRecordName">, replaces = true): Sql {
-  return insertInto("SFRecordName", row).replace("INSERT", replaces ? "INSERT OR REPLACE" : "INSERT OR IGNORE");
+  return insertInto("SFRecordName", row, replaces ? sql`INSERT OR REPLACE` : sql`INSERT OR IGNORE`);
 }
 
 export function getRefDisplayValue(
@@ -46,9 +47,9 @@ export function getRefDisplayValue(
   table: string,
   nameField?: string | null,
 ): Outcome<ReferenceDisplay[]> {
-  const defaultName = nameField ? `, ref.${sqlName(nameField)} AS DefaultName` : "";
+  const defaultName = nameField ? sql`, ref.${sqlName(nameField)} AS DefaultName` : sql``;
   return execQuery<ReferenceDisplay>({
-    query: `SELECT ref.${sqlName(column)} AS RefName, rn.Name AS DisplayName${defaultName} FROM ${sqlName(table)} AS ref
-      LEFT JOIN SFRecordName AS rn ON rn.Id = ref.${sqlName(column)} WHERE ref.Id = ${sqlLiteral(recordId)}`,
+    query: sql`SELECT ref.${sqlName(column)} AS RefName, rn.Name AS DisplayName${defaultName} FROM ${sqlName(table)} AS ref
+      LEFT JOIN SFRecordName AS rn ON rn.Id = ref.${sqlName(column)} WHERE ref.Id = ${recordId}`,
   });
 }

@@ -1,7 +1,6 @@
-import type { Sql } from "#lib/utils/sql-literal";
+import { joined, Sql, sql, sqlName } from "#lib/utils/sql";
 import { type DescribedField, fieldNamed, shareFields } from "../../meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../../meta-data/object-maps.ts";
-import { sqlName } from "../../statements.ts";
 import { firstOf, namesAmong, referredName } from "./referred-records.ts";
 
 /** The database joins 64 tables at most. Some are left for those that a condition names. */
@@ -11,7 +10,7 @@ const MOST_JOINS = 50;
 export type DisplayFields = Record<string, string>;
 
 /** The same as functions that return SQL. They take the alias of the referenced record in the statement. */
-export type DisplayColumns = Record<string, (record: string) => string>;
+export type DisplayColumns = Record<string, (record: Sql) => Sql>;
 
 /**
  * Leaves out fields that the device doesn't have: technicians may not see every field that lookups are configured with.
@@ -33,18 +32,18 @@ export async function knownDisplayFields(
  * The SQL for the text that is shown for a record. If the field is empty, that is the record's name; if it is a
  * reference, the name of the record that it refers to.
  */
-function shownBy(column: DescribedField, table: string, record: string): Sql {
-  const value = `${record}.${sqlName(column.name)}`;
-  const shown = column.type === "reference" ? referredName(column, value) : `NULLIF(${value}, '')`;
-  return `IFNULL(${shown}, ${nameIn(table, record)})`;
+function shownBy(column: DescribedField, table: string, record: Sql): Sql {
+  const value = sql`${record}.${sqlName(column.name)}`;
+  const shown = column.type === "reference" ? referredName(column, value) : sql`NULLIF(${value}, '')`;
+  return sql`IFNULL(${shown}, ${nameIn(table, record)})`;
 }
 
-export function nameIn(table: string, record: string): Sql {
-  return `${record}.${sqlName(getNameField(table))}`;
+export function nameIn(table: string, record: Sql): Sql {
+  return sql`${record}.${sqlName(getNameField(table))}`;
 }
 
 /** The column for the record's own name, if another of its fields is shown. */
-export function ownNameColumn(column: string): Sql {
+export function ownNameColumn(column: string): string {
   return `${column} own name`;
 }
 
@@ -66,39 +65,45 @@ export function referenceColumns(fields: readonly DescribedField[]): ReferenceCo
     }));
 }
 
-/** Selects records of the table `MAIN` together with the names of the records that they refer to. */
+/**
+ * Selects records of the table `MAIN` together with the names of the records that they refer to, and `more` columns. Offices'
+ * modules pass the condition and the order as texts.
+ */
 export function buildQuery(
-  condition: string,
+  condition: Sql | string,
   table: string,
   fields: readonly DescribedField[],
-  order = "",
+  order: Sql | string = "",
   displayFields: DisplayFields | DisplayColumns = {},
+  more: readonly Sql[] = [],
 ): Sql {
-  const columns = ["MAIN.*"];
-  const joins: string[] = [];
+  const columns = [sql`MAIN.*`, ...more];
+  const joins: Sql[] = [];
   for (const { field, column, alias } of referenceColumns(fields)) {
     const referred = field.referenceTo?.at(-1);
-    const others = namesAmong(field.referenceTo?.slice(0, -1), `MAIN.${sqlName(field.name)}`);
+    const others = namesAmong(field.referenceTo?.slice(0, -1), sql`MAIN.${sqlName(field.name)}`);
     if (!referred || !isTableInDatabase(referred)) {
-      if (others.length > 0) columns.push(`${firstOf(others)} AS ${sqlName(column)}`);
+      if (others.length > 0) columns.push(sql`${firstOf(others)} AS ${sqlName(column)}`);
       continue;
     }
     const ownName = nameIn(referred, sqlName(alias));
     const displayField = displayFields[field.name];
     const shown =
-      typeof displayField === "string" ? `${sqlName(alias)}.${sqlName(displayField)}` : displayField?.(sqlName(alias));
+      typeof displayField === "string"
+        ? sql`${sqlName(alias)}.${sqlName(displayField)}`
+        : displayField?.(sqlName(alias));
     const name = shown ?? ownName;
-    const source = `${sqlName(referred)} AS ${sqlName(alias)}`;
-    const isReferred = `MAIN.${sqlName(field.name)} = ${sqlName(alias)}.Id`;
+    const source = sql`${sqlName(referred)} AS ${sqlName(alias)}`;
+    const isReferred = sql`MAIN.${sqlName(field.name)} = ${sqlName(alias)}.Id`;
     if (joins.length < MOST_JOINS || `${condition}${order}`.includes(alias)) {
-      columns.push(`${firstOf([name, ...others])} AS ${sqlName(column)}`);
-      if (shown) columns.push(`${ownName} AS ${sqlName(ownNameColumn(column))}`);
-      joins.push(`LEFT JOIN ${source} ON ${isReferred}`);
+      columns.push(sql`${firstOf([name, ...others])} AS ${sqlName(column)}`);
+      if (shown) columns.push(sql`${ownName} AS ${sqlName(ownNameColumn(column))}`);
+      joins.push(sql`LEFT JOIN ${source} ON ${isReferred}`);
     } else {
-      const found = `(SELECT ${name} FROM ${source} WHERE ${isReferred})`;
-      columns.push(`${firstOf([found, ...others])} AS ${sqlName(column)}`);
+      const found = sql`(SELECT ${name} FROM ${source} WHERE ${isReferred})`;
+      columns.push(sql`${firstOf([found, ...others])} AS ${sqlName(column)}`);
     }
   }
-  const where = condition ? ` WHERE ${condition}` : "";
-  return `SELECT ${columns.join(", ")} FROM ${[`${sqlName(table)} AS MAIN`, ...joins].join(" ")}${where}${order}`;
+  const rest = new Sql(`${condition && ` WHERE ${condition}`}${order}`);
+  return sql`SELECT ${columns} FROM ${joined([sql`${sqlName(table)} AS MAIN`, ...joins], " ")}${rest}`;
 }

@@ -1,11 +1,11 @@
 import type { Outcome } from "#lib/utils";
 import { withFallback } from "#lib/utils";
+import { sql, sqlName } from "#lib/utils/sql";
 import { wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { answer } from "../../answer.ts";
 import { type ObjectDescribe, shareDescribe } from "../../meta-data/describes.ts";
 import { getNameField, getTableForId } from "../../meta-data/object-maps.ts";
 import { execQuery, logger } from "../../query.ts";
-import { sqlName } from "../../statements.ts";
 import { wholeId } from "../../whole-id.ts";
 import type { ReferenceValue } from "./read-record.ts";
 
@@ -100,8 +100,8 @@ async function findNames(
 
 async function readNames(table: string, nameField: string, ids: string[]): Promise<{ Id: string; value: string }[]> {
   if (ids.length === 0) return [];
-  const query = `SELECT Id, ${sqlName(nameField)} AS value FROM ${sqlName(table)} WHERE Id IN (?)`;
-  const rows = execQuery<{ Id: string; value: string }>({ query, queryBinds: [ids] });
+  const query = sql`SELECT Id, ${sqlName(nameField)} AS value FROM ${sqlName(table)} WHERE Id IN (${ids})`;
+  const rows = execQuery<{ Id: string; value: string }>({ query });
   return withFallback(rows, (reason) => {
     logger().error(`Names from ${table} cannot be read: ${reason}`);
     return [];

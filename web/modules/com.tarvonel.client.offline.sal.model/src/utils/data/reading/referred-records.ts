@@ -1,8 +1,7 @@
 /** SQL that reads from the records to which others refer. */
-import type { Sql } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { DescribedField } from "../../meta-data/describes.ts";
 import { getNameField, isTableInDatabase } from "../../meta-data/object-maps.ts";
-import { sqlName } from "../../statements.ts";
 
 /** The table of the records to which a reference field refers, if it is on the device. */
 export function referredTable({ referenceTo }: DescribedField): string | undefined {
@@ -10,13 +9,13 @@ export function referredTable({ referenceTo }: DescribedField): string | undefin
 }
 
 /** The value of a column in the record with this id. Like all columns, it is compared without regard to letter case. */
-export function columnOfRecord(table: string, column: string, id: string): Sql {
+export function columnOfRecord(table: string, column: string, id: Sql): Sql {
   const source = sqlName(table);
-  return `(SELECT ${source}.${sqlName(column)} FROM ${source} WHERE ${source}.Id = ${id}) COLLATE NOCASE`;
+  return sql`(SELECT ${source}.${sqlName(column)} FROM ${source} WHERE ${source}.Id = ${id}) COLLATE NOCASE`;
 }
 
 /** The name of the record whose id the field holds. One that isn't on the device may still be known by name. */
-export function referredName({ referenceTo }: DescribedField, id: string): Sql {
+export function referredName({ referenceTo }: DescribedField, id: Sql): Sql {
   return firstOf([...namesAmong(referenceTo, id), columnOfRecord("SFRecordName", "Name", id)]);
 }
 
@@ -24,11 +23,11 @@ export function referredName({ referenceTo }: DescribedField, id: string): Sql {
  * The name of the record from each object that a field may refer to: an event, for example, is about an order, a
  * customer or a machine.
  */
-export function namesAmong(objectNames: readonly string[] | null | undefined, id: string): Sql[] {
+export function namesAmong(objectNames: readonly string[] | null | undefined, id: Sql): Sql[] {
   const tables = (objectNames ?? []).filter((table) => isTableInDatabase(table));
   return tables.map((table) => columnOfRecord(table, getNameField(table), id));
 }
 
-export function firstOf(values: string[]): string {
-  return values.length > 1 ? `COALESCE(${values.join(", ")})` : values[0]!;
+export function firstOf(values: readonly Sql[]): Sql {
+  return values.length > 1 ? sql`COALESCE(${values})` : values[0]!;
 }

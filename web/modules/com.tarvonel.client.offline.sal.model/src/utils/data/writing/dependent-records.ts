@@ -1,10 +1,10 @@
 import { KLOR } from "#lib/utils";
-import type { Sql } from "#lib/utils/sql-literal";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { caching } from "../../cache/table-cache.ts";
 import type { DescribedField } from "../../meta-data/describes.ts";
 import { getTableForId } from "../../meta-data/object-maps.ts";
 import { execQuery } from "../../query.ts";
-import { deleteFrom, insertIfNotUpdated, sqlName, update } from "../../statements.ts";
+import { deleteFrom, insertIfNotUpdated, update } from "../../statements.ts";
 import { isLocalId } from "../../sync-data/change.ts";
 import { type RecordData, storedPart } from "./column-values.ts";
 
@@ -17,9 +17,10 @@ const REFERRED_OBJECTS = /Site__c|Installed_Product__c|Sub_Location__c|^Account$
 const DISCARDED = "DISCARDED_RECORD.";
 
 /** Selects the ids that `notingDiscarded` has written down. */
-export const DISCARDED_IDS = `SELECT substr(key, ${DISCARDED.length + 1}) FROM ClientCache WHERE key LIKE '${DISCARDED}%'`;
+export const DISCARDED_IDS = sql`SELECT substr(key, ${DISCARDED.length + 1}) FROM ClientCache
+  WHERE key LIKE ${`${DISCARDED}%`}`;
 
-export const FORGET_DISCARDED = `DELETE FROM ClientCache WHERE key LIKE '${DISCARDED}%'`;
+export const FORGET_DISCARDED = sql`DELETE FROM ClientCache WHERE key LIKE ${`${DISCARDED}%`}`;
 
 /** No save waits for this, or fails because of it. */
 export function updateDependentRecords(fields: readonly DescribedField[], table: string, data: RecordData): void {
@@ -62,6 +63,6 @@ function mayBeForeign(id: string): boolean {
 
 function forgettingIfOwn(recordId: string): Sql[] {
   const own = getTableForId(recordId);
-  const reference = deleteFrom("SyncDependentLog", { local_id: recordId });
-  return own ? [`${reference} AND local_id IN (SELECT Id FROM ${sqlName(own)})`] : [];
+  if (!own) return [];
+  return [deleteFrom("SyncDependentLog", { local_id: recordId }, sql`local_id IN (SELECT Id FROM ${sqlName(own)})`)];
 }

@@ -1,5 +1,5 @@
-import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
-import { sqlName } from "../../statements.ts";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
+import type { SqlValue } from "#lib/utils/sql-literal";
 import type { FieldValues } from "../../sync-data/change.ts";
 import { asking } from "../../sync-data/conflicts.ts";
 import { allIdsOf, currentIdOf } from "../../sync-data/open-records.ts";
@@ -63,30 +63,33 @@ function disputed({ Id, objectName, values, known }: Overwriting): Sql {
     const form = own[column];
     const familiar = [known[column], value, ...(form && form.date >= seen ? [form.value] : [])];
     const cut = familiar.map((each) => (typeof each === "string" ? each.trimEnd() : each)); // as the server does
-    return `(${[...new Set([...familiar, ...cut])].map((each) => differs(column, each)).join(" AND ")})`;
+    return sql`(${joined(
+      [...new Set([...familiar, ...cut])].map((each) => differs(column, each)),
+      " AND ",
+    )})`;
   });
-  return `SELECT 1 FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(allIdsOf(Id))})
-    AND LastModifiedDate <> ${sqlLiteral(seen)}
-    AND (${isNews.join(" OR ") || "0"})`;
+  return sql`SELECT 1 FROM ${sqlName(objectName)} WHERE Id IN (${allIdsOf(Id)})
+    AND LastModifiedDate <> ${seen}
+    AND (${joined(isNews, " OR ")})`;
 }
 
 /** For each answer that the technician has changed: the condition that the stored checklist has a third one. */
 function newAnswers(known: unknown, typed: unknown): Sql[] {
   const column = sqlName(answersField());
-  const stored = `iif(json_valid(${column}), ${column}, '{}')`;
+  const stored = sql`iif(json_valid(${column}), ${column}, '{}')`;
   const before = answersIn(known);
   return Object.entries(changedAnswers(known, typed)).map(([question, answer]) => {
-    const answerIn = (text: Sql) => `coalesce((
+    const answerIn = (text: Sql) => sql`coalesce((
       SELECT iif(type = 'object', json_extract(value, '$.fieldvalue.key'), value)
-      FROM json_each(${text}) WHERE key = ${sqlLiteral(question)}), '') || ''`;
-    const familiar = [before[question], answer].map((each) => sqlLiteral(JSON.stringify({ [question]: each })));
-    return `${answerIn(stored)} NOT IN (${familiar.map(answerIn)})`;
+      FROM json_each(${text}) WHERE key = ${question}), '') || ''`;
+    const familiar = [before[question], answer].map((each) => sql`${JSON.stringify({ [question]: each })}`);
+    return sql`${answerIn(stored)} NOT IN (${familiar.map(answerIn)})`;
   });
 }
 
-function differs(column: string, value: unknown): string {
+function differs(column: string, value: unknown): Sql {
   const name = sqlName(column);
-  if (String(value) === "0") return `coalesce(${name}, '') NOT IN ('0', 0)`;
-  if (comparable(value) === "") return `coalesce(${name}, '') NOT IN ('', 'false')`;
-  return `${name} IS NOT ${sqlLiteral(value as SqlValue)} COLLATE BINARY`; // the column itself ignores letter case
+  if (String(value) === "0") return sql`coalesce(${name}, '') NOT IN ('0', 0)`;
+  if (comparable(value) === "") return sql`coalesce(${name}, '') NOT IN ('', 'false')`;
+  return sql`${name} IS NOT ${value as SqlValue} COLLATE BINARY`; // the column itself ignores letter case
 }

@@ -1,4 +1,5 @@
 import { succeeds, withFallback } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql";
 import type { Row } from "../../../tables.ts";
 import { execQuery, logger } from "../../query.ts";
 import { deleteFrom, selectFrom, update } from "../../statements.ts";
@@ -32,7 +33,7 @@ export async function updateExternalLocalRecords(
 
 async function replaceId(reference: Row<"SyncDependentLog">, serverId: string): Promise<void> {
   const { local_id, parent_object_name, parent_record_id, parent_field_name } = reference;
-  const run = async (query: string, what: string) => {
+  const run = async (query: Sql, what: string) => {
     const isDone = await succeeds(execQuery({ query }));
     logger().info(`Sync Dependent ${what} ${isDone ? "completed" : "failed"}`);
     return isDone;

@@ -1,5 +1,6 @@
 import { AbstractExtension } from "#lib/api";
 import { type Outcome, withFallback } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import { answer } from "../../answer.ts";
 import { groupsOf } from "../../groups.ts";
 import { shareDescribe } from "../../meta-data/describes.ts";
@@ -28,7 +29,7 @@ export class InterruptedWritesExtension extends AbstractExtension {
 }
 
 async function logNotes(): Promise<void> {
-  const read = execQuery<Intent>({ query: "SELECT * FROM ClientWriteIntent ORDER BY local_id" });
+  const read = execQuery<Intent>({ query: sql`SELECT * FROM ClientWriteIntent ORDER BY local_id` });
   const notes = await withFallback(read, (reason) => {
     reportUnreadable("ClientWriteIntent", reason);
     return [];

@@ -1,10 +1,10 @@
 /** Records that belong to others of their kind: parts of a machine, rooms of a building, branches of a customer. */
+
 import { packageName } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql, sqlName } from "#lib/utils/sql";
 import type { ObjectDescribe } from "../../meta-data/describes.ts";
 import { execQuery } from "../../query.ts";
 import { knownRow } from "../../records/row-as-read.ts";
-import { sqlName } from "../../statements.ts";
 import { allIdsOf } from "../../sync-data/open-records.ts";
 import { storedPart } from "./column-values.ts";
 import type { WriteRequest } from "./write-record.ts";
@@ -44,9 +44,9 @@ export async function isAbove(
 
 /** Reads the ids of the given records and of all records above them. */
 async function readAbove(objectName: string, parentField: string, ids: readonly string[]): Promise<string[]> {
-  const [table, parent] = [objectName, parentField].map(sqlName);
-  const query = `SELECT Id FROM (WITH RECURSIVE above(Id) AS (
-      SELECT * FROM (VALUES ${ids.map((id) => `(${sqlLiteral(id)})`)})
+  const [table, parent] = [sqlName(objectName), sqlName(parentField)];
+  const query = sql`SELECT Id FROM (WITH RECURSIVE above(Id) AS (
+      SELECT * FROM (VALUES ${ids.map((id) => sql`(${id})`)})
       UNION SELECT record.${parent} FROM above JOIN ${table} AS record ON record.Id = above.Id WHERE record.${parent} <> '')
     SELECT Id FROM above)`;
   return (await execQuery<{ Id: string }>({ query })).map(({ Id }) => Id);

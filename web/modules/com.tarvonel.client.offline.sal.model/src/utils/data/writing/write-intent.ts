@@ -3,14 +3,16 @@
  * different callers. So each write also stores a note in the same transaction, which is deleted once the change is in
  * the log. If anything comes in between, the note stays, and interrupted-writes.ts logs the change later.
  */
+
 import { packageName } from "#lib/utils";
-import { type Sql, type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
+import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
+import type { SqlValue } from "#lib/utils/sql-literal";
 import { writesSent } from "../../../nativeservice.ts";
 import type { Row } from "../../../tables.ts";
 import { groupsOf } from "../../groups.ts";
 import { getNameField } from "../../meta-data/object-maps.ts";
 import { execQuery, runAsOne } from "../../query.ts";
-import { deleteFrom, insertInto, sqlName } from "../../statements.ts";
+import { deleteFrom, insertInto } from "../../statements.ts";
 import { type Change, type FieldValues, isLocalId } from "../../sync-data/change.ts";
 import { beforeAll, COUNTED } from "../../sync-data/counted-fields.ts";
 import { jsonOfRows, seenRows } from "../../sync-data/logged-rows.ts";
@@ -33,11 +35,11 @@ export interface PlannedWrite extends Pick<Change, "Id" | "parentId"> {
    */
   known?: FieldValues;
   /** SQL in place of the value, for columns that must also keep what others have written there meanwhile. */
-  joined?: Record<string, string>;
+  joined?: Record<string, Sql>;
   /** Columns that were only counted up or down, and not typed. */
   counted?: string[];
   /** Statements that run before an update, since they need the record as it was. */
-  first?: string[];
+  first?: Sql[];
   /** For a deletion: the date of the version that the technician has seen, if it may not be the stored one. */
   seen?: string;
 }
@@ -82,7 +84,7 @@ interface NotedRow {
  * columns before and after, and what the logs hold of these records. Returns the results in the order of the plans, with
  * `undefined` for an update whose record is missing.
  */
-export async function runPlans(plans: readonly Plan[], also: readonly string[] = []): Promise<(Written | undefined)[]> {
+export async function runPlans(plans: readonly Plan[], also: readonly Sql[] = []): Promise<(Written | undefined)[]> {
   const writes = plans.map(({ write }) => write);
   const statements = [...notesOf(writes), ...writes.flatMap(statementsFor), ...also, outcomeOf(writes)];
   const writing = runAsOne<NotedRow>(statements).fail(() => {
@@ -129,10 +131,10 @@ function notesOf(writes: readonly PlannedWrite[]): Sql[] {
     const before = jsonOf(["Id", ...Object.keys(values)], counted?.length ? { [COUNTED]: counted.join(" ") } : {});
     const ids = group.flatMap((write) => allIdsOf(write.Id));
     // there may be two rows for the record, until the sync has replaced its old id everywhere
-    const [id, limit] = ids.length > group.length ? [sqlLiteral(Id), "LIMIT 1"] : ["Id", ""];
-    return `INSERT INTO ClientWriteIntent (Id, object_name, operation, parent_id, before)
-      SELECT ${id}, ${sqlLiteral([objectName, operation, parentId ?? ""])}, ${before}
-      FROM ${sqlName(objectName)} WHERE Id IN (${sqlLiteral(ids)}) ${limit}`;
+    const [id, limit] = ids.length > group.length ? [sql`${Id}`, sql`LIMIT 1`] : [sql`Id`, sql``];
+    return sql`INSERT INTO ClientWriteIntent (Id, object_name, operation, parent_id, before)
+      SELECT ${id}, ${[objectName, operation, parentId ?? ""]}, ${before}
+      FROM ${sqlName(objectName)} WHERE Id IN (${ids}) ${limit}`;
   });
 }
 
@@ -144,9 +146,9 @@ function statementsFor(write: PlannedWrite): Sql[] {
   if (operation === "insert") return [insertInto<string>(objectName, values), insertInto("ClientWriteIntent", note)];
   if (operation === "update") {
     const assignments = Object.entries({ ...values, Id }).map(
-      ([column, value]) => `${sqlName(column)} = ${joined[column] ?? sqlLiteral(value)}`,
+      ([column, value]) => sql`${sqlName(column)} = ${joined[column] ?? value}`,
     );
-    const written = `UPDATE OR REPLACE ${sqlName(objectName)} SET ${assignments} WHERE Id IN (${sqlLiteral(ids.Id)})`;
+    const written = sql`UPDATE OR REPLACE ${sqlName(objectName)} SET ${assignments} WHERE Id IN (${ids.Id})`;
     return [...first, written];
   }
   const references = deleteFrom("SyncDependentLog", { parent_record_id: Id });
@@ -164,14 +166,14 @@ function noteOfDeleted(
   seen?: string,
 ): Sql {
   const columns = ["LastModifiedDate", getNameField(object_name), packageName("Service_Order__c")];
-  const from = `FROM ${sqlName(object_name)} WHERE Id IN (${sqlLiteral(ids)}) LIMIT 1`;
+  const from = sql`FROM ${sqlName(object_name)} WHERE Id IN (${ids}) LIMIT 1`;
   const values = columns.map((column) => {
-    const value = column === "LastModifiedDate" && seen ? sqlLiteral(seen) : `(SELECT ${sqlName(column)} ${from})`;
-    return `${sqlLiteral(column)}, ${value}`;
+    const value = column === "LastModifiedDate" && seen ? sql`${seen}` : sql`(SELECT ${sqlName(column)} ${from})`;
+    return sql`${column}, ${value}`;
   });
-  return `INSERT INTO ClientWriteIntent (Id, object_name, operation, parent_id, before)
-    SELECT ${sqlLiteral([Id, object_name, operation, parent_id ?? ""])}, json_object(${values})
-    FROM (SELECT ${columns.map((column) => `NULL AS ${sqlName(column)}`)})`;
+  return sql`INSERT INTO ClientWriteIntent (Id, object_name, operation, parent_id, before)
+    SELECT ${[Id, object_name, operation, parent_id ?? ""]}, json_object(${values})
+    FROM (SELECT ${columns.map((column) => sql`NULL AS ${sqlName(column)}`)})`;
 }
 
 /** Selects a `NotedRow` for each write. The row of the latest note also contains what the logs hold. */
@@ -183,19 +185,19 @@ function outcomeOf(writes: readonly PlannedWrite[]): Sql {
   }
   const looks = [...columns].map(
     ([table, names]) =>
-      `WHEN ${sqlLiteral(table)} THEN (SELECT ${jsonOf([...names])} || '' FROM ${sqlName(table)} AS MAIN WHERE MAIN.Id = intent.Id)`,
+      sql`WHEN ${table} THEN (SELECT ${jsonOf([...names])} || '' FROM ${sqlName(table)} AS MAIN WHERE MAIN.Id = intent.Id)`,
   );
   // the logs can't know records that are only now being created
   const known = writes.filter(({ Id, operation, isBack }) => operation !== "insert" || isBack || !isLocalId(Id));
   const deleted = writes.filter(({ operation }) => operation === "delete");
   const [ids, headerIds] = [known, deleted].map((list) => list.flatMap(({ Id }) => allIdsOf(Id)));
-  const latest = "(SELECT max(local_id) FROM ClientWriteIntent)";
-  const own = `${latest} - ${writes.length}`;
-  return `SELECT intent.local_id AS klor_intent, intent.Id AS klor_id, intent.before AS klor_before,
+  const latest = sql`(SELECT max(local_id) FROM ClientWriteIntent)`;
+  const own = sql`${latest} - ${writes.length}`;
+  return sql`SELECT intent.local_id AS klor_intent, intent.Id AS klor_id, intent.before AS klor_before,
       (SELECT json_group_array(before) FROM (SELECT before FROM ClientWriteIntent AS earlier
         WHERE earlier.Id = intent.Id AND before <> '' AND local_id <= ${own} ORDER BY local_id)) AS klor_earlier,
-      ${looks.length > 0 ? `CASE intent.object_name ${looks.join(" ")} END` : "NULL"} AS klor_after,
-      CASE WHEN intent.local_id = ${latest} THEN ${known.length > 0 ? jsonOfRows(ids!, headerIds) : "'[]'"} END AS klor_logged,
+      ${looks.length > 0 ? sql`CASE intent.object_name ${joined(looks, " ")} END` : sql`NULL`} AS klor_after,
+      CASE WHEN intent.local_id = ${latest} THEN ${known.length > 0 ? jsonOfRows(ids!, headerIds) : sql`'[]'`} END AS klor_logged,
       total_changes() AS klor_writes
     FROM ClientWriteIntent AS intent WHERE intent.local_id > ${own}`;
 }
@@ -208,13 +210,13 @@ export function forgetIntents(intents: number[]): void {
  * The SQL that writes columns as JSON. It makes several objects, since the database gives no function more than a
  * hundred arguments.
  */
-function jsonOf(columns: readonly string[], more: Record<string, string> = {}): string {
-  const objects = [`json(${sqlLiteral(JSON.stringify(more))})`];
+function jsonOf(columns: readonly string[], more: Record<string, string> = {}): Sql {
+  const objects = [sql`json(${JSON.stringify(more)})`];
   for (let start = 0; start < columns.length; start += 50) {
-    const members = columns.slice(start, start + 50).map((column) => `${sqlLiteral(column)}, ${sqlName(column)}`);
-    objects.push(`json_object(${members})`);
+    const members = columns.slice(start, start + 50).map((column) => sql`${column}, ${sqlName(column)}`);
+    objects.push(sql`json_object(${members})`);
   }
-  return `json_array(${objects})`;
+  return sql`json_array(${objects})`;
 }
 
 /** Reads the columns that `jsonOf` has written. */

@@ -1,11 +1,10 @@
 import type { Outcome } from "#lib/utils";
-import { sqlLiteral } from "#lib/utils/sql-literal";
+import { sql, sqlName } from "#lib/utils/sql";
 import { answer } from "../../answer.ts";
 import { type ObjectDescribe, shareDescribe } from "../../meta-data/describes.ts";
 import { getTableForId } from "../../meta-data/object-maps.ts";
 import { logger } from "../../query.ts";
 import { knownRow, rememberSaved } from "../../records/row-as-read.ts";
-import { sqlName } from "../../statements.ts";
 import { type Change, type FieldValues, isLocalId } from "../../sync-data/change.ts";
 import { additionsSince } from "../../sync-data/counted-fields.ts";
 import { addOpenLine, currentIdOf } from "../../sync-data/open-records.ts";
@@ -124,7 +123,7 @@ export function planUpdate(request: WriteRequest, describe: Readonly<ObjectDescr
   const typed = Object.fromEntries(Object.entries(values).filter(([column]) => !counted.includes(column)));
   if (known && field in values) {
     const answers = changedAnswers(known[field], values[field]);
-    joined[field] = withAnswers(sqlName(field), answers, sqlLiteral(values[field]));
+    joined[field] = withAnswers(sqlName(field), answers, sql`${values[field]}`);
   }
   const first = known && notingDispute({ Id: data.Id!, objectName: type, values: typed, known });
   return {

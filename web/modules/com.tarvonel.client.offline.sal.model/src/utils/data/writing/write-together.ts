@@ -1,4 +1,5 @@
 import { withFallback } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql";
 import type { SavedDraft } from "../../draft.ts";
 import { type ObjectDescribe, shareDescribe } from "../../meta-data/describes.ts";
 import { getTableForId } from "../../meta-data/object-maps.ts";
@@ -19,7 +20,7 @@ export interface Bundle {
   /** Written only when all requests above are. */
   afterwards?: readonly WriteRequest[];
   /** Statements that run together with the writes. `isWhole` is false if something can't be written. */
-  also?(writes: readonly PlannedWrite[], isWhole: boolean): string[];
+  also?(writes: readonly PlannedWrite[], isWhole: boolean): Sql[];
 }
 
 /** The changes are for the change log. */
@@ -136,7 +137,7 @@ class BundleWriter {
       await withFallback(execQuery({ queryArray }), (reason) => logger().error(String(reason)));
   }
 
-  #accompanying(requests: Iterable<RecordRequest>): string[] {
+  #accompanying(requests: Iterable<RecordRequest>): Sql[] {
     const writes = [...requests].map((request) => this.#plans.get(request)!.write);
     return (writes.length > 0 && this.bundle.also?.(writes, this.#failures.size === 0)) || [];
   }
