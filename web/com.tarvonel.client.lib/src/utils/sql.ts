@@ -4,8 +4,8 @@ import { type SqlValue, sqlLiteral } from "./sql-literal.ts";
  * A statement, or a part of one. Nothing is read or written until somebody runs it. Functions that return one are named after
  * what the statement will do, like `notingDispute`.
  *
- * It can be used as any other text, as offices' modules do, but a text isn't `Sql`: write it with the tag below. `new Sql(text)`
- * takes a text as it is, and is only for statements that others hand over.
+ * A text isn't `Sql`: write it with the tag below. `new Sql(text)` takes a text as it is, and is only for statements that others
+ * hand over.
  */
 export class Sql extends String {
   declare private readonly isWrittenAsSql: true;
@@ -29,6 +29,11 @@ export function sqlName(name: string): Sql {
 export function joined(parts: readonly Sql[], between: " AND " | " OR " | " UNION " | " UNION ALL " | " "): Sql {
   const whenEmpty = { " AND ": "1", " OR ": "0", " UNION ": "", " UNION ALL ": "", " ": "" };
   return new Sql(parts.join(between) || whenEmpty[between]);
+}
+
+/** For offices' modules: the same function, but it returns a plain text. */
+export function inText<Asked extends unknown[]>(write: (...asked: Asked) => Sql): (...asked: Asked) => string {
+  return (...asked) => String(write(...asked));
 }
 
 function written(part: Part): string {

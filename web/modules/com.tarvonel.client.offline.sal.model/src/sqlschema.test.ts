@@ -90,6 +90,18 @@ describe("statements", () => {
     expect([Opens, toServersTimeOfDay(Opens)]).toEqual([stored, sent]);
   });
 
+  it("are refused if they would change every row", () => {
+    expect(() => run(SQLSchema.getUpdateQuery(ORDER.name, { Name: "Everybody's" }, {}))).toThrow("incomplete input");
+  });
+
+  it("are texts for offices' modules", () => {
+    const { SQLSchema: schema } = KLOR.Package("com.tarvonel.client.sync.api") as unknown as Record<
+      string,
+      typeof SQLSchema
+    >;
+    expect(schema!.getSelectQuery(ORDER.name, {})).toBe(`SELECT * FROM \`${ORDER.name}\` WHERE 1 = 1`);
+  });
+
   it("change and delete exactly the rows that are meant", () => {
     run(
       SQLSchema.getInsertQuery(

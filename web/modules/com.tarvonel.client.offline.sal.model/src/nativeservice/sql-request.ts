@@ -54,7 +54,7 @@ export class SQLRequest extends ServiceRequest<Statement, { data: SqlRow[] }> {
       type: "SQL",
       parameters: {
         query: text,
-        queryArray: (queryArray ?? []).map(String),
+        queryArray: (queryArray || []).map(String),
         doRollBack: doRollBack || false,
         writesBefore,
         async,

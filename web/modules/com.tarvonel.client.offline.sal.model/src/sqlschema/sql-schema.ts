@@ -1,6 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { joined, Sql, sql, sqlName } from "#lib/utils/sql";
+import { inText, joined, Sql, sql, sqlName } from "#lib/utils/sql";
 import { sqlLiteral } from "#lib/utils/sql-literal";
 import { fixedSchemas, type ObjectFields, objectSchema, type TableSchema } from "./table-schema.ts";
 
@@ -46,9 +46,7 @@ export class SQLSchema extends BaseObject {
 
   /** Inserts one record, or with `isMany` a list of them (or the values of a map). */
   static getInsertQuery(name: string, records: Values | Values[], isMany = false, table?: string): Sql {
-    if (!records) throw new Error("SQLSchema.getInsertQuery: Record is not defined");
-    const rows = isMany ? (Object.values(records) as Values[]) : [records as Values];
-    return sql`INSERT INTO ${columnsIn(name, table)} ${valuesFor(name, rows)}`;
+    return sql`INSERT INTO ${columnsIn(name, table)} ${valuesFor(name, listOf(records, isMany))}`;
   }
 
   /** Inserts the records whose ids aren't among those that a SELECT returns. */
@@ -60,8 +58,7 @@ export class SQLSchema extends BaseObject {
 
   /** Like `getInsertQuery`, but replaces a row with the same key. */
   static getInsertReplaceQuery(name: string, records: Values | Values[], isMany = false, table?: string): Sql {
-    const rows = isMany ? (Object.values(records) as Values[]) : [records as Values];
-    return sql`INSERT OR REPLACE INTO ${columnsIn(name, table)} ${valuesFor(name, rows)}`;
+    return sql`INSERT OR REPLACE INTO ${columnsIn(name, table)} ${valuesFor(name, listOf(records, isMany))}`;
   }
 
   /** Changes the rows with an id or with some values; without a condition, the row with the record's own `Id`. */
@@ -104,6 +101,11 @@ function insertedColumns({ fields }: TableSchema): string[] {
   return Object.keys(fields).filter((column) => !fields[column]!.auto);
 }
 
+function listOf(records: Values | Values[], isMany: boolean): Values[] {
+  if (!records) throw new Error("SQLSchema.getInsertQuery: Record is not defined");
+  return isMany ? (Object.values(records) as Values[]) : [records as Values];
+}
+
 /** A table with the columns that an INSERT fills. */
 function columnsIn(name: string, table?: string): Sql {
   const schema = SQLSchema.getTableSchema(name);
@@ -121,11 +123,10 @@ function equalities({ fields }: TableSchema, values: Values): Sql[] {
     .map((column) => equality(column, values[column]));
 }
 
+/** Without any values there is no condition, and the database refuses the statement: it would change every row. */
 function conditionOf(values: Values): Sql {
-  return joined(
-    Object.entries(values).map(([column, value]) => equality(column, value)),
-    " AND ",
-  );
+  const conditions = Object.entries(values).map(([column, value]) => equality(column, value));
+  return conditions.length > 0 ? joined(conditions, " AND ") : sql``;
 }
 
 function equality(column: string, value: unknown): Sql {
@@ -136,4 +137,15 @@ function textOf(value: unknown): string {
   return String(value ?? "");
 }
 
-KLOR.Package("com.tarvonel.client.sync.api").Class("SQLSchema", SQLSchema);
+/** Offices' modules get the statements as texts. */
+class SQLSchemaInTexts extends SQLSchema {}
+Object.assign(SQLSchemaInTexts, {
+  getCreateQuery: inText(SQLSchema.getCreateQuery),
+  getInsertQuery: inText(SQLSchema.getInsertQuery),
+  getInsertReplaceQuery: inText(SQLSchema.getInsertReplaceQuery),
+  getUpdateQuery: inText(SQLSchema.getUpdateQuery),
+  getDeleteQuery: inText(SQLSchema.getDeleteQuery),
+  getSelectQuery: inText(SQLSchema.getSelectQuery),
+  getRenameTableQuery: inText(SQLSchema.getRenameTableQuery),
+});
+KLOR.Package("com.tarvonel.client.sync.api").Class("SQLSchema", SQLSchemaInTexts);

@@ -313,6 +313,7 @@ describe("a record", () => {
     }));
     const query = Data.buildQuery("r79Table.Name <> ''", ORDER, fields);
     expect(device.read(query)).toEqual([expect.objectContaining({ r0: "O'Neil & Søn", r78: "O'Neil & Søn" })]);
+    expect(device.read(Data.buildQuery(undefined, ORDER, fields, null))).toHaveLength(1);
   });
 
   it("shows what a caller wants to see in place of a name", async () => {

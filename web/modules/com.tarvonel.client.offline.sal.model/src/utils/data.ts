@@ -4,6 +4,7 @@
  */
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import { inText } from "#lib/utils/sql";
 import { executeObjectMapping, getFieldValue } from "./data/mapping/object-mapping.ts";
 import { executeSourceUpdateMapping } from "./data/mapping/source-update.ts";
 import { getRecord } from "./data/reading/read-record.ts";
@@ -35,7 +36,7 @@ export class Data extends BaseObject {
   static readonly deleteRecord = deleteRecord;
 
   static readonly getRecord = getRecord;
-  static readonly buildQuery = buildQuery;
+  static readonly buildQuery = inText(buildQuery);
   static readonly getRefDisplayValue = getRefDisplayValue;
   static readonly getFromRecordNameTable = getFromRecordNameTable;
   static readonly insertUpdateRecordIntoNameTable = insertUpdateRecordIntoNameTable;

@@ -71,6 +71,7 @@ function all(conditions: object, more: readonly Sql[] = []): Sql {
   const matching = Object.entries(conditions).map(([column, value]) =>
     Array.isArray(value) ? sql`${sqlName(column)} IN (${value})` : sql`${sqlName(column)} = (${value})`,
   );
+  if (matching.length === 0) throw new Error("Without a condition, the statement would be about every row");
   return joined([...matching, ...more.map((condition) => sql`(${condition})`)], " AND ");
 }
 

@@ -162,7 +162,7 @@ export class OutputDocuments {
 
   /** Reads the rows that the server names in its answers. */
   #readListed(table: Table, ...ids: unknown[]): PromiseLike<Finished[]> {
-    return this.step._getRecordsByIds<Finished>(table, ids.flat().filter(Boolean) as string[]);
+    return this.step._readRecords<Finished>(table, ids.flat().filter(Boolean) as string[]);
   }
 
   /**

@@ -106,7 +106,7 @@ export class SyncAttachmentsInitial extends SyncAttachments {
 export class SyncAttachmentsConfig extends SyncAttachments {
   protected override async perform(): Promise<void> {
     const tableOf = (name: string) => (this._tempTableCreated(name) ? this._getTempTableName(name) : name);
-    if ((await this._getColumns(tableOf("Attachment")))["Id"]) {
+    if ((await this._getColumns(tableOf("Attachment")))["ParentId"]) {
       await this.#fetchTemplates(sqlName(tableOf("Attachment")), sqlName(tableOf("SFDocTemplate")));
     }
     await this._downloadPictures(tableOf("Document"));

@@ -53,7 +53,7 @@ export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCri
    */
   async _updateLocalAttachments(ids: string[]): Promise<void> {
     if (!this._isTableInDatabase("Attachment")) return; // the technician may not see the server's files
-    for (const { Id, Name, Description } of await this._getRecordsByIds<Attachment>("Attachment", ids)) {
+    for (const { Id, Name, Description } of await this._readRecords<Attachment>("Attachment", ids)) {
       const values = { name: Name, description: Description };
       await this._initSQLServiceRequest({ query: update<string>("SFAttachments", values, { Id }) });
     }

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { joined, sql, sqlName } from "#lib/utils/sql";
+import { joined, sql } from "#lib/utils/sql";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import {
   answersField,
@@ -58,8 +58,8 @@ export class SyncFetchUntoldChanges extends SyncStep {
     if (!answer?.records) return ids;
     const lastSync = (await this._getTimeOfLastAnswer()) ?? "";
     const isDated = Boolean((await this._getColumns(objectName))["CreatedDate"]);
-    const columns = ["Id", "LastModifiedDate", ...(isDated ? ["CreatedDate"] : [])].map(sqlName);
-    const rows = await this._getRecordsByIds<SyncRecord>(objectName, ids, sql`${columns}`);
+    const columns = ["Id", "LastModifiedDate", ...(isDated ? ["CreatedDate"] : [])];
+    const rows = await this._readRecords<SyncRecord>(objectName, ids, columns);
     const known = new Map(rows.map(({ Id, LastModifiedDate }) => [Id, LastModifiedDate]));
     // if the power failed right after a new record had got its id, it lacks the values that the server filled in
     const incomplete = new Set(rows.flatMap(({ Id, CreatedDate }) => (isDated && !CreatedDate ? Id : [])));

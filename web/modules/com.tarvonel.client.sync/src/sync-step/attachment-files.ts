@@ -65,7 +65,7 @@ export class StepAttachmentFiles extends StepUserInfo {
    * where there is no signal.
    */
   async _downloadAttachmentsOptimized(this: SyncStep): Promise<void> {
-    if (!(await this._getColumns("Attachment"))["Id"]) return; // the technician may not see the server's files
+    if (!(await this._getColumns("Attachment"))["ParentId"]) return; // the technician may not see the server's files
     await this._downloadAttachmentsUpsert();
     const wanted = isDownloadedOnDemand()
       ? sql`(f.downloaded <> '' OR a.ParentId IN (SELECT Id FROM SFDocTemplate))`

@@ -194,7 +194,7 @@ export class StepChangeLog extends StepRecordNames {
       for (const isEnough of [true, false]) {
         const own = ids.filter((id) => id.startsWith(keyPrefix) && isIdEnough(id) === isEnough);
         for (const batch of batchesOf(own, AT_ONCE)) {
-          rows.push(...(await this._getRecordsByIds<SyncRecord>(object.name, batch, isEnough ? sql`Id` : sql`*`)));
+          rows.push(...(await this._readRecords<SyncRecord>(object.name, batch, isEnough ? ["Id"] : [])));
         }
       }
     }

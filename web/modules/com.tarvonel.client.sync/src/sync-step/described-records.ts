@@ -1,7 +1,8 @@
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
-import { Sql, sql, sqlName } from "#lib/utils/sql";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, type ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { SQLSchema, toStoredTime, toStoredValues } from "../sqlschema.ts";
 import type { ObjectRequest } from "./record-downloads.ts";
 import { StepServerRequests } from "./server-requests.ts";
@@ -68,6 +69,18 @@ export class StepDescribedRecords extends StepServerRequests {
     return (await this._query<{ Id: string }>(query, options)).map(({ Id }) => Id);
   }
 
+  /** The records with these ids. */
+  async _readRecords<Row extends object>(
+    objectName: string,
+    ids: readonly string[],
+    columns: readonly string[] = [],
+  ): Promise<Row[]> {
+    if (ids.length === 0) return [];
+    const selected = columns.length > 0 ? columns.map(sqlName) : sql`*`;
+    return this._query<Row>(sql`SELECT ${selected} FROM ${sqlName(objectName)} WHERE Id IN (${ids})`);
+  }
+
+  /** For steps of other modules. After a failure, these three answer as if there were no such record. */
   async _getRecord<Row extends object = SqlRow>(objectName: string | undefined, id: string): Promise<Row | undefined> {
     const [row] = objectName ? await this._getRecordsByIds<Row>(objectName, [id]) : [];
     return row;
@@ -75,17 +88,12 @@ export class StepDescribedRecords extends StepServerRequests {
 
   async _getRecords<Row extends object = SqlRow>(objectName?: string): Promise<Row[]> {
     if (!objectName) return [];
-    return this._query<Row>(sql`SELECT * FROM ${sqlName(objectName)}`);
+    return this._initSQLServiceRequest<Row>({ query: sql`SELECT * FROM ${sqlName(objectName)}` });
   }
 
-  async _getRecordsByIds<Row extends object = SqlRow>(
-    objectName: string,
-    ids: readonly string[],
-    columns = sql`*`,
-  ): Promise<Row[]> {
+  async _getRecordsByIds<Row extends object = SqlRow>(objectName: string, ids: readonly string[]): Promise<Row[]> {
     if (ids.length === 0) return [];
-    const selected = new Sql(columns); // offices' modules pass a text
-    return this._query<Row>(sql`SELECT ${selected} FROM ${sqlName(objectName)} WHERE Id IN (${ids})`);
+    return this._initSQLServiceRequest<Row>({ query: selectFrom<string>(objectName, { Id: ids }) });
   }
 
   /** Converts the records, in place, to the form that the object's table stores. */

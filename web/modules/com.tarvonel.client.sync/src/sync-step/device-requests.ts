@@ -61,7 +61,7 @@ export class StepDeviceRequests extends StepLifecycle {
     { canFail = false, ...more }: { canFail?: boolean } & Pick<SqlRequest, "dbSync"> = {},
   ): Outcome<Row[]> {
     const answer = new Deferred<Row[]>();
-    const request = work instanceof Sql ? { query: work } : { queryArray: work, doRollBack: true };
+    const request = isList(work) ? { queryArray: work, doRollBack: true } : { query: work };
     this._initSQLServiceRequest<Row>({ ...request, ...more }).done((rows, reason) => {
       if (!reason) return answer.resolve(rows);
       if (!canFail) this.#failToStore();
@@ -162,6 +162,10 @@ export class StepDeviceRequests extends StepLifecycle {
     this.__onError(message);
     return message;
   }
+}
+
+function isList(work: Sql | readonly Sql[]): work is readonly Sql[] {
+  return Array.isArray(work);
 }
 
 type NativeRequestType = {

@@ -75,7 +75,7 @@ export async function tellOfUnsentValues(step: SyncStep): Promise<void> {
   for (const localId of sent) {
     const Id = currentIdOf(localId);
     const object = await step._describeObjectByKeyPrefix(Id.slice(0, 3));
-    const row = (await step._getRecord<FieldValues>(object?.name, Id)) ?? {};
+    const [row = {}] = object ? await step._readRecords<FieldValues>(object.name, [Id]) : [];
     const closed = new Set(fields[Id.slice(0, 3)]?.map(({ name }) => name));
     // if the field is open again, its value may have gone up, perhaps in another form
     const missing = Object.entries(unsent[localId]!).filter(([name]) => closed.has(name) || !row[name]);

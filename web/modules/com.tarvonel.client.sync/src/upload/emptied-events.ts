@@ -14,7 +14,7 @@ import { tellOfLoss } from "./closed-fields.ts";
 export async function readPlannedEvents(step: SyncStep, inserted: readonly ObjectRequest[]) {
   const events = inserted.filter(({ value }) => ["Event", packageEvent()].includes(value));
   const planned = events.map(async ({ value, values }) => {
-    return { objectName: value, rows: await step._getRecordsByIds<SyncRecord>(value, values) };
+    return { objectName: value, rows: await step._readRecords<SyncRecord>(value, values) };
   });
   return Promise.all(planned);
 }

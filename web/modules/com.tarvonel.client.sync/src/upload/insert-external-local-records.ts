@@ -20,7 +20,7 @@ export class InsertExternalLocalRecords extends SyncStep {
   /** Finds the ids that belong to this application, since those of the explorer look alike. */
   async #ownAmong(ids: string[]): Promise<string[]> {
     const found = (await this._byObject(ids)).map(({ value, values }) => {
-      return this._getRecordsByIds<{ Id: string }>(value, values, sql`Id`);
+      return this._readRecords<{ Id: string }>(value, values, ["Id"]);
     });
     return (await Promise.all(found)).flat().map(({ Id }) => Id);
   }

@@ -38,7 +38,7 @@ export async function findUntoldClosedFields(step: SyncStep): Promise<void> {
     const changes = taken.filter(({ Id }) => ofObject.has(Id));
     const values = ids.filter((id) => !fetched[id]); // uploaded by a sync that was interrupted
     await step._commonSyncObjectRecords([{ value: name, values }], "update.incremental");
-    const rows = new Map((await step._getRecordsByIds<FieldValues>(name, ids)).map((row) => [row["Id"], row]));
+    const rows = new Map((await step._readRecords<FieldValues>(name, ids)).map((row) => [row["Id"], row]));
     const lost = changes.flatMap((change) => lostEdits(change, rows.get(change.Id) ?? {}));
     if (lost.length === 0) continue;
     // the field may still be open: perhaps the office's own rules have changed the value

@@ -77,7 +77,7 @@ async function read(request: ReadRequest): Promise<OfflineRecord> {
   const condition = sql`MAIN.Id IN (${allIdsOf(id)})`;
   const references = referenceColumns(fields);
   const displayFields = await knownDisplayFields(fields, lookupDisplayFieldMap);
-  const row = await readRow(buildQuery(condition, table, fields, "", displayFields, knownNames(references)));
+  const row = await readRow(buildQuery(condition, table, fields, undefined, displayFields, knownNames(references)));
   const values = joinReferences(row, references);
   const stored = Object.fromEntries(Object.keys(values).map((column) => [column, row[column]!]));
   const record = OfflineRecord.ofRow(stored, table, values);

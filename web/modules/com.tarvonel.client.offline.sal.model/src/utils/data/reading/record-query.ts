@@ -70,10 +70,10 @@ export function referenceColumns(fields: readonly DescribedField[]): ReferenceCo
  * modules pass the condition and the order as texts.
  */
 export function buildQuery(
-  condition: Sql | string,
+  condition: Sql | string | null | undefined,
   table: string,
   fields: readonly DescribedField[],
-  order: Sql | string = "",
+  order?: Sql | string | null,
   displayFields: DisplayFields | DisplayColumns = {},
   more: readonly Sql[] = [],
 ): Sql {
@@ -104,6 +104,6 @@ export function buildQuery(
       columns.push(sql`${firstOf([found, ...others])} AS ${sqlName(column)}`);
     }
   }
-  const rest = new Sql(`${condition && ` WHERE ${condition}`}${order}`);
-  return sql`SELECT ${columns} FROM ${joined([sql`${sqlName(table)} AS MAIN`, ...joins], " ")}${rest}`;
+  const where = condition ? ` WHERE ${condition}` : "";
+  return sql`SELECT ${columns} FROM ${joined([sql`${sqlName(table)} AS MAIN`, ...joins], " ")}${new Sql(`${where}${order ?? ""}`)}`;
 }
