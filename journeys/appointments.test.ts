@@ -183,12 +183,15 @@ it("gets the times back that were being chosen when the power went, unless the o
   await expect.poll(() => tablet.readDrafts()).toContain("2035-06-");
   await reopen();
   await expect.poll(() => start.inputValue()).toBe("6/16/35 11:30 PM");
+  await tablet.waitUntilSynced();
+  await tablet.setNetwork(false); // the next sync would move it back
   await execute(`UPDATE Event SET EndDateTime = datetime(EndDateTime, '1 minute') WHERE Subject = 'Wash the van'`);
   await reopen();
   expect(await tablet.readDrafts()).toContain("2035-06-"); // the dialog has read them before
   expect(await start.inputValue()).not.toContain("6/16/35");
   await button("Cancel").tap();
   await expect.poll(() => tablet.readDrafts()).toBe("[]");
+  await tablet.setNetwork(true);
 });
 
 it("stays where the office has moved it, when its times are looked at and saved as they were", async () => {

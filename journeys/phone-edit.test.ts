@@ -65,6 +65,7 @@ async function choose(label: string, choice: string): Promise<void> {
 
 /** Tries to save, and expects exactly one issue. */
 async function expectRefusal(reason: string | RegExp): Promise<void> {
+  await page.waitForTimeout(SECOND_TAP); // a page that has just opened may still move under the finger
   await button("Save").tap();
   await seen("Missing or Incorrect Entry").waitFor();
   await seen(reason).waitFor();

@@ -99,7 +99,9 @@ export class SyncLocalMetadata extends SyncStep {
 
   async #upgrade(schemas: TableSchema[]): Promise<void> {
     try {
-      for (const { table } of schemas) await this._upgradeSchemaTable(table);
+      // without its copy, a table stays as it is
+      for (const { table } of schemas)
+        await this._upgradeSchemaTable(table).catch((error) => this.__logger.error(error));
       await this._convertTempTables();
     } catch (error) {
       this.__logger.error(error); // the old tables are still there

@@ -67,7 +67,7 @@ export class DataPurge extends SyncStep {
   /** In whole days; without a usable setting nothing is purged. */
   async #readWindow(): Promise<number> {
     const query = sql`SELECT value FROM MobileDeviceSettings WHERE setting_id = 'PURGE_REC_OLDER_THAN'`;
-    const [setting] = await this._query<{ value: string }>(query);
+    const [setting] = await super._query<{ value: string }>(query);
     return Math.min(Math.trunc(Number(setting?.value || 0)), CENTURY); // 999999999 days ago would be beyond all dates
   }
 }
