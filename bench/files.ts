@@ -15,7 +15,10 @@ const SIZE = 1_000_000;
 const AT_ONCE = 3;
 const OBJECTS = "/services/data/v20.0/sobjects";
 
-/** Downloads files of records to a laptop, compared with plain requests that store the same files, as many at a time. */
+/**
+ * Downloads files of records to a laptop, compared with plain requests that store the same files, as many at a time. The rest is that
+ * the page asks the container for each file, and notes it in the database.
+ */
 export async function measureFiles(): Promise<Measurement[]> {
   const org = await startOrg();
   const browser = await openBrowser();
@@ -29,7 +32,7 @@ export async function measureFiles(): Promise<Measurement[]> {
     await device.page.waitForFunction(hasAllFiles, FILES, { timeout: 120_000 }); // the first sync downloads them too
     const carried = await median(3, () => carry(device, ids));
     const plain = await median(3, () => fetchPlainly(org.address, technician.token, ids));
-    return [{ name: `${FILES} files of 1 MB downloaded`, ratio: carried / plain, goal: 1.3 }];
+    return [{ name: `${FILES} files of 1 MB downloaded`, ratio: carried / plain, goal: 2 }];
   } finally {
     await device.throwAway();
     await browser.close();

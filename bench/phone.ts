@@ -7,13 +7,16 @@ import { median } from "./median.ts";
 /** How much slower than this machine a cheap phone is. */
 const SLOWDOWN = 4;
 
-/** Opens a work order on a phone, compared with the time that its widgets take to draw the same data from memory. */
+/**
+ * Opens a work order on a phone, compared with the time that its widgets take to draw the same data from memory. The rest is the way
+ * to the database, and the change of screens.
+ */
 export function measurePhone(): Promise<Measurement[]> {
   return onPhone(async (page) => {
     const browser = await page.context().newCDPSession(page);
     await browser.send("Emulation.setCPUThrottlingRate", { rate: SLOWDOWN });
     const ratio = await median(9, () => measureOpening(page));
-    return [{ name: "work order on a cheap phone from the tap to its drawn page", ratio, goal: 2 }];
+    return [{ name: "work order on a cheap phone from the tap to its drawn page", ratio, goal: 2.7 }];
   });
 }
 

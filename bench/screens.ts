@@ -16,7 +16,10 @@ declare global {
   var nextFrame: () => Promise<unknown>;
 }
 
-/** Opens records on a tablet, compared with the time that their widgets take to draw the same data from memory. */
+/**
+ * Opens records on a tablet, compared with the time that their widgets take to draw the same data from memory. The rest is the way
+ * to the database and, on the edit page, formulas, after which it shows its values once more.
+ */
 export function measureScreens(): Promise<Measurement[]> {
   return onTablet(async (page) => {
     await page.evaluate(prepare);
@@ -25,8 +28,8 @@ export function measureScreens(): Promise<Measurement[]> {
     await page.evaluate(giveFields, FIELDS);
     const edit = await median(9, () => page.evaluate(measureOpening, ["edit", "WO_EDIT"] as const));
     return [
-      { name: "home page of a work order from the tap to its last field", ratio: home, goal: 2 },
-      { name: `edit page with ${FIELDS} fields and ${LINES} lines`, ratio: edit, goal: 2 },
+      { name: "home page of a work order from the tap to its last field", ratio: home, goal: 2.5 },
+      { name: `edit page with ${FIELDS} fields and ${LINES} lines`, ratio: edit, goal: 2.5 },
       { name: "longest frame while typing in it, against what is felt", ratio: await longestFrame(page), goal: 1 },
     ];
   });

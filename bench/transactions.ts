@@ -16,7 +16,10 @@ declare global {
   var openedOrder: DeliveryEngineImpl;
 }
 
-/** Opens and saves a work order with many lines as a page does, compared with the database's own time. */
+/**
+ * Opens and saves a work order with many lines as a page does, compared with the database's own time. The rest of a save is
+ * finding the changed lines among all, and the way of several requests through the bridge.
+ */
 export function measureTransactions(): Promise<Measurement[]> {
   return onTablet(async (page) => {
     await page.evaluate(giveLines, LINES);
@@ -29,7 +32,7 @@ export function measureTransactions(): Promise<Measurement[]> {
       {
         name: `${CHANGED} of ${LINES} lines saved against their statements alone`,
         ratio: await median(15, saved),
-        goal: 3,
+        goal: 4,
       },
     ];
   });

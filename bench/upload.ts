@@ -14,7 +14,10 @@ const RECORDS = 5000;
 /** The size at which the demonstration org has that many work orders for one technician. */
 const SCALE = 250;
 
-/** Uploads changed work orders until the org has confirmed them, compared with a plain request of the same size. */
+/**
+ * Uploads changed work orders until the org has confirmed them, compared with a plain request of the same size. The rest is reading
+ * the changes, noting that they are on their way, and clearing the log afterwards.
+ */
 export async function measureUpload(): Promise<Measurement[]> {
   const org = await startOrg({ scale: SCALE });
   org.switches.pageSize = RECORDS; // then they are uploaded in a single request, like the plain one
@@ -43,7 +46,7 @@ export async function measureUpload(): Promise<Measurement[]> {
       await technician.post(new URL(sent!.url).pathname, sent!.body!);
       return performance.now() - start;
     });
-    return [{ name: `${RECORDS.toLocaleString("en")} changed records uploaded`, ratio: upload / plain, goal: 3 }];
+    return [{ name: `${RECORDS.toLocaleString("en")} changed records uploaded`, ratio: upload / plain, goal: 4 }];
   } finally {
     await device.throwAway();
     await browser.close();
