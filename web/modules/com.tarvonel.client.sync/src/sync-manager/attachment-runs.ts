@@ -1,4 +1,4 @@
-import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
 import type { RunState, SyncType } from "../api.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { SyncEvent, SyncEventDispatcher } from "../synchronizer/events.ts";
@@ -112,7 +112,10 @@ export class AttachmentRuns {
 
   async #begin(run: AttachmentRun): Promise<void> {
     const counter = KLOR.create<CountingStep>(`com.tarvonel.client.sync.api.${run.step}`, {}, run.step, this.manager);
-    const total = await counter.getTotalCount();
+    const total = await withFallback(counter.getTotalCount(), (error) => {
+      this.manager.logger.error(error);
+      return 1; // there may be something
+    });
     if (this.#run !== run) return;
     if (total === 0) {
       this.manager.logger.info("No attachments pending sync");
