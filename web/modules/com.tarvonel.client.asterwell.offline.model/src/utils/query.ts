@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
-import { Sql, sql, sqlName } from "#lib/utils/sql";
-import type { SqlValue } from "#lib/utils/sql-literal";
+import { Sql, sqlName } from "#lib/utils/sql";
+import { type SqlValue, sqlLiteral } from "#lib/utils/sql-literal";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -234,7 +234,7 @@ function listed(names: Names): string {
 }
 
 function quoted(value: SqlValue): string {
-  return String(sql`${String(value)}`);
+  return sqlLiteral(String(value));
 }
 
 /** An empty list matches only empty values. */
