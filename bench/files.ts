@@ -13,7 +13,7 @@ import { median } from "./median.ts";
 const FILES = 200;
 const SIZE = 1_000_000;
 const AT_ONCE = 3;
-const OBJECTS = "/services/data/v20.0/sobjects";
+const OBJECTS = "/services/data/v60.0/sobjects";
 
 /**
  * Downloads files of records to a laptop, compared with plain requests that store the same files, as many at a time. The rest is that

@@ -81,7 +81,7 @@ it("keeps whatever is changed in the tree, though the power goes right after, an
 
   const office = await signIn(filled.org);
   const q = "SELECT Name FROM ZAVAZ__Installed_Product__c WHERE ZAVAZ__Site__r.Name = 'New Location' ORDER BY Name";
-  const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+  const path = `/services/data/v60.0/query?${new URLSearchParams({ q })}`;
   const { records } = (await office.get<{ records: { Name: string }[] }>(path)).body;
   const family = ["Dosing Pump No. 2001", "FM-20 No. 1001", "Seal Kit"];
   expect(records.map(({ Name }) => Name)).toEqual(["Control Panel CP-2", ...family.flatMap((name) => [name, name])]);

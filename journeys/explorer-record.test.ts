@@ -144,6 +144,6 @@ async function atOrg(): Promise<object> {
   const fields = "Serial_Lot_Number__c,Site__r.Name,Status__c,Condition__c,Date_Installed__c,IsSwapped__c".split(",");
   const names = fields.map((name) => `ZAVAZ__${name}`).join();
   const q = `SELECT Name, ${names} FROM ZAVAZ__Installed_Product__c WHERE Id = 'a0I000000000001EAA'`;
-  const { body } = await office.get<{ records: object[] }>(`/services/data/v24.0/query?${new URLSearchParams({ q })}`);
+  const { body } = await office.get<{ records: object[] }>(`/services/data/v60.0/query?${new URLSearchParams({ q })}`);
   return body.records[0]!;
 }

@@ -2,7 +2,7 @@ import { readdirSync, statSync, truncateSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Page } from "playwright-core";
-import { afterEach, beforeAll, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it } from "vitest";
 import type { AbstractApplication, Event } from "#lib/api";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/synchronizer/sync-impl";
 import { browser, org } from "./demonstration.ts";
@@ -13,8 +13,6 @@ declare const noted: { progress: number[]; opened?: number };
 
 let device: Device;
 
-/** Most orgs have retired the API version that the first requests for descriptions and files ask for. */
-beforeAll(() => void org.switches.mishaps.push({ kind: "retired", on: "/services/data/v2" }));
 beforeEach(() => {
   device = new Device(browser, "tablet", org.address);
 });

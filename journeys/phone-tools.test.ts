@@ -49,7 +49,7 @@ async function goToSyncs(): Promise<void> {
 }
 
 async function atOrg(field: string): Promise<unknown> {
-  const { body } = await (await signIn(org)).get(`/services/data/v20.0/sobjects/ZAVAZ__Service_Order__c/${ORDER}`);
+  const { body } = await (await signIn(org)).get(`/services/data/v60.0/sobjects/ZAVAZ__Service_Order__c/${ORDER}`);
   return body[`ZAVAZ__${field}__c`];
 }
 

@@ -58,7 +58,7 @@ async function billed(order: string): Promise<unknown[]> {
   const technician = await signIn(filled.org);
   const read = async (query: string) => {
     const { body } = await technician.get<{ records: Record<string, unknown>[] }>(
-      `/services/data/v24.0/query?${new URLSearchParams({ q: query })}`,
+      `/services/data/v60.0/query?${new URLSearchParams({ q: query })}`,
     );
     return body.records;
   };

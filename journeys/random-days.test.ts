@@ -144,7 +144,7 @@ it.each(seeds)("everybody has the same, and all that was typed, after random day
   );
   expect(files.map(({ Name }) => Name).toSorted()).toEqual([...book.files].toSorted());
   for (const { Id, Name } of files.filter(({ Name }) => Name!.startsWith("WO_"))) {
-    const { body } = await dispatcher.get<string>(`/services/data/v20.0/sobjects/Attachment/${Id}/Body`);
+    const { body } = await dispatcher.get<string>(`/services/data/v60.0/sobjects/Attachment/${Id}/Body`);
     expect(body, Name).toMatch(/\nCustomer\nTechnician$/);
   }
 });

@@ -10,7 +10,7 @@ export async function reportsAt(org: Org): Promise<Buffer[]> {
     `SELECT Id FROM Attachment WHERE ParentId = '${ORDER}' AND Name LIKE 'WO_REPORT%.pdf'`,
   );
   const files = found.map(async ({ Id }) => {
-    const address = `${org.address}/services/data/v20.0/sobjects/Attachment/${Id}/Body`;
+    const address = `${org.address}/services/data/v60.0/sobjects/Attachment/${Id}/Body`;
     const file = await fetch(address, { headers: { Authorization: `OAuth ${token}` } });
     return Buffer.from(await file.arrayBuffer());
   });

@@ -28,7 +28,7 @@ function drafts(): Promise<unknown> {
 async function tasksOfOrg(): Promise<string[][]> {
   const technician = await signIn(filled.org);
   const query = new URLSearchParams({ q: "SELECT Subject, Priority FROM Task ORDER BY Subject" });
-  const { body } = await technician.get<{ records: Record<string, string>[] }>(`/services/data/v24.0/query?${query}`);
+  const { body } = await technician.get<{ records: Record<string, string>[] }>(`/services/data/v60.0/query?${query}`);
   return body.records.map(({ Subject, Priority }) => [Subject!, Priority!]);
 }
 

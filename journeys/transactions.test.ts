@@ -71,7 +71,7 @@ it("keeps an order that was edited through its page when the tablet goes off, an
     manager.startSync({ type: "ONECALLSYNC" });
   });
   const technician = await signIn(org);
-  const atOrg = async () => (await technician.get(`/services/data/v24.0/sobjects/${ORDERS}/${ORDER}`)).body;
+  const atOrg = async () => (await technician.get(`/services/data/v60.0/sobjects/${ORDERS}/${ORDER}`)).body;
   // a code snippet wrote the note when the page was opened
   await expect.poll(atOrg).toMatchObject({ ZAVAZ__City__c: TYPED, ZAVAZ__Visit_Note__c: "Priority High" });
   await tablet.throwAway();

@@ -28,7 +28,7 @@ it("lets records of a laptop's two applications refer to each other before the o
   const technician = await signIn(org);
   const placeOf = async ({ type, Id }: typeof ORDER) => {
     const q = `SELECT ZAVAZ__Site__r.Name FROM ${type} WHERE Id = '${Id}'`;
-    const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+    const path = `/services/data/v60.0/query?${new URLSearchParams({ q })}`;
     const { body } = await technician.get<{ records: { ZAVAZ__Site__r: { Name: string } | null }[] }>(path);
     return body.records[0]!.ZAVAZ__Site__r?.Name;
   };

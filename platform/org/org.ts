@@ -19,6 +19,7 @@ import { type Happening, happenings } from "#org/switches/happenings";
 import { letThingsGoWrong } from "#org/switches/mishaps";
 import type { Switches } from "#org/switches/switches";
 import { takeUsageReports, type UsageReport } from "#org/usage/usage-reports";
+import { refuseOtherVersions } from "#org/versions";
 
 export interface Options {
   /** The port on loopback; 0 takes a free one. */
@@ -67,6 +68,7 @@ export async function startOrg({ port = 0, scale = 1, dataFolder }: Options = {}
   if (dataFolder) persistIn(dataFolder, server, state);
 
   refuseInWords(server);
+  refuseOtherVersions(server);
   letPagesAsk(server, state.signedInPages);
   letThingsGoWrong(server, state.switches);
   answerSignIn(server, state);

@@ -11,13 +11,13 @@ it("goes on where it was killed, with the same sessions, records and files", asy
   const technician = await signIn(first);
   first.happen("a customer gets a new name");
   const file = { ParentId: "a0W000000000001EAA", Name: "note.txt", Body: Buffer.from("Hello").toString("base64") };
-  const { body } = await technician.post<{ id: string }>("/services/data/v20.0/sobjects/Attachment", file);
+  const { body } = await technician.post<{ id: string }>("/services/data/v60.0/sobjects/Attachment", file);
   expect(await readFile(join(dataFolder, "org.json"), "utf8")).not.toContain(technician.refreshToken);
 
   const second = await startOrg({ dataFolder });
   const again = await technician.renewAt(second);
-  expect((await again.get(`/services/data/v20.0/sobjects/Attachment/${body.id}/Body`)).body).toBe("Hello");
-  expect((await again.get("/services/data/v20.0/sobjects/Account/001000000000002AAA")).body).toMatchObject({
+  expect((await again.get(`/services/data/v60.0/sobjects/Attachment/${body.id}/Body`)).body).toBe("Hello");
+  expect((await again.get("/services/data/v60.0/sobjects/Account/001000000000002AAA")).body).toMatchObject({
     Name: "Harbour Clinic North",
   });
   await second.stop();

@@ -58,13 +58,13 @@ it("hands out long answers page by page, each record once, although records chan
 
 it("keeps an uploaded file as it came", async () => {
   const content = Buffer.from([0, 255, 128, 13, 10]);
-  const upload = await technician.post<{ id: string }>("/services/data/v20.0/sobjects/Attachment", {
+  const upload = await technician.post<{ id: string }>("/services/data/v60.0/sobjects/Attachment", {
     ParentId: "a0W000000000001EAA",
     Name: "photo.jpg",
     Body: content.toString("base64"),
   });
   expect(upload).toMatchObject({ status: 201, body: { success: true, errors: [] } });
-  const file = await fetch(`${org.address}/services/data/v20.0/sobjects/Attachment/${upload.body.id}/Body`, {
+  const file = await fetch(`${org.address}/services/data/v60.0/sobjects/Attachment/${upload.body.id}/Body`, {
     headers: { Authorization: `Bearer ${technician.token}` },
   });
   expect(Buffer.from(await file.arrayBuffer())).toEqual(content);
@@ -105,15 +105,22 @@ it("describes what can be chosen, and what somebody may do", async () => {
 it.each([
   [
     "a stranger",
-    () => fetch(`${org.address}/services/data/v20.0/query?q=SELECT+Id+FROM+User`),
+    () => fetch(`${org.address}/services/data/v60.0/query?q=SELECT+Id+FROM+User`),
     401,
     "INVALID_SESSION_ID",
   ],
   ["a wrong field", () => ask("SELECT Colour FROM Account"), 400, "INVALID_FIELD"],
+  [
+    "a version that has been retired",
+    () => technician.get("/services/data/v24.0/limits"),
+    410,
+    "UNSUPPORTED_API_VERSION",
+  ],
+  ["a version that is still to come", () => technician.get("/services/data/v99.0/limits"), 404, "NOT_FOUND"],
   ["a field twice", () => ask("SELECT Id, Name, name FROM Account"), 400, "INVALID_FIELD"],
   [
     "somebody else's event",
-    () => technician.get("/services/data/v20.0/sobjects/Event/00U000000000012EAA"),
+    () => technician.get("/services/data/v60.0/sobjects/Event/00U000000000012EAA"),
     404,
     "NOT_FOUND",
   ],
@@ -121,7 +128,7 @@ it.each([
     "JSON that calls itself plain text",
     () =>
       technician.post(
-        "/services/data/v20.0/sobjects/Attachment",
+        "/services/data/v60.0/sobjects/Attachment",
         { Name: "photo.jpg" },
         { "Content-Type": "text/plain" },
       ),

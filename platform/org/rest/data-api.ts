@@ -9,6 +9,7 @@ import { describe } from "#org/rest/describe";
 import { QueryAnswers } from "#org/rest/query-answers";
 import { allFields } from "#org/rest/record-json";
 import { crmFor, type State } from "#org/state";
+import { VERSIONS } from "#org/versions";
 
 type Asked<Name extends string = never> = {
   Params: Record<Name | "version", string>;
@@ -17,14 +18,14 @@ type Asked<Name extends string = never> = {
 };
 
 const API = "/services/data/:version";
-/** The versions of the API that the org lists. It understands others too. */
-const VERSIONS = ["31.0", "36.0", "60.0"];
 
 /** The CRM's own REST service: queries, describes, single records and the contents of files. */
 export function answerDataApi(server: FastifyInstance, state: State): void {
   const answers = new QueryAnswers();
 
-  server.get("/services/data/", () => VERSIONS.map((version) => ({ version, url: `/services/data/v${version}` })));
+  server.get("/services/data/", () =>
+    VERSIONS.map((version) => ({ version: `${version}.0`, url: `/services/data/v${version}.0` })),
+  );
 
   for (const [name, withDeleted] of [
     ["query", false],
@@ -61,7 +62,7 @@ export function answerDataApi(server: FastifyInstance, state: State): void {
 
   // documents refer to their pictures by this address
   server.get<{ Querystring: { file?: string } }>("/servlet/servlet.FileDownload", ({ query }, reply) =>
-    reply.redirect(`/services/data/v20.0/sobjects/Document/${encodeURIComponent(query.file ?? "")}/Body`),
+    reply.redirect(`/services/data/v31.0/sobjects/Document/${encodeURIComponent(query.file ?? "")}/Body`),
   );
 
   server.post<Asked<"object">>(`${API}/sobjects/:object`, (request, reply) => {

@@ -13,6 +13,10 @@ type Asked = { Params: { method: string }; Body?: string };
 
 /** The product's own REST service: the sync with its events, and the other methods. */
 export function answerService(server: FastifyInstance, state: State): void {
+  server.addHook("onSend", async ({ url }, _reply, answer) => {
+    const isTooLong = typeof answer === "string" && answer.length > state.switches.memory;
+    if (isTooLong && url.startsWith(SERVICE)) throw new Refusal(500, "The answer takes too much memory");
+  });
   for (const name of ["MetaSyncRequest", "DataSyncRequest"]) {
     server.post<Asked>(`${SERVICE}/MobServiceIntf/${name}`, (request) => answerEvent(request, state));
   }

@@ -5,6 +5,7 @@ import { Session, type SignedIn } from "#container/session";
 import { allOff } from "#container/switches";
 import { type Org, startOrg } from "#org/org";
 import { Sessions } from "#org/sign-in/sessions";
+import { signIn } from "#org/testing/visitor";
 
 const CALLBACK = "http://localhost:5000/signed-in";
 
@@ -22,6 +23,12 @@ async function logIn(address: string, password = "demo"): Promise<Response> {
 
 function authorize(query: Record<string, string>): string {
   return `${org.address}/services/oauth2/authorize?${new URLSearchParams(query)}`;
+}
+
+async function renewal(refresh_token: string): Promise<[status: number, answer: unknown]> {
+  const body = new URLSearchParams({ grant_type: "refresh_token", refresh_token });
+  const answer = await fetch(`${org.address}/services/oauth2/token`, { method: "POST", body });
+  return [answer.status, await answer.json()];
 }
 
 describe("a device", () => {
@@ -44,12 +51,19 @@ describe("a device", () => {
     const { access_token, refresh_token, id } = session.current!;
     expect(await session.renew(access_token)).toBe("unknown"); // the org finds nothing wrong with the token
     await session.end();
-    expect((await fetch(id, { headers: { Authorization: `OAuth ${access_token}` } })).status).toBe(401);
-    const again = await fetch(`${org.address}/services/oauth2/token`, {
-      method: "POST",
-      body: new URLSearchParams({ grant_type: "refresh_token", refresh_token }),
-    });
-    expect([again.status, await again.json()]).toMatchObject([400, { error: "invalid_grant" }]);
+    const identity = await fetch(id, { headers: { Authorization: `OAuth ${access_token}` } });
+    expect([identity.status, await identity.text()]).toEqual([403, "Bad_OAuth_Token"]);
+    expect(await renewal(refresh_token)).toMatchObject([400, { error: "invalid_grant" }]);
+  });
+
+  it("gets no second token while the login server still works on the first", async () => {
+    const { refreshToken } = await signIn(org);
+    const answers = await Promise.all([renewal(refreshToken), renewal(refreshToken)]);
+    expect(answers).toMatchObject([
+      [200, { access_token: expect.any(String) }],
+      [400, { error: "invalid_grant", error_description: "token request is already being processed" }],
+    ]);
+    expect(await renewal(refreshToken)).toMatchObject([200, {}]);
   });
 
   it("signs in on the older of two login pages too", async () => {

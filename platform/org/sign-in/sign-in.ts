@@ -1,8 +1,9 @@
 import { createHash } from "node:crypto";
+import { setTimeout as wait } from "node:timers/promises";
 import type { FastifyInstance } from "fastify";
 import { findClient } from "#org/sign-in/clients";
 import { loginPage, unknownClientPage } from "#org/sign-in/login-page";
-import { crmFor, ORG_ID, type State } from "#org/state";
+import { crmFor, ORG_ID, type State, tokenOf } from "#org/state";
 
 const PASSWORD = "demo";
 const HTML = "text/html; charset=utf-8";
@@ -11,7 +12,9 @@ type Fields = Record<string, string | undefined>;
 
 /** The OAuth services: from the login page to the identity of the person who has signed in. */
 export function answerSignIn(server: FastifyInstance, state: State): void {
-  const { sessions, records } = state;
+  const { sessions, records, switches } = state;
+  /** The refresh tokens for which new access tokens are being made. */
+  const renewing = new Set<string>();
 
   server.addHook("onRequest", async (_, reply) => {
     reply.headers({
@@ -48,9 +51,17 @@ export function answerSignIn(server: FastifyInstance, state: State): void {
     },
   });
 
-  server.post<{ Body?: string }>("/services/oauth2/token", ({ body }, reply) => {
-    const answer = grant(fieldsOf(body));
-    return answer ?? reply.code(400).send({ error: "invalid_grant", error_description: "expired or unknown" });
+  server.post<{ Body?: string }>("/services/oauth2/token", async ({ body }, reply) => {
+    const fields = fieldsOf(body);
+    const refuse = (reason: string) => reply.code(400).send({ error: "invalid_grant", error_description: reason });
+    if (fields["grant_type"] === "authorization_code") return redeem(fields) ?? refuse("expired authorization code");
+    const token = fields["refresh_token"] ?? "";
+    if (renewing.has(token)) return refuse("token request is already being processed");
+    renewing.add(token);
+    await wait(switches.renewalTime);
+    renewing.delete(token);
+    const renewed = sessions.renew(token);
+    return renewed ? tokensFor(renewed.userId, renewed.accessToken) : refuse("expired access/refresh token");
   });
 
   server.post<{ Body?: string }>("/services/oauth2/revoke", ({ body }) => {
@@ -61,27 +72,22 @@ export function answerSignIn(server: FastifyInstance, state: State): void {
   server.route({
     method: ["GET", "POST"],
     url: "/id/:org/:user",
-    handler: (request) => {
+    handler: (request, reply) => {
+      if (!sessions.find(tokenOf(request))) return reply.code(403).type(HTML).send("Bad_OAuth_Token");
       const { user, zone } = crmFor(request, state);
       const { Id, Username, Name, LocaleSidKey } = user;
       return { user_id: Id, username: Username, display_name: Name, timezone: zone, locale: LocaleSidKey };
     },
   });
 
-  function grant(fields: Fields): object | undefined {
-    if (fields["grant_type"] === "authorization_code") {
-      const login = sessions.redeem(fields["code"] ?? "");
-      const proof = createHash("sha256")
-        .update(fields["code_verifier"] ?? "")
-        .digest("base64url");
-      const isTheirs =
-        login?.challenge === proof &&
-        login.clientId === fields["client_id"] &&
-        login.callback === fields["redirect_uri"];
-      return isTheirs ? beginSession(login.userId) : undefined;
-    }
-    const renewed = sessions.renew(fields["refresh_token"] ?? "");
-    return renewed && tokensFor(renewed.userId, renewed.accessToken);
+  function redeem(fields: Fields): object | undefined {
+    const login = sessions.redeem(fields["code"] ?? "");
+    const proof = createHash("sha256")
+      .update(fields["code_verifier"] ?? "")
+      .digest("base64url");
+    const isTheirs =
+      login?.challenge === proof && login.clientId === fields["client_id"] && login.callback === fields["redirect_uri"];
+    return isTheirs ? beginSession(login.userId) : undefined;
   }
 
   function beginSession(userId: string) {

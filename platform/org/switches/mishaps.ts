@@ -15,6 +15,9 @@ type Effect = (request: FastifyRequest, reply: FastifyReply) => void;
 
 const kinds = {
   busy: refuse(503, "SERVER_UNAVAILABLE", "Service temporarily unavailable"),
+  /** Every page and every service of the org shows the same page. */
+  maintenance: (_, reply) =>
+    reply.code(503).type("text/html").send("<!doctype html><title>Maintenance</title><p>We will be back shortly."),
   broken: refuse(500, "UNKNOWN_EXCEPTION", "An unexpected error occurred."),
   /** Code that a consultant has written for the org fails on a record. */
   "trigger fails": refuse(500, "APEX_ERROR", "A trigger has failed"),
@@ -23,9 +26,11 @@ const kinds = {
   expired: refuse(401, "INVALID_SESSION_ID", "Session expired or invalid"),
   forbidden: refuse(403, "INSUFFICIENT_ACCESS", "You may not see this"),
   "feeds off": refuse(403, "FUNCTIONALITY_NOT_ENABLED", "Feeds are not enabled"),
-  /** For old versions of the data API, such as all that begin with "/services/data/v2". */
-  retired: refuse(410, "VERSION_RETIRED", "The org no longer offers this version"),
   "too many requests": refuse(403, "REQUEST_LIMIT_EXCEEDED", "The org has answered too many requests today"),
+  /** Too many people have asked for something long in the same moment. */
+  "too many at once": refuse(403, "REQUEST_LIMIT_EXCEEDED", "Concurrent API Requests Limit exceeded"),
+  "too many sign-ins": (_, reply) =>
+    reply.code(400).send({ error: "rate_limit_exceeded", error_description: "number of login attempts exceeded" }),
   "password expired": refuse(
     403,
     "INVALID_OPERATION_WITH_EXPIRED_PASSWORD",

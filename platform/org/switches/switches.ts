@@ -8,6 +8,10 @@ export interface Switches {
   delay: number;
   /** The most records on one page of a long answer. */
   pageSize: number;
+  /** The most characters of an answer for which the product's service has enough memory. */
+  memory: number;
+  /** Milliseconds for which the login server works on a new access token. Meanwhile it refuses the same refresh token. */
+  renewalTime: number;
   /** Nobody belongs to a group of mobile technicians. */
   noProfile: boolean;
   /** Settings have their second value, where there is one. */
@@ -35,6 +39,8 @@ export function allOff(): Switches {
   return {
     delay: 0,
     pageSize: 2000,
+    memory: Number.POSITIVE_INFINITY,
+    renewalTime: 20,
     noProfile: false,
     secondSettings: false,
     settings: {},

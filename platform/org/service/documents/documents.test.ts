@@ -20,7 +20,7 @@ afterAll(() => org.stop());
 async function upload(Name: string, content: Buffer | string): Promise<string> {
   const Body = Buffer.from(content).toString("base64");
   const file = { ParentId: ORDER, Name, Body };
-  return (await technician.post<{ id: string }>("/services/data/v20.0/sobjects/Attachment", file)).body.id;
+  return (await technician.post<{ id: string }>("/services/data/v60.0/sobjects/Attachment", file)).body.id;
 }
 
 it("prints a signed document once, however often it is asked for", async () => {
@@ -45,7 +45,7 @@ it("prints a signed document once, however often it is asked for", async () => {
     `/services/data/v36.0/query?${new URLSearchParams({ q: query })}`,
   );
   expect(body.records.map(({ Name }) => Name)).toEqual(["WO_REPORT_1.pdf"]);
-  const pdf = await technician.get<string>(`/services/data/v20.0/sobjects/Attachment/${body.records[0]!.Id}/Body`);
+  const pdf = await technician.get<string>(`/services/data/v60.0/sobjects/Attachment/${body.records[0]!.Id}/Body`);
   expect(pdf.body).toMatch(/^%PDF-/);
   expect(pdf.body).toContain("/Subtype /Image"); // the signature
 });

@@ -36,7 +36,7 @@ afterEach(async () => {
 
 async function atOrg(object: string, fields: string, where: string): Promise<unknown[]> {
   const q = `SELECT ${fields} FROM ${object} WHERE ${where}`;
-  const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+  const path = `/services/data/v60.0/query?${new URLSearchParams({ q })}`;
   const { body } = await office.get<{ records: { attributes: object }[] }>(path);
   return body.records.map(({ attributes: _, ...fields }) => fields);
 }

@@ -37,7 +37,7 @@ afterEach(async () => {
 });
 
 async function atOrg(q: string): Promise<object[]> {
-  const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+  const path = `/services/data/v60.0/query?${new URLSearchParams({ q })}`;
   return (await (await signIn(org)).get<{ records: object[] }>(path)).body.records;
 }
 

@@ -54,7 +54,7 @@ const logged = () => device.read<{ Id: string }>("SELECT Id FROM ClientSyncLog")
 /** Each machine with the machine that it is part of, by name. */
 async function machinesAtOrg(where: string): Promise<string[]> {
   const q = `SELECT Name, ZAVAZ__Parent__r.Name, ZAVAZ__Site__r.Name FROM ${MACHINE} WHERE ${where} ORDER BY Name, Id`;
-  const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+  const path = `/services/data/v60.0/query?${new URLSearchParams({ q })}`;
   const { body } = await (await signIn(org)).get<{ records: Record<string, { Name: string } | null>[] }>(path);
   const [parent, site] = ["ZAVAZ__Parent__r", "ZAVAZ__Site__r"];
   return body.records.map((row) => [row["Name"], row[parent]?.Name ?? "-", row[site]?.Name ?? "-"].join(" < "));

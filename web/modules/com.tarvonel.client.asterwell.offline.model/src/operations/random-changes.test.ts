@@ -65,7 +65,7 @@ function rowsHere(object: ObjectName): Row[] {
 async function rowsAtOrg(object: ObjectName): Promise<Row[]> {
   const fields = ["Id", ...FIELDS[object]];
   const q = `SELECT ${fields} FROM ${object} ORDER BY Id`;
-  const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+  const path = `/services/data/v60.0/query?${new URLSearchParams({ q })}`;
   const { records } = (await technician.get<{ records: Record<string, string | null>[] }>(path)).body;
   return records.map((record) => Object.fromEntries(fields.map((name) => [name, record[name] ?? ""])) as Row);
 }

@@ -45,7 +45,7 @@ afterEach(async () => {
 
 async function atOrg(object: string, where: string, fields = "Name"): Promise<Record<string, unknown>[]> {
   const q = `SELECT ${fields} FROM ${object} WHERE ${where} ORDER BY Name`;
-  const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+  const path = `/services/data/v60.0/query?${new URLSearchParams({ q })}`;
   return (await office.get<{ records: Record<string, unknown>[] }>(path)).body.records;
 }
 
@@ -310,7 +310,7 @@ it("sends a new machine after one with nearly the same name has got to the org f
   await device.sync({ type: "incremental" });
   org.switches.mishaps.length = 0;
   const application = await signIn(org, "tech@demo.example");
-  await application.post(`/services/data/v24.0/sobjects/${MACHINE}`, { Name: "Pump 11" });
+  await application.post(`/services/data/v60.0/sobjects/${MACHINE}`, { Name: "Pump 11" });
   await device.sync({ type: "incremental" });
   expect(await atOrg(MACHINE, "Name LIKE 'Pump 1%'")).toMatchObject([{ Name: "Pump 1.1" }, { Name: "Pump 11" }]);
 });
@@ -352,7 +352,7 @@ it("lets the technician give up what the org refuses, and what others have chang
 it("brings all that a record refers to when the technician prefers the org's version", async () => {
   const hall = "a0S000000000002EAA";
   await change(PLACE, hall, { Name: "Typed here" });
-  const { body: yard } = await office.post<{ id: string }>(`/services/data/v24.0/sobjects/${PLACE}`, { Name: "Yard" });
+  const { body: yard } = await office.post<{ id: string }>(`/services/data/v60.0/sobjects/${PLACE}`, { Name: "Yard" });
   await (await Office.open(org)).change(PLACE, { Id: hall, Name: "Typed there", ZAVAZ__Parent__c: yard.id });
   passSeconds(2);
   await device.sync({ type: "incremental" });
@@ -1038,7 +1038,7 @@ it("brings what others have added to a part after they had taken it out of its m
   const pump = "a0I000000000002EAA";
   await (await Office.open(org)).change(MACHINE, { Id: pump, ZAVAZ__Parent__c: null, ZAVAZ__Top_Level__c: null });
   const lamp = { Name: "Lamp", ZAVAZ__Parent__c: pump, ZAVAZ__Top_Level__c: pump };
-  await office.post(`/services/data/v24.0/sobjects/${MACHINE}`, lamp);
+  await office.post(`/services/data/v60.0/sobjects/${MACHINE}`, lamp);
   await device.sync({ type: "incremental" });
   expect(device.read(`SELECT Name FROM ${MACHINE} WHERE Name = 'Lamp'`)).toHaveLength(1);
 });
@@ -1063,14 +1063,14 @@ it("brings a part that others have added to a machine while the technician put i
   const other = "a0I000000000006EAA";
   await change(MACHINE, FILLER, { ZAVAZ__Parent__c: other, ZAVAZ__Top_Level__c: other });
   const lamp = { Name: "Lamp", ZAVAZ__Parent__c: FILLER, ZAVAZ__Top_Level__c: FILLER };
-  await office.post(`/services/data/v24.0/sobjects/${MACHINE}`, lamp);
+  await office.post(`/services/data/v60.0/sobjects/${MACHINE}`, lamp);
   await device.sync({ type: "incremental" });
   expect(device.read(`SELECT Name FROM ${MACHINE} WHERE Name = 'Lamp'`)).toHaveLength(1);
 });
 
 it("follows a place that others have put into a new one, and finds what is new within a known one", async () => {
   const [plant, hall] = ["a0S000000000001EAA", "a0S000000000002EAA"];
-  const places = `/services/data/v24.0/sobjects/${PLACE}`;
+  const places = `/services/data/v60.0/sobjects/${PLACE}`;
   const { body: yard } = await office.post<{ id: string }>(places, { Name: "Yard" });
   await office.post(places, { Name: "Hall 7", ZAVAZ__Parent__c: plant });
   await (await Office.open(org)).change(PLACE, { Id: hall, ZAVAZ__Parent__c: yard.id });

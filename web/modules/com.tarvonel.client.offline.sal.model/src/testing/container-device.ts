@@ -1,6 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { ApiVersions } from "#container/api-versions";
 import { Database } from "#container/database";
 import { recordsOf } from "#container/page/records";
 import { KLOR } from "#lib/utils";
@@ -44,6 +45,7 @@ export class ContainerDevice {
   /** What the device says about itself, by type of request. */
   readonly answers: Record<string, unknown>;
   readonly #folder = mkdtempSync(join(tmpdir(), "device-"));
+  readonly #versions = new ApiVersions((url) => this.#exchange({ url, method: "GET", headers: {} }));
   #database = this.#openDatabase();
   #requests = 0;
   #underWay = 0;
@@ -209,18 +211,26 @@ export class ContainerDevice {
     }
   }
 
-  async #askOrg({ url, method, headers, data }: HttpParameters): Promise<object> {
+  async #askOrg(asked: HttpParameters): Promise<object> {
     if (!this.isConnected) return { success: false, data: "No connection" };
     try {
-      const isPost = method !== "GET";
-      const answer = isPost ? await this.technician.post(url, data, headers) : await this.technician.get(url);
-      const { status, body, date } = answer;
-      const text = typeof body === "string" ? body : JSON.stringify(body);
-      if (status < 300) return { success: true, data: text, status, headers: { ...headers, Date: date } };
-      return { success: false, data: JSON.stringify({ ResponseBody: text, StatusCode: status }) };
+      const { status, body, date } = await this.#versions.ask(asked.url, (url) => this.#exchange({ ...asked, url }));
+      if (status < 300) return { success: true, data: body, status, headers: { ...asked.headers, Date: date } };
+      return { success: false, data: JSON.stringify({ ResponseBody: body, StatusCode: status }) };
     } catch (error) {
       return { success: false, data: (error as Error).message };
     }
+  }
+
+  async #exchange({
+    url,
+    method,
+    headers,
+    data,
+  }: HttpParameters): Promise<{ status: number; body: string; date: string }> {
+    const isPost = method !== "GET";
+    const answer = isPost ? await this.technician.post(url, data, headers) : await this.technician.get(url);
+    return { ...answer, body: typeof answer.body === "string" ? answer.body : JSON.stringify(answer.body) };
   }
 }
 

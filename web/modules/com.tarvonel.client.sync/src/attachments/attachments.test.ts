@@ -19,7 +19,7 @@ import { startDevice } from "../testing/start-device.ts";
 
 const ORDER = "a0W000000000001EAA";
 const TAKEN = "2026-01-31 09:00:00";
-const FILES = "/services/data/v20.0/sobjects";
+const FILES = "/services/data/v60.0/sobjects";
 const BEFORE_RESET = "{UploadDirectory}/signature.png";
 
 const { org, device } = await startDevice();

@@ -108,7 +108,7 @@ async function atTheOrg(recordId = ORDER) {
     `SELECT ${VISITS} FROM ZAVAZ__Service_Order__c WHERE Id = '${recordId}'`,
   );
   const texts = files.map(({ Id }) =>
-    device.technician.get<string>(`/services/data/v20.0/sobjects/Attachment/${Id}/Body`),
+    device.technician.get<string>(`/services/data/v60.0/sobjects/Attachment/${Id}/Body`),
   );
   const contents = (await Promise.all(texts)).map(({ body }) => String(body));
   return { names: files.map(({ Name }) => Name), contents, visits: order![VISITS]! };
@@ -442,7 +442,7 @@ it("completes orders after their files are up once the office has taken one away
     [begun, "On Site"],
   ] as const) {
     const file = { ParentId: ORDER, Name: "plan.jpg", Body: btoa("x") };
-    if (Id === next) await device.technician.post("/services/data/v20.0/sobjects/Attachment", file);
+    if (Id === next) await device.technician.post("/services/data/v60.0/sobjects/Attachment", file);
     came.length = 0;
     device.files.picked = { name: `${Id}.jpg`, content: "x" };
     await ask(AttachFile, { recordId: Id });

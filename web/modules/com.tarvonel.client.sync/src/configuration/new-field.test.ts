@@ -83,7 +83,7 @@ it("brings what the server holds in a new field, and erases it neither here nor 
 
   org.happen("the configuration changes");
   const atOrg = async () =>
-    (await office.get(`/services/data/v20.0/sobjects/${ORDERS}/${ORDER}`)).body["ZAVAZ__Gate_Code__c"];
+    (await office.get(`/services/data/v60.0/sobjects/${ORDERS}/${ORDER}`)).body["ZAVAZ__Gate_Code__c"];
   const gateCode = await atOrg();
   expect(gateCode).toBeTruthy();
   await run("CONFIG");

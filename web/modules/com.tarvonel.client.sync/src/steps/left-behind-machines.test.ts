@@ -40,7 +40,7 @@ it("brings after a moved machine what was built into it on another device, and p
   const names = "Name, ZAVAZ__Top_Level__c, ZAVAZ__Site__c";
   const q = `SELECT ${names} FROM ${MACHINES} WHERE Name IN ('Valve', 'Motor', 'Rotor') ORDER BY Name`;
   const office = await signIn(org);
-  const { body } = await office.get<{ records: object[] }>(`/services/data/v24.0/query?${new URLSearchParams({ q })}`);
+  const { body } = await office.get<{ records: object[] }>(`/services/data/v60.0/query?${new URLSearchParams({ q })}`);
   expect(body.records).toMatchObject(["Motor", "Rotor", "Valve"].map((Name) => ({ Name, ...moved })));
   expect(device.read(UNSENT)).toEqual([]);
   device.stop();
@@ -166,7 +166,7 @@ it.each([
   expect([device.read(links), device.read(UNSENT)]).toEqual([before, []]);
   const office = await signIn(org);
   const { body } = await office.get<{ records: object[] }>(
-    `/services/data/v24.0/query?${new URLSearchParams({ q: links })}`,
+    `/services/data/v60.0/query?${new URLSearchParams({ q: links })}`,
   );
   expect(body.records).toMatchObject(before);
   device.stop();

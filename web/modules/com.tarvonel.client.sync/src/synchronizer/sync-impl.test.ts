@@ -75,7 +75,7 @@ async function reopen() {
 async function answersWithoutTimes(): Promise<unknown> {
   const missing = "ZAVAZ__Client_Response_Processing_Timestamp__c = null";
   const query = encodeURIComponent(`SELECT Id FROM ZAVAZ__KLOR_Job_Logs__c WHERE ${missing}`);
-  return (await device.technician.get(`/services/data/v24.0/query?q=${query}`)).body["totalSize"];
+  return (await device.technician.get(`/services/data/v60.0/query?q=${query}`)).body["totalSize"];
 }
 
 it("answers office modules, which give callbacks, with false where there is nothing", async () => {
@@ -256,7 +256,7 @@ describe("a changed order", () => {
   }
 
   async function cityAtOrg(): Promise<unknown> {
-    const { body } = await device.technician.get(`/services/data/v24.0/sobjects/ZAVAZ__Service_Order__c/${Id}`);
+    const { body } = await device.technician.get(`/services/data/v60.0/sobjects/ZAVAZ__Service_Order__c/${Id}`);
     return body["ZAVAZ__City__c"];
   }
 

@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import type { AbstractClient, Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { SyncDevice } from "./sync-device.ts";
 
-const FILES = "/services/data/v20.0/sobjects";
+const FILES = "/services/data/v60.0/sobjects";
 
 type Parameters = Record<string, string>;
 

@@ -65,7 +65,7 @@ const ordersHere = (where: string) =>
 async function ordersAtOrg(where: string): Promise<Order[]> {
   const q = `SELECT Id, ZAVAZ__City__c, ZAVAZ__Visit_Note__c FROM ${ORDER} WHERE ${where}`;
   const { body } = await office.get<{ records: Record<string, string>[] }>(
-    `/services/data/v24.0/query?${new URLSearchParams({ q })}`,
+    `/services/data/v60.0/query?${new URLSearchParams({ q })}`,
   );
   return body.records.map((record) => {
     return { Id: record["Id"]!, city: record["ZAVAZ__City__c"] ?? "", note: record["ZAVAZ__Visit_Note__c"] ?? "" };
@@ -1003,7 +1003,7 @@ it("keeps a 0 that was typed, here and at the server", async () => {
   const columns = Object.keys(zeros);
   expect(device.read(`SELECT ${columns} FROM ${ORDER} WHERE ${where}`)).toEqual([zeros, zeros]);
   const query = new URLSearchParams({ q: `SELECT ${columns} FROM ${ORDER} WHERE ${where}` });
-  const { body } = await office.get<{ records: object[] }>(`/services/data/v24.0/query?${query}`);
+  const { body } = await office.get<{ records: object[] }>(`/services/data/v60.0/query?${query}`);
   expect(body.records).toMatchObject([zeros, zeros]);
 });
 
@@ -1091,7 +1091,7 @@ it.each([
   expect(conflicts()).toEqual([{ Id, operation: "delete", error_type: "conflict", override_flag: "" }]);
   decide(decision);
   await sync();
-  const { body } = await office.get(`/services/data/v24.0/sobjects/${LINE}/${Id}`);
+  const { body } = await office.get(`/services/data/v60.0/sobjects/${LINE}/${Id}`);
   expect(body["ZAVAZ__Work_Description__c"]).toBe(text);
   expect(device.read(`SELECT ZAVAZ__Work_Description__c AS text FROM ${LINE} WHERE Id = '${Id}'`)).toEqual(
     text ? [{ text }] : [],
@@ -1123,7 +1123,7 @@ it.each([
   await (await Office.open(org)).change(LINE, change);
   device.device.refused = refused;
   const hasSucceeded = await device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
-  expect((await office.get(`/services/data/v24.0/sobjects/${LINE}/${change.Id}`)).body).toMatchObject(change);
+  expect((await office.get(`/services/data/v60.0/sobjects/${LINE}/${change.Id}`)).body).toMatchObject(change);
   expect(hasSucceeded).toBe(false);
 });
 
@@ -1277,7 +1277,7 @@ it.each<[string, string, string, string, (given: Record<string, string>) => obje
       await tablet.sync();
     }
     const q = `SELECT ${field} FROM ${object} WHERE Id = '${Id}'`;
-    const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+    const path = `/services/data/v60.0/query?${new URLSearchParams({ q })}`;
     const { records } = (await office.get<{ records: Record<string, string>[] }>(path)).body;
     expect(JSON.parse(records[0]![field]!)).toMatchObject(textOf({ Q7: "Mine", Q8: "Later" }));
     tablet.stop();
@@ -1799,7 +1799,7 @@ describe("a new record", () => {
     expect([...conflicts(), ...unsent()]).toEqual([]);
     const q = `SELECT Id, ZAVAZ__Work_Detail__c FROM ${LINE} WHERE ZAVAZ__Work_Detail__c != null ORDER BY Id`;
     const { body } = await office.get<{ records: Record<string, string>[] }>(
-      `/services/data/v24.0/query?${new URLSearchParams({ q })}`,
+      `/services/data/v60.0/query?${new URLSearchParams({ q })}`,
     );
     const references = new Map(body.records.map((line) => [line["Id"], line["ZAVAZ__Work_Detail__c"]]));
     const [begin] = references.keys();

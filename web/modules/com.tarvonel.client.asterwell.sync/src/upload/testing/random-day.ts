@@ -75,7 +75,7 @@ export class RandomDay {
   async atOrg(object: string): Promise<Thing[]> {
     const above = object === PLACE ? "ZAVAZ__Parent__r" : "ZAVAZ__Site__r";
     const q = `SELECT Id, Name, ${above}.Name, ${FIELDS[object]} FROM ${object} ORDER BY Id`;
-    const path = `/services/data/v24.0/query?${new URLSearchParams({ q })}`;
+    const path = `/services/data/v60.0/query?${new URLSearchParams({ q })}`;
     const { body } = await this.technician.get<{ records: Record<string, unknown>[] }>(path);
     return body.records.map((record) =>
       thingOf(object, { ...record, place: (record[above] as { Name: string } | null)?.Name }),

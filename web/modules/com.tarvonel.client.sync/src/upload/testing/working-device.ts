@@ -41,7 +41,7 @@ export class WorkingDevice {
     for (const statement of emptyDevice()) device.run(statement);
     const technician = await signIn(org, USERNAME);
     for (const object of [...OBJECTS, ...more]) {
-      const { body } = await technician.get<ObjectDescribe>(`/services/data/v24.0/sobjects/${object}/describe`);
+      const { body } = await technician.get<ObjectDescribe>(`/services/data/v60.0/sobjects/${object}/describe`);
       SQLSchema.addSObjectSchema(body as never);
       device.run(`DROP TABLE IF EXISTS ${object}`);
       device.run(SQLSchema.getCreateQuery(object));
