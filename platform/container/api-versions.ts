@@ -7,8 +7,7 @@ const VERSION = /(?<=\/services\/(data\/v|Soap\/\w+\/))\d+/;
 export class ApiVersions {
   #oldest = 0;
   #offered?: Promise<number[]>;
-  /** The first request to each version. It finds out for all others whether the org still offers that version. */
-  readonly #first = new Map<string, Promise<unknown>>();
+  #trial?: Promise<unknown>;
 
   constructor(private readonly read: (address: string) => Promise<{ status: number; body: string }>) {}
 
@@ -16,46 +15,27 @@ export class ApiVersions {
     address: string,
     send: (address: string) => Promise<Answer>,
   ): Promise<Answer> {
-    const [version] = VERSION.exec(address) ?? [];
-    if (!version) return send(address);
-    const first = this.#first.get(version);
-    if (first) {
-      await first;
-      return this.#send(address, send);
-    }
-    const answer = this.#send(address, send);
-    const found = answer.then(
-      () => undefined,
-      () => void this.#first.delete(version), // without an answer, the next request tries again
-    );
-    this.#first.set(version, found);
-    return answer;
-  }
-
-  /** Finds the right version with a short request before a file is sent or fetched: on a slow line, the file itself would take long. */
-  async prepare(address: string): Promise<void> {
-    const [start = address] = /^.*\/v[\d.]+\//.exec(address) ?? [];
-    const [version = ""] = VERSION.exec(address) ?? [];
-    // without an answer, try the file anyway; it may get through
-    await (this.#first.get(version) ?? this.ask(start, this.read).catch(() => {}));
-  }
-
-  async #send<Answer extends { status: number; body: string }>(
-    address: string,
-    send: (address: string) => Promise<Answer>,
-  ): Promise<Answer> {
     const asked = address.replace(VERSION, (version) => String(Math.max(Number(version), this.#oldest)));
     let answer = await send(asked);
-    if (!isGivenUp(answer)) return answer;
-    const refused = Number(VERSION.exec(asked)![0]);
+    const [refused] = VERSION.exec(asked) ?? [];
+    if (!refused || !isGivenUp(answer)) return answer;
     for (const version of await this.#readOffered()) {
-      if (version <= refused) continue;
+      if (version <= Number(refused)) continue;
       answer = await send(address.replace(VERSION, String(version)));
       if (isGivenUp(answer)) continue;
       this.#oldest = Math.max(this.#oldest, version);
       break;
     }
     return answer;
+  }
+
+  /** Finds the right version with a short request before a file is sent: on a slow line, sending a file in vain takes long. */
+  async prepare(address: string): Promise<void> {
+    const [start = address] = /^.*\/v[\d.]+\//.exec(address) ?? [];
+    this.#trial ??= this.ask(start, this.read).catch(() => {
+      this.#trial = undefined; // send the file anyway; it may get through
+    });
+    await this.#trial;
   }
 
   /** The versions that the org lists, oldest first. Empty while the org is in trouble and returns an error instead. */

@@ -45,16 +45,14 @@ export class OrgRequests {
   }
 
   /** Writes a file from the org straight to the disk. It gets its name only when it is complete. */
-  async download(record: string, files: Files, place: string): Promise<OrgReply> {
-    const uri = `${API}/${record}/Body`;
-    await this.#versions.prepare(uri);
+  download(record: string, files: Files, place: string): Promise<OrgReply> {
     const fetchFrom = (uri: string) => (session: SignedIn) =>
       this.network.request({ ...prepare({ uri }, session), timeout: this.timeout }, async (response, chunks) => {
         if (!response.ok) return { ...head(response), body: await textOf(chunks) };
         await files.place(place, (draft) => writeChunks(draft, chunks));
         return { ...head(response), body: "" };
       });
-    return this.#versions.ask(uri, (uri) => this.#withSession(fetchFrom(uri)));
+    return this.#versions.ask(`${API}/${record}/Body`, (uri) => this.#withSession(fetchFrom(uri)));
   }
 
   /**

@@ -35,7 +35,7 @@ export async function executeHTTP(method: string, parameters: HttpParameters): P
   const request = requestOf(method.toLowerCase(), parameters);
   const { session_id: token } = credentials();
   try {
-    if (request.actionType) await versions.prepare(request.uri!);
+    if (request.actionType === "upload") await versions.prepare(request.uri!);
     const answer = await ask(request);
     if (answer.status !== 401 || !isForOrg(request)) return replyOf(answer, request);
 

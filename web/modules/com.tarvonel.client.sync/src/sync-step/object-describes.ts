@@ -51,10 +51,16 @@ export class StepObjectDescribes extends StepTables {
     return KLOR.toObject<ObjectDescribe | undefined>(row?.object_describe || undefined) ?? null;
   }
 
-  /** Updates what the device knows about the object, once per run. Returns null if the object can't be described. */
+  /**
+   * Updates what the device knows about the object, once per run. Returns null if the object can't be described. The first
+   * request is sent alone: where the org has retired the version that it asks for, the device finds another one for all.
+   */
   _ensureSObjectDescribeExists(this: SyncStep, objectName: string): Promise<ObjectDescribe | null> {
     const describes = this._shared("DESCRIBED", {});
-    describes[objectName] ??= this.#renewDescribe(objectName);
+    const [first] = Object.values(describes);
+    describes[objectName] ??= first
+      ? first.catch(() => null).then(() => this.#renewDescribe(objectName))
+      : this.#renewDescribe(objectName);
     return describes[objectName];
   }
 

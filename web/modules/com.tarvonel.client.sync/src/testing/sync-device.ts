@@ -16,6 +16,7 @@ import { forgetRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/
 import { passSeconds } from "#org/crm/times";
 import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
+import configuration from "../../../../dpxconsole-largemodern-config.json" with { type: "json" };
 import type { SyncService } from "../sync-manager/sync-service.ts";
 import { SyncImpl } from "../synchronizer/sync-impl.ts";
 import { OneCallSync } from "../upload/one-call-sync.ts";
@@ -51,7 +52,9 @@ export class SyncDevice extends ContainerDevice {
     KLOR.OrgNamespace = "ZAVAZ";
     KLOR.getClient().addApplicationParameter("client-type", "mobile");
     KLOR.getClient().addApplicationParameter("client-uuid", this.name);
-    KLOR.getClient().addApplicationParameter("sal-native", true);
+    for (const name of ["sal-native", "soap-api", "soap-class"] as const) {
+      KLOR.getClient().addApplicationParameter(name, configuration["app-config"][name]);
+    }
     if (!KLOR.getClient().getService("com.tarvonel.client.syncmanager")) {
       KLOR.getClient().registerService(new CurrentManager(undefined as never, "com.tarvonel.client.syncmanager", ""));
     }
