@@ -16,6 +16,7 @@ export const mishaps: Record<string, Mishap> = {
   "the next download of records fails three times": { kind: "busy", on: "TX_FETCH", times: 3 },
   "the next request finds no connection": { kind: "cut", times: 1 },
   "the next data sync is done, but its answer gets lost": { kind: "answer lost", on: "ONE_CALL_SYNC", times: 1 },
+  "the org is under maintenance": { kind: "maintenance" },
   "a foreign network answers everything with its log-in page": { kind: "foreign network" },
 };
 

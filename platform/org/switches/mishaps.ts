@@ -15,7 +15,7 @@ type Effect = (request: FastifyRequest, reply: FastifyReply) => void;
 
 const kinds = {
   busy: refuse(503, "SERVER_UNAVAILABLE", "Service temporarily unavailable"),
-  /** Every page and every service of the org shows the same page. */
+  /** Every service answers with a web page. */
   maintenance: (_, reply) =>
     reply.code(503).type("text/html").send("<!doctype html><title>Maintenance</title><p>We will be back shortly."),
   broken: refuse(500, "UNKNOWN_EXCEPTION", "An unexpected error occurred."),
