@@ -159,6 +159,16 @@ it("keeps the rows when a search fails or is given up, whatever comes of it late
   await expect.poll(rows).toEqual(["Anna", "Ben"]);
 });
 
+it("says why it finds nothing: there is nothing, or the office has made a mistake", async () => {
+  await open(({ KeyWord }) => ({ ...answerWith([]), mistake: KeyWord ? undefined : "Only <mine>" }));
+  const complaint = page.getByText("until the office changes it: Contact, Only <mine>");
+  await expect.element(complaint).toBeVisible();
+  await userEvent.fill(page.getByPlaceholder("Search"), "n");
+  await tap("Search");
+  await expect.element(page.getByText("No data found")).toBeVisible();
+  await expect.element(complaint).not.toBeInTheDocument();
+});
+
 it("searches with the filters that were applied, and forgets those that were only tried", async () => {
   const more = Array.from({ length: 20 }, (_, at) => filter(`Region ${at}`)); // taller than the screen
   const filters = [filter("Mobile"), filter("Active", { defaultOn: "true", allowOverride: "false" }), ...more];

@@ -95,7 +95,6 @@ export class LookupView extends RecordLookup {
       mode: this.getListMode(),
       flex: 1,
       ariaLabel: translatePageWords("Search results"),
-      emptyText: translatePage("TAG0060", "No data found"),
       store: this.createStore(),
       listeners: { select: (_grid: KLORGrid, row: Model) => this.doSelect(row) },
     };

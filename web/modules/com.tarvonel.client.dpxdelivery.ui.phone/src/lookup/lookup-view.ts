@@ -47,7 +47,6 @@ export class LookupView extends RecordLookup {
         ariaLabel: translatePageWords("Search results"),
         itemHeight: null,
         itemTpl: (row: Row) => this.#drawRow(row),
-        emptyText: translatePage("TAG0060", "No data found"),
         store: this.createStore(),
         listeners: { select: (_list: KLORList, row: Model) => this.doSelect(row) },
       },

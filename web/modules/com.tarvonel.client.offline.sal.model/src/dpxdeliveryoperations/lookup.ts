@@ -47,6 +47,11 @@ export interface LookupAnswer {
   data: FoundRecord[];
   /** The server should have been searched too, but that failed. */
   hasFailedOnline?: boolean;
+  /**
+   * What the office has to change before the device can find anything: a filter that can't be read, or a field that the device
+   * doesn't have, by its name.
+   */
+  mistake?: string;
   /** All filters of the search, whether they applied or not. */
   advFilters: LookupFilter[];
 }

@@ -1,8 +1,9 @@
-import { KLOR } from "#lib/utils";
+import { escapeMarkup, KLOR } from "#lib/utils";
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translatePageWords } from "#toolkit/core/texts";
+import type { LookupAnswer } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { endReadNotice } from "#toolkit/shared/popups/notices";
-import type { Model, Store } from "#toolkit/toolkit";
+import type { Model, RecordView, Store } from "#toolkit/toolkit";
 import type { DPXPageLookupModel, DPXPageReferenceField, Search, SearchCallback } from "../../engine.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { chosenRecordOf, type LookupChoice } from "./chosen-record.ts";
@@ -51,9 +52,16 @@ export abstract class RecordLookup extends TransactionView {
       this.tellFailure();
       return;
     }
+    this.down<RecordView>("#list")!.setEmptyText(escapeMarkup(this.#reasonForNothing(outcome)));
     this.showRows(this.lookup!.getResultData());
     if (!outcome.hasFailedOnline) return;
     KLOR.Msg.toast({ text: translatePageWords("The online search failed. These are the results on this device.") });
+  }
+
+  #reasonForNothing({ mistake }: LookupAnswer): string {
+    if (!mistake) return translatePage("TAG0060", "No data found");
+    const text = "This search can't find anything on this device until the office changes it: {{mistake}}";
+    return KLOR.string.substitute(translatePageWords(text), { mistake: `${this.field.fieldLabel}, ${mistake}` });
   }
 
   protected abstract showRows(rows: Record<string, unknown>[]): void;

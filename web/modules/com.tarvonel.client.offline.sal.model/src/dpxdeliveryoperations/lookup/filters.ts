@@ -10,13 +10,13 @@ type FilterRow = Row<"SFNamedSearchCriteria">;
 /** Limits what a lookup may find, whatever the keyword. */
 export interface Filters {
   /** The technician can't switch it off. */
-  preFilter?: Criteria;
-  switchedOn: SwitchedOnFilter[];
+  preFilter?: AppliedFilter;
+  switchedOn: AppliedFilter[];
   placeholders: Placeholders;
 }
 
 /** Without criteria, the filter lets every record through. */
-export interface SwitchedOnFilter extends LookupFilter {
+export interface AppliedFilter extends LookupFilter {
   criteria?: Criteria;
 }
 
@@ -35,8 +35,8 @@ export function filtersFor({ field, filtersToQuery, userTrunk }: LookupQuestion,
     return rule_type === "SRCH_CRITERIA" && (filtersToQuery ? filtersToQuery.includes(id) : default_on === "true");
   });
   return {
-    preFilter: preFilter && criteriaOf(preFilter),
-    switchedOn: switchedOn.map((row) => ({ ...filterOf(row), criteria: criteriaOf(row) })),
+    preFilter: preFilter && applied(preFilter),
+    switchedOn: switchedOn.map(applied),
     placeholders,
   };
 }
@@ -44,6 +44,16 @@ export function filtersFor({ field, filtersToQuery, userTrunk }: LookupQuestion,
 /** The filters that the technician can see. */
 export function shownFilters(filters: FilterRow[]): LookupFilter[] {
   return filters.filter(({ rule_type }) => rule_type === "SRCH_CRITERIA").map(filterOf);
+}
+
+/** The name of a filter that the device can't read, and with which it finds nothing. */
+export function unreadableIn({ preFilter, switchedOn }: Filters): string | undefined {
+  const unreadable = [preFilter, ...switchedOn].find((filter) => filter?.criteria?.kind === "unreadable");
+  return unreadable && (unreadable.filterName || unreadable.key);
+}
+
+function applied(row: FilterRow): AppliedFilter {
+  return { ...filterOf(row), criteria: criteriaOf(row) };
 }
 
 function filterOf(row: FilterRow): LookupFilter {

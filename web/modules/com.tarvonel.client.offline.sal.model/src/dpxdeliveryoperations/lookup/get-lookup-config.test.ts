@@ -254,10 +254,19 @@ describe("at the server", () => {
     });
     const log = vi.spyOn(logger(), "error");
     const question = { ObjectName: "ZAVAZ__Site__c" };
-    expect(await namesFor(question)).toEqual([]);
+    expect(await lookUp(question)).toMatchObject({ data: [], mistake: "Best customers" });
     expect(log).toHaveBeenCalledWith(expect.stringContaining('the filter "Best customers" of the lookup SRCH_SITE'));
     expect(await namesFor({ ...question, searchOnlineRecord: true })).toEqual(["Main Building", "Ward 3"]);
   });
+});
+
+it("tells which field of a filter the device doesn't have, and nothing of that after another failure", async () => {
+  const filter = { source_object_name: "Contact", field_name: "AccountId", parent_object_criteria: "Secret__c = true" };
+  configure({ id: "NC_11", named_search: "SRCH_ACCOUNT", rule_type: "SRCH_CRITERIA", ...filter });
+  const question = { ObjectName: "Account", filtersToQuery: ["NC_11"] };
+  expect(await lookUp(question)).toMatchObject({ data: [], mistake: "Secret__c" });
+  device.refused = "FROM `Account` AS MAIN";
+  expect(await lookUp({ ObjectName: "Account" })).toMatchObject({ data: [], mistake: undefined });
 });
 
 it("asks the laptop's other application for machines that it may know", async () => {

@@ -13,6 +13,7 @@ export class GetLookupConfig extends Operation<"DPXDELIVERY.GET_LOOKUPCONFIG"> {
       namesearchinfo: describeSearch(found?.search),
       data: found?.records ?? [],
       hasFailedOnline: found?.hasFailedOnline,
+      mistake: found?.mistake,
       advFilters: found ? shownFilters(found.search.filters) : [],
     };
   }

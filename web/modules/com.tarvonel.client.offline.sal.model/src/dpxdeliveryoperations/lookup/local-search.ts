@@ -11,7 +11,7 @@ import { readOrRetry } from "../query.ts";
 import { findColumn } from "./criteria/columns.ts";
 import type { Criteria } from "./criteria/criteria.ts";
 import { toSql } from "./criteria/sql.ts";
-import type { Filters, SwitchedOnFilter } from "./filters.ts";
+import type { AppliedFilter, Filters } from "./filters.ts";
 import { type FoundRow, relatedNameColumn } from "./found-records.ts";
 import type { NamedSearch } from "./named-search.ts";
 
@@ -23,16 +23,19 @@ const MATCHES: Record<SearchOperator, (column: Sql, keyword: string) => Sql> = {
   eq: isText,
 };
 
+const MISSING = /no such (?:column|table): (?:MAIN\.)?(\S+)/;
+
 function patternOf(keyword: string): string {
   return keyword.replaceAll("\\", "\\\\");
 }
 
-export async function searchDevice(statement: Sql): Promise<FoundRow[]> {
+/** Finds nothing if the office's filters ask for a field or an object that the device doesn't have. `missing` is its name. */
+export async function searchDevice(statement: Sql): Promise<{ rows: FoundRow[]; missing?: string }> {
   try {
-    return await readOrRetry({ query: statement });
+    return { rows: await readOrRetry({ query: statement }) };
   } catch (reason) {
     logger().error(`ERROR IN _getLUPSearchResultsError: ${reason}`);
-    return [];
+    return { rows: [], missing: MISSING.exec(String(reason))?.[1] };
   }
 }
 
@@ -51,7 +54,7 @@ export async function lookupStatement(
   const names = references.map((field) => {
     return sql`${referredName(field, sql`MAIN.${sqlName(field.name)}`)} AS ${sqlName(relatedNameColumn(field.name))}`;
   });
-  const criteria = [contextOf(question), filters.preFilter, ...filters.switchedOn.map(membershipOf)];
+  const criteria = [contextOf(question), filters.preFilter?.criteria, ...filters.switchedOn.map(membershipOf)];
   const conditions = await Promise.all([
     ...criteria.map((each) => each && toSql(each, ObjectName, filters.placeholders)),
     keywordCondition(question, search),
@@ -71,7 +74,7 @@ function contextOf({ field, LookupContext, LookupQueryField }: LookupQuestion): 
   return { kind: "comparison", field: LookupQueryField, operator: "=", value };
 }
 
-function membershipOf({ filterObject: object, lookupField: field, criteria }: SwitchedOnFilter): Criteria | undefined {
+function membershipOf({ filterObject: object, lookupField: field, criteria }: AppliedFilter): Criteria | undefined {
   return criteria && { kind: "membership", field: "Id", operator: "IN", among: { field, object, criteria } };
 }
 

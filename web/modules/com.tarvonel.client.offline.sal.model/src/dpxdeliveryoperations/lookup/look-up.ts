@@ -1,17 +1,21 @@
 import { shareDescribe } from "../../utils/meta-data/describes.ts";
 import { logger } from "../logger.ts";
-import type { FoundRecord, LookupQuestion } from "../lookup.ts";
-import { filtersFor } from "./filters.ts";
+import type { FoundRecord, LookupAnswer, LookupQuestion } from "../lookup.ts";
+import { filtersFor, unreadableIn } from "./filters.ts";
 import { joinSources, toFoundRecord } from "./found-records.ts";
 import { isInInstalledBase, searchInstalledBase } from "./installed-base-search.ts";
 import { lookupStatement, searchDevice } from "./local-search.ts";
 import { findNamedSearch, type NamedSearch } from "./named-search.ts";
 import { searchServer } from "./server-search.ts";
 
+interface Found extends Pick<LookupAnswer, "mistake"> {
+  search: NamedSearch;
+  records: FoundRecord[];
+  hasFailedOnline: boolean;
+}
+
 /** Returns nothing if the configured search can't be read. Fails if the device has no describe of the object. */
-export async function lookUp(
-  asked: LookupQuestion,
-): Promise<{ search: NamedSearch; records: FoundRecord[]; hasFailedOnline: boolean } | undefined> {
+export async function lookUp(asked: LookupQuestion): Promise<Found | undefined> {
   const question = { ...asked, KeyWord: asked.KeyWord?.trim() }; // keyboards add a blank to the words they suggest
   const { ObjectName, RecordId, searchOnlineRecord } = question;
   const { fields } = await shareDescribe(ObjectName);
@@ -21,7 +25,7 @@ export async function lookUp(
   const limit = RecordId ? 1 : Number.parseInt(String(search.limit), 10) || 10;
   const filters = filtersFor(question, search.filters);
   const statement = await lookupStatement(question, search, filters, limit);
-  const rows = await searchDevice(statement);
+  const { rows, missing } = await searchDevice(statement);
   if (rows.length < limit && isInInstalledBase(ObjectName)) {
     rows.push(...(await searchInstalledBase(statement, ObjectName)));
   }
@@ -29,5 +33,5 @@ export async function lookUp(
   rows.push(...(online ?? []));
   logger().info("Lookup results retrieved");
   const records = joinSources(rows, limit).map((row) => toFoundRecord(row, search.brought));
-  return { search, records, hasFailedOnline: !online };
+  return { search, records, hasFailedOnline: !online, mistake: unreadableIn(filters) ?? missing };
 }

@@ -27,7 +27,7 @@ export async function searchServer(
   try {
     const { data: isConnected } = await Facade.createConnectivityRequest().execute(AT_ONCE);
     if (String(isConnected).toLowerCase() !== "true") return undefined;
-    noteFilters(search, filters);
+    noteFilters(filters);
     const lookupRequest = await requestFor(question, search, filters);
     const { data } = await Facade.createHTTPRequest().execute<Reply>({
       url: `/services/apexrest/${KLOR.OrgNamespace}/klor/rest/DPXDeliveryServiceIntf/getLookupData/9.0/`,
@@ -70,12 +70,11 @@ function nameIn(referred: unknown, field: DescribedField): unknown {
 }
 
 /** Logs the filters as the office has written them. The values that replace the placeholders may be personal data. */
-function noteFilters(search: NamedSearch, { preFilter, switchedOn }: Filters): void {
+function noteFilters({ preFilter, switchedOn }: Filters): void {
   for (const { criteria, filterName, filterCriteria } of switchedOn) {
     if (criteria) logger().info(`Online Advanced filter name: ${filterName} - ${filterCriteria}`);
   }
-  const row = preFilter && search.filters.find(({ rule_type }) => rule_type === "SRCH_OBJECT");
-  if (row) logger().info(`Online Pre filter criteria: ${row.parent_object_criteria}`);
+  if (preFilter?.criteria) logger().info(`Online Pre filter criteria: ${preFilter.filterCriteria}`);
 }
 
 async function requestFor(question: LookupQuestion, search: NamedSearch, filters: Filters): Promise<object> {
@@ -106,7 +105,7 @@ async function requestFor(question: LookupQuestion, search: NamedSearch, filters
         queryColumns: [...new Set(["Id", getNameField(ObjectName), ...brought.map(({ field }) => field.name)])].join(
           ", ",
         ),
-        preFilterCriteria: await textOf(preFilter, ObjectName),
+        preFilterCriteria: await textOf(preFilter?.criteria, ObjectName),
         displayFields: brought.map(describe),
         searchFields: searched.map((search) => ({ ...describe(search), refObjectNameField: nameBehind(search.field) })),
       },
