@@ -164,6 +164,18 @@ it("a rule without conditions, or with one that can't be read, is broken", () =>
   expect([isBroken({}, []), isBroken({}, [["Two words", "isnull"]])]).toEqual([true, true]);
 });
 
+it("a rule with a mistake in its logic says that, by the name that the office knows, and not only its own text", () => {
+  const broken = rule([["Hours", "gt", "100"]], { expression: "1 AND (", message: "<b>Too long</b>: {{Hours}}" });
+  Object.assign(broken.ruleInfo.bizRule, { Name: "Hours < 100" });
+  const { errors } = check(
+    { PARTS: { key: "a1", name: "Parts", rules: [broken] } },
+    { details: { a1: { lines: [{ Hours: 3 }] } } },
+  );
+  expect(errors).toEqual([
+    "Parts: This rule can't be checked until the office changes it: <b>Too long</b>: 3 (Hours &lt; 100)",
+  ]);
+});
+
 it("lists each message once, by the order of the rules, and looks at no line behind an error", () => {
   const lines = [{ Hours: 1 }, { Hours: 101 }, { Hours: 200 }];
   const long: Condition[] = [["Hours", "gt", "100"]];
@@ -214,18 +226,19 @@ describe("a message", () => {
     ZAVAZ__Order_Start__c: "2026-12-22 23:15:00",
     ZAVAZ__Day__c: wrapped("2026-12-22", "2026-12-22"),
     ZAVAZ__Hours__c: 12345.678,
+    Hotline__c: "0800 1",
   };
   const types = { [ORDER]: { ZAVAZ__Order_Start__c: "datetime", ZAVAZ__Day__c: "date", ZAVAZ__Hours__c: "double" } };
-  const message = "{{Name}}, {{Order Start}}, {{Day}}, {{Hours}}, {{Nothing}}.";
+  const message = "{{Name}}, {{Order Start}}, {{Day}}, {{Hours}}, {{Hotline}}, {{Nothing}}.";
 
   it("tells what the record holds, as it is stored or, where there are screens, as they show it", () => {
     DatetimeUtil.setTimezone("Europe/Berlin");
     DatetimeUtil.setDateFormat("DD.MM.YYYY");
     adoptNumberFormat({ DecimalSeparator: ",", ThousandSeparator: "." });
     const name = "&lt;i&gt;$&amp; {{Hours}}";
-    expect(messageOf(message, order, types)).toBe(`${name}, 2026-12-22 23:15:00, 2026-12-22, 12345.678, .`);
+    expect(messageOf(message, order, types)).toBe(`${name}, 2026-12-22 23:15:00, 2026-12-22, 12345.678, 0800 1, .`);
     KLOR.registerCreateHelper({ canCreate: (widget) => widget === "klor.store", doCreate: () => ({}) });
-    expect(messageOf(message, order, types)).toBe(`${name}, 23.12.2026 00:15, 22.12.2026, 12.345,678, .`);
+    expect(messageOf(message, order, types)).toBe(`${name}, 23.12.2026 00:15, 22.12.2026, 12.345,678, 0800 1, .`);
     expect(messageOf("{{Name}}", order, {})).toBe("{error}");
   });
 });

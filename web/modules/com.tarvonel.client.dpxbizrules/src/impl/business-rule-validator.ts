@@ -27,10 +27,11 @@ export class BusinessRuleValidator extends BaseObject {
       for (const [place, record] of records.entries()) {
         if (key !== "header" && isLocked?.(record)) continue;
         for (const each of checks) {
-          if (!each.isBrokenBy(record)) continue;
+          const message = each.objectionTo(record);
+          if (message === undefined) continue;
           const isError = each.messageType === "Error";
           const line = key === "header" ? undefined : { section: key, id: record.Id, place };
-          report(isError ? errors : warnings, each.messageFor(record), { ...each.rule, line });
+          report(isError ? errors : warnings, message, { ...each.rule, line });
           if (isError && key !== "header") return;
         }
       }

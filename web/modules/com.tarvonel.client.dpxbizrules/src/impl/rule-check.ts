@@ -1,6 +1,7 @@
 import { escapeMarkup, KLOR, packageField, packageName, unwrapByName } from "#lib/utils";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { combine, dayIn } from "#modules/com.tarvonel.client.runtime/src/jsee";
+import { translatePageWords } from "#toolkit/core/texts";
 import { type Comparison, comparisonFor } from "./comparison.ts";
 import { shown, withSafeMarkup } from "./rule-message.ts";
 import { type FieldTypes, fixedNameOf, type RecordTypeNames, type RuleEntry } from "./rules.ts";
@@ -13,6 +14,7 @@ export class RuleCheck {
   readonly #recordTypes: RecordTypeNames[string];
   readonly #comparisons: Comparison[];
   readonly #expression: string;
+  readonly #section: string;
   readonly #message: string;
 
   constructor(
@@ -28,37 +30,52 @@ export class RuleCheck {
     this.#recordTypes = recordTypes[objectName];
     this.#comparisons = conditions.map((condition) => comparisonFor(condition, this.#types ?? {}));
     this.#expression = packageField(bizRule, "Advance_Expression__c")?.trim() ?? "";
-    this.#message = withSafeMarkup((section ? `${section}: ` : "") + (rule.message ?? ""));
+    this.#section = section ? withSafeMarkup(`${section}: `) : "";
+    this.#message = withSafeMarkup(rule.message ?? "");
   }
 
   /**
-   * Whether a record breaks the rule. If the check fails, the rule counts as broken, so that no mistake gets through. But if
-   * the result depends on a hidden field, it counts as kept, since the technician couldn't correct that field.
+   * What the rule says to a record that breaks it. If the rule can't be checked, it objects as well, so that no mistake gets
+   * through, and says that the office has to change it.
    */
-  isBrokenBy(record: TransactionRecord): boolean {
+  objectionTo(record: TransactionRecord): string | undefined {
     const texts = this.#comparisons.map(({ text }) => text);
     try {
-      const fields = this.#comparisons.flatMap((comparison) => comparison.fields);
-      const values = Object.fromEntries(fields.map((field) => [field, this.#valueIn(record, field)]));
-      const results = KLOR.executeExpressions(texts, values).map((result) => result === true);
-      const isHidden = this.#comparisons.map((comparison) =>
-        comparison.fields.some((field) => this.#isHidden(record, field)),
-      );
-      return [true, false].every((guess) => this.#join(results.map((result, at) => (isHidden[at] ? guess : result))));
+      if (!this.#isBrokenBy(record, texts)) return undefined;
     } catch (error) {
       const logger = KLOR.getLoggingService().getLogger("KLOR-businessrules");
       logger.error(`A rule can't be checked: ${this.#expression || "all"} of ${texts.join(", ")}: ${error}`);
-      return true;
+      return this.#section + this.#complaintFor(record);
     }
+    return this.#section + this.#messageFor(record);
+  }
+
+  /** If the result depends on a hidden field, the rule counts as kept, since the technician couldn't correct that field. */
+  #isBrokenBy(record: TransactionRecord, texts: string[]): boolean {
+    const fields = this.#comparisons.flatMap((comparison) => comparison.fields);
+    const values = Object.fromEntries(fields.map((field) => [field, this.#valueIn(record, field)]));
+    const results = KLOR.executeExpressions(texts, values).map((result) => result === true);
+    const isHidden = this.#comparisons.map((comparison) =>
+      comparison.fields.some((field) => this.#isHidden(record, field)),
+    );
+    return [true, false].every((guess) => this.#join(results.map((result, at) => (isHidden[at] ? guess : result))));
+  }
+
+  /** The message alone might be false. The office finds the rule by its name, which the explorer's rules don't have. */
+  #complaintFor(record: TransactionRecord): string {
+    const { Name } = this.rule.ruleInfo.bizRule as { Name?: string | null };
+    const rule = [this.#messageFor(record), Name && `(${escapeMarkup(Name)})`].filter(Boolean).join(" ");
+    const text = translatePageWords("This rule can't be checked until the office changes it: {{rule}}");
+    return KLOR.string.substitute(text, { rule });
   }
 
   /** The message, with the record's values in place of fields such as "{{Scheduled Date Time}}". */
-  messageFor(record: TransactionRecord): string {
+  #messageFor(record: TransactionRecord): string {
     return this.#message.replace(/{{(.*?)}}/gs, (_, label: string) => {
       if (!this.#types) return "{error}";
       const name = label.replace(/\s/g, "_");
-      const ownField = packageName(`${name}__c`);
-      const field = !Object.hasOwn(record, ownField) && Object.hasOwn(record, name) ? name : ownField;
+      const names = [packageName(`${name}__c`), name, `${name}__c`]; // the last one is a field of the office's own
+      const field = names.find((each) => Object.hasOwn(record, each)) ?? name;
       return escapeMarkup(shown(this.#valueIn(record, field), this.#types[field]));
     });
   }
