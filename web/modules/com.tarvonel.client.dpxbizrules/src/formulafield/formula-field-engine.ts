@@ -59,9 +59,16 @@ export class FormulaFieldEngine extends BaseObject {
       const value = this.#valueOf(parseExpression(formula));
       return typeof value === "number" && !Number.isFinite(value) ? "" : value;
     } catch (error) {
-      this.#log(formula, error);
+      this.report(formula, error);
       return { ...FORMULA_ERROR };
     }
+  }
+
+  /** Reports a formula only once, even if it fails for many lines. */
+  report(formula: string, error: unknown): void {
+    if (this.#failed.has(formula)) return;
+    this.#failed.add(formula);
+    KLOR.getLoggingService().getLogger("KLOR-businessrules").warning(`${formula} fills no field: ${error}`);
   }
 
   /** Whether a formula reads a field that is hidden from the technician. Its result would be wrong. */
@@ -113,13 +120,6 @@ export class FormulaFieldEngine extends BaseObject {
     return values.map((value, index) =>
       typeof value === "boolean" && "path" in operands[index]! ? `${value}` : value,
     );
-  }
-
-  /** Reports a formula only once, even if it fails for many lines. */
-  #log(formula: string, error: unknown): void {
-    if (this.#failed.has(formula)) return;
-    this.#failed.add(formula);
-    KLOR.getLoggingService().getLogger("KLOR-businessrules").warning(`${formula} has no value: ${error}`);
   }
 }
 

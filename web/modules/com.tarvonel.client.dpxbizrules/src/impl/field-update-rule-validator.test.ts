@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import "#lib/framework";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, wrap } from "#lib/utils";
@@ -19,7 +19,6 @@ const fields = {
 };
 
 const LINE_TOTAL = "$MULTIPLY($D.WO_PARTS.Quantity,$D.WO_PARTS.Price)";
-const WARNING = { message: "Warning: Error found in configured formula." };
 
 const formulas = (...pairs: [field: string, formula: string][]): RuleEntry[] => [
   {
@@ -76,7 +75,7 @@ it("works out the lines, and then what the header makes of them", () => {
   expect(data["Total"]).toBe(0);
 });
 
-it("warns once of formulas that fail, and works the others out", () => {
+it("warns once of formulas that fail, names their fields, and works the others out", () => {
   const rules = rulesFor(
     formulas(
       ["Note", "$NOBODY()"],
@@ -89,8 +88,13 @@ it("warns once of formulas that fail, and works the others out", () => {
     formulas(["Total", "$ADD($D.WO_edit_2.Total,1)"], ["Price", "$ADD($D.WO_PARTS.Quantity,1)"]),
   );
   const data = orderWith({ Note: "Old", Day: "2026-12-22", Contact: "Bo" }, [{ Quantity: 1, Total: 7 }]);
-  const { response, warnings } = validator.evaluateFieldUpdateRules({ rules, data, fields });
-  expect(warnings).toEqual([WARNING]);
+  const log = vi.spyOn(KLOR.getLoggingService().getLogger("KLOR-businessrules"), "warning");
+  const labelOf = (objectName: string, field: string) => (field === "Total" ? `${objectName} total` : undefined);
+  const { response, warnings } = validator.evaluateFieldUpdateRules({ rules, data, fields, labelOf });
+  const failed = "Line total (Parts), Note, Order total, Day, Contact";
+  const office = "These fields can't be computed until the office changes their formulas";
+  expect(warnings).toEqual([{ message: `Warning: Error found in configured formula. ${office}: ${failed}` }]);
+  expect(log).toHaveBeenCalledWith("'N/A' fills no field: The result doesn't fit Order.Total");
   expect(response).toBe(data);
   expect(response).toMatchObject({ Note: "Old", Total: 2, Day: "2026-12-22", Contact: "Bo" });
   expect(response.details!["a1"]!.lines).toMatchObject([{ Total: 7, Price: 2 }]);

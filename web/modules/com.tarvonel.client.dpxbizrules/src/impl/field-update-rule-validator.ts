@@ -2,12 +2,14 @@ import { BaseObject } from "#lib/api";
 import { KLOR, unwrapByName } from "#lib/utils";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { translatePageWords } from "#toolkit/core/texts";
 import { DATA, FORMULA_ERROR, FormulaFieldEngine } from "../formulafield/formula-field-engine.ts";
 import { asReadAgain, forFormulas, forStorage, isStorable } from "./field-values.ts";
 import { type Formula, formulasIn } from "./formula.ts";
 import {
   type FieldTypes,
   fixedNameOf,
+  type Issue,
   type RecordTypeNames,
   type RuleSet,
   type RulesRequest,
@@ -23,6 +25,8 @@ declare module "#lib/utils" {
 export interface FormulasRequest extends RulesRequest {
   /** The number of decimals that the server keeps. */
   decimalsOf?: (objectName: string, field: string) => number | undefined;
+  /** What technicians call a field. */
+  labelOf?: (objectName: string, field: string) => string | null | undefined;
   /** Whether a field keeps its value, whatever its formula gives. */
   isKept?: (record: TransactionRecord, field: string) => boolean;
   /**
@@ -51,15 +55,15 @@ export class FieldUpdateRuleValidator extends BaseObject {
    * if the formula reads a hidden field.
    */
   evaluateFieldUpdateRules(request: FormulasRequest): ComputedFields {
-    const { rules, data, fields, pageModel, recordTypeMaps, decimalsOf, isKept, isRepeated } = request;
+    const { rules, data, fields, pageModel, recordTypeMaps, decimalsOf, labelOf, isKept, isRepeated } = request;
     this.#updatableFields = { details: {} };
     this.#types = { fields, recordTypes: recordTypeMaps ?? {} };
     const response = this.getRawData(data, pageModel, true);
     const engine = new FormulaFieldEngine();
     engine.initialize({ contextRoots: [DATA] });
-    let hasFailed = false;
+    const failed = new Set<string>();
 
-    const compute = (record: TransactionRecord, formulas: Formula[]): void => {
+    const compute = (record: TransactionRecord, formulas: Formula[], section?: string): void => {
       const objectName = record.attributes?.type ?? "";
       const types = fields[objectName];
       for (const { field, text } of formulas) {
@@ -68,7 +72,9 @@ export class FieldUpdateRuleValidator extends BaseObject {
         if (value === record[field]) continue; // even for a reference, which formulas see by its name
         const type = field === "RecordTypeId" ? undefined : types?.[field]; // formulas know record types by name, not by id
         if ((typeof value === "object" && value) || !isStorable(value, type)) {
-          hasFailed = true;
+          engine.report(text, `The result doesn't fit ${objectName}.${field}`);
+          const label = labelOf?.(objectName, field) ?? field;
+          failed.add(section ? `${label} (${section})` : label);
           continue;
         }
         const readAgain = (found: unknown) => asReadAgain(found, type, decimalsOf?.(objectName, field));
@@ -86,7 +92,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
       this.#updatableFields.details[key] = fieldsOf(formulas);
       for (const line of lines) {
         engine.addContext({ [aliasOf(section)]: line }, DATA);
-        compute(line, formulas);
+        compute(line, formulas, section?.name);
       }
       sections[aliasOf(section)] = section?.isHidden ? undefined : lines;
     }
@@ -95,7 +101,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
     Object.assign(this.#updatableFields, fieldsOf(formulas));
     engine.addContext({ ...sections, [aliasOf(rules["header"])]: response }, DATA);
     compute(response, formulas);
-    return { response, errors: [], warnings: hasFailed ? [{ message: FORMULA_ERROR.error }] : [] };
+    return { response, errors: [], warnings: failed.size > 0 ? [warningAbout(failed)] : [] };
   }
 
   /** The fields that the last evaluation could fill. */
@@ -156,6 +162,12 @@ function copyOf(
     );
   }
   return copy;
+}
+
+function warningAbout(fields: ReadonlySet<string>): Issue {
+  const text = translatePageWords("These fields can't be computed until the office changes their formulas: {{fields}}");
+  const details = KLOR.string.substitute(text, { fields: [...fields].join(", ") });
+  return { message: `${translatePageWords(FORMULA_ERROR.error)} ${details}` };
 }
 
 function fieldsOf(formulas: Formula[]): Record<string, true> {

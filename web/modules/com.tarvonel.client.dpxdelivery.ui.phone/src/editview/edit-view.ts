@@ -82,13 +82,15 @@ class EditView extends EditPage {
     if (others.length > 0) return super.showIssues(issues, goOn);
     const { message = "", errorCorrectionhandler } = issue!;
     const text = markupOf(issue!);
-    if (errors.length > 0 || !goOn) {
+    if (errors.length > 0) {
       const review = { text: translatePage("TAG0077", "Review and Update"), itemId: "REVIEW", cls: "x-main-button" };
       const title = translatePage("TAG0052", "Missing or Incorrect Entry");
       const answer = await KLOR.Msg.alert({ title, text, buttons: [review] });
       if (answer === "REVIEW" && !this.isDestroyed) errorCorrectionhandler?.();
       return;
     }
+    // a formula has failed while the page was loading: there is nothing that the technician could correct
+    if (!goOn) return void KLOR.Msg.alert({ text });
     const answer = await KLOR.Msg.confirm({
       title: translatePage("TAG0037", "Confirm"),
       text,

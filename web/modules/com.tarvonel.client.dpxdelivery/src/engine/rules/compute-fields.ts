@@ -50,6 +50,8 @@ export function computeFields(
   const data = pageModel.getRawValues();
   const types = fieldTypesOf(objects);
   const described = Object.entries(objects);
+  const fieldOf = (objectName: string, fieldName: string) =>
+    objects[objectName]?.fields.find(({ name }) => name === fieldName);
   const validator = new FieldUpdateRuleValidator();
   const { response, errors, warnings } = validator.evaluateFieldUpdateRules({
     rules,
@@ -59,9 +61,10 @@ export function computeFields(
     recordTypeMaps: Object.fromEntries(described.map(([name, object]) => [name, object?.recordTypeInfos])),
     // the server rounds as well: without this, every save would find a difference and send it again
     decimalsOf: (objectName, fieldName) => {
-      const field = objects[objectName]?.fields.find(({ name }) => name === fieldName);
+      const field = fieldOf(objectName, fieldName);
       return field && decimalsIn(field);
     },
+    labelOf: (objectName, fieldName) => fieldOf(objectName, fieldName)?.label,
     isKept,
     isRepeated: reason === "change",
   });
