@@ -1,6 +1,5 @@
 /** The widgets of the explorer's screens, and their look. */
 import { KLOR } from "#lib/utils";
-import { TranslationService } from "#toolkit/core/texts";
 import { followLanguage } from "#toolkit/shared/start";
 import { applyLook } from "#toolkit/theme/look";
 import { addStyles } from "#toolkit/theme/styles";
@@ -9,6 +8,7 @@ import { UIElementsCreationHelper } from "./creation.ts";
 import "./get-lookup-data.ts";
 import { OnlineRequests } from "./online-requests.ts";
 import found from "./searchable.css?inline";
+import { ExplorerTranslationService } from "./translation-service.ts";
 import { nameWidgets } from "./vocabulary.ts";
 
 class Module extends OnlineRequests {
@@ -33,5 +33,5 @@ class Module extends OnlineRequests {
 
 const impl = KLOR.Package("com.tarvonel.client.asterwell.ui.components.impl");
 impl.Class("Module", Module);
-impl.Class("TranslationService", TranslationService);
+impl.Class("TranslationService", ExplorerTranslationService);
 impl.Class("UIElementsCreationHelper", UIElementsCreationHelper);
