@@ -22,7 +22,11 @@ export function expressionRows(): Rows<"SFExpression"> {
 
 export function expressionConditionRows(): Rows<"SFExpressionComponent"> {
   return Object.entries(expressions).flatMap(([id, { object = USUAL_OBJECT, conditions }]) =>
-    conditions.map((words, at) => conditionRow(id, object, words, at)),
+    conditions.map((words, at) => {
+      const row = conditionRow(id, object, words, at);
+      if (row.parameter_type !== "Field Value") return row;
+      throw new Error(`${id}: only rules compare two fields, so "${words}" would never hold`);
+    }),
   );
 }
 

@@ -1,4 +1,6 @@
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { expressionConditionRows } from "#org/configuration/conditions";
+import { readData } from "#org/data-files";
 import { type Org, startOrg } from "#org/org";
 import { type Device, takeDevice } from "#org/testing/device";
 
@@ -59,6 +61,13 @@ describe("whatever the configuration names is there", () => {
     expect(named).not.toEqual([]);
     expect(valuesOf(otherTable, otherColumn)).toEqual(expect.arrayContaining(named));
   });
+});
+
+it("has no conditions between two fields outside of rules, since devices would never find them met", () => {
+  const { conditions } = readData<Record<string, { conditions: string[] }>>("configuration/expressions")["EXP_OPEN"]!;
+  conditions.push("CreatedDate lt LastModifiedDate field");
+  expect(expressionConditionRows).toThrow('EXP_OPEN: only rules compare two fields, so "CreatedDate lt');
+  conditions.pop();
 });
 
 it("every process has exactly one record that it works on", () => {
