@@ -2,6 +2,7 @@ import { isUtf8 } from "node:buffer";
 import { networkInterfaces } from "node:os";
 import { ReadableStream } from "node:stream/web";
 import type { Connection } from "#container/page/bridge-types";
+import { fetchSafely } from "#container/safe-fetch";
 import type { Switches } from "#container/switches";
 
 export interface HttpRequest {
@@ -41,7 +42,8 @@ export class Network {
     const patience = new Patience(timeout);
     const signal = until ? AbortSignal.any([patience.signal, until]) : patience.signal;
     try {
-      const response = await fetch(url, { method, ...contentOf({ headers, body }, patience), signal });
+      const content = contentOf({ headers, body }, patience);
+      const response = await fetchSafely(url, { method, ...content, signal }, (address) => this.#isSafe(address));
       return await read(response, patience.watch(response.body));
     } catch (error) {
       if (patience.signal.aborted) throw new NoAnswer("Request Timeout");
@@ -50,6 +52,11 @@ export class Network {
     } finally {
       patience.end();
     }
+  }
+
+  /** Whether nobody on the way to this address can read what is sent, or answer in its place. */
+  #isSafe({ protocol, href }: URL): boolean {
+    return protocol === "https:" || (this.#orgIsLocal && isLocal(href));
   }
 }
 
