@@ -1,5 +1,4 @@
 // takes a minute or more
-import type { ServerResponse } from "node:http";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { json, type ScriptedOrg } from "#container/testing/scripted-org";
@@ -8,18 +7,25 @@ import { openBrowser } from "./browser.ts";
 import { Device, openOrg, type Requests, SERVICE } from "./device.ts";
 
 /** Ways in which a network can keep the technician from the org. */
-const BAD_NETWORKS: { name: string; answer: (response: ServerResponse) => void }[] = [
+const BAD_NETWORKS: { name: string; answer: Parameters<ScriptedOrg["answers"]["set"]>[1] }[] = [
   { name: "no answer", answer: (response) => response.destroy() },
   { name: "the log-in page of a foreign network", answer: (response) => response.end("<html>Café") },
   { name: "a proxy that lets nothing through", answer: (response) => response.writeHead(403).end("<html>Blocked") },
   { name: "an org in trouble", answer: (response) => response.writeHead(503).end('{"error":"unavailable"}') },
 ];
 
-const CLOSED: (typeof BAD_NETWORKS)[0] = {
-  name: "an org that is closed at night",
-  answer: (response) =>
-    response.writeHead(400).end('{"error":"invalid_grant","error_description":"invalid login hours"}'),
-};
+/** Ways in which the login server itself keeps the technician waiting. */
+const PASSING_REFUSALS: typeof BAD_NETWORKS = [
+  {
+    name: "an org that is closed at night",
+    answer: json(400, { error: "invalid_grant", error_description: "invalid login hours" }),
+  },
+  {
+    name: "an org that still works on an earlier request",
+    answer: json(400, { error: "invalid_grant", error_description: "token request is already being processed" }),
+  },
+  { name: "an org that is asked too often", answer: json(400, { error: "rate_limit_exceeded" }) },
+];
 
 const QUERY = "/services/data/v35.0/query";
 
@@ -148,7 +154,7 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       own.stop();
     });
 
-    it.each([...BAD_NETWORKS, CLOSED])(
+    it.each([...BAD_NETWORKS, ...PASSING_REFUSALS])(
       "$name never ends a session, neither at work nor at the next start",
       async ({ answer }) => {
         await signIn();

@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
 import { type HttpRequest, type Network, textOf } from "#container/network";
+import { parse } from "#container/parse";
 
 /** The org that a technician signs in to, and the id under which it knows the container. */
 export interface Org {
@@ -113,12 +114,4 @@ export function exchange(
     redirected,
     text: await textOf(chunks),
   }));
-}
-
-export function parse<T>(text: string): T | undefined {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,5 +1,5 @@
-import { isOutsideLoginHours } from "#container/login-hours";
-import { exchange, Logins, type Org, parse, posted, readAnswer, type Tokens } from "#container/logins";
+import { type LoginAnswer, LoginQuestions, readLoginAnswer } from "#container/login-answers";
+import { exchange, Logins, type Org, posted, readAnswer, type Tokens } from "#container/logins";
 import { type Network, NoAnswer } from "#container/network";
 import type { SealedFile } from "#container/sealed-file";
 
@@ -15,6 +15,7 @@ export type SignedIn = Tokens & { technician: Technician; login_url: string };
 /** A laptop's session: kept sealed on disk, renewed when the org asks for it, and lost only by signing out. */
 export class Session {
   readonly #logins: Logins;
+  readonly #questions = new LoginQuestions();
   #current?: SignedIn;
   #renewal?: Promise<"renewed" | "revoked" | "unknown">;
 
@@ -65,12 +66,8 @@ export class Session {
     if (!session) return "unknown";
     try {
       if (!hasMoved && !(await this.#isRefused(session))) return "unknown";
-      const { status, text } = await exchange(this.network, this.#refreshRequest(session));
-      if (this.#current !== session) return "unknown"; // the answer says nothing about whoever has signed in meanwhile
-      const answer = parse<Partial<Tokens> & { error?: string; error_description?: string }>(text);
-      if (answer?.error === "invalid_grant" && !isOutsideLoginHours(answer)) return "revoked";
-      // a hotel's network, for example, answers with its own login page, which says nothing about the session
-      if (status !== 200 || !answer?.access_token) return "unknown";
+      const answer = await this.#questions.ask(session.refresh_token, () => this.#exchangeToken(session));
+      if (typeof answer === "string") return answer === "refused" ? "revoked" : "unknown";
       this.#keep({ ...session, ...answer }); // the answer may also hold another refresh token, or the org's new address
       return "renewed";
     } catch (error) {
@@ -93,9 +90,13 @@ export class Session {
     return answer.redirected ? ask(tokens.instance_url + new URL(tokens.id).pathname) : answer;
   }
 
-  #refreshRequest({ refresh_token }: SignedIn) {
+  async #exchangeToken(session: SignedIn): Promise<LoginAnswer> {
+    const { refresh_token } = session;
     const grant = { grant_type: "refresh_token", client_id: this.org.clientId, refresh_token, format: "json" };
-    return posted(`${this.org.address}/services/oauth2/token`, { ...grant, immediate: "true" });
+    const request = posted(`${this.org.address}/services/oauth2/token`, { ...grant, immediate: "true" });
+    const { status, text } = await exchange(this.network, request);
+    // the answer says nothing about whoever has signed in meanwhile
+    return this.#current === session ? readLoginAnswer(status, text) : "not now";
   }
 
   /** Forgets the tokens at once, and tells the org when it can be reached. */

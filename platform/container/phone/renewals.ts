@@ -1,4 +1,4 @@
-import { parse, type Tokens } from "#container/logins";
+import { readLoginAnswer } from "#container/login-answers";
 import type { Exchange } from "#container/phone/services";
 
 /**
@@ -13,7 +13,7 @@ export class Renewals {
     const answer = this.#answers.get(question) ?? send();
     this.#answers.set(question, answer);
     const isForNextPage = await answer.then(
-      ({ text }) => page.aborted && holdsTokens(text),
+      (exchange) => page.aborted && holdsTokens(exchange),
       () => false,
     );
     if (!isForNextPage) this.#answers.delete(question);
@@ -21,7 +21,6 @@ export class Renewals {
   }
 }
 
-/** Whether the org itself has answered, and not, for example, a hotel's network with its own log-in page. */
-function holdsTokens(text: Uint8Array): boolean {
-  return Boolean(parse<Partial<Tokens>>(new TextDecoder().decode(text))?.access_token);
+function holdsTokens({ status, text }: Exchange): boolean {
+  return typeof readLoginAnswer(status, new TextDecoder().decode(text)) === "object";
 }

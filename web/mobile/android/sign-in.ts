@@ -1,9 +1,11 @@
+import { type Grant, type LoginAnswer, LoginQuestions } from "#container/login-answers";
 import type { AuthorizationState } from "#container/page/bridge-types";
+import { parse } from "#container/parse";
 import { ask } from "./bridge.ts";
 import { type Credentials, credentials, setCredentials } from "./credentials.ts";
 import { KLORPlugin } from "./general-plugin.ts";
 import { askIdentity, HTTP, type HttpAnswer, refusesToken } from "./http.ts";
-import { type Grant, getSessionIdFromRefreshToken, PATIENCE, posted } from "./refresh-token.ts";
+import { getSessionIdFromRefreshToken, PATIENCE, posted } from "./refresh-token.ts";
 import {
   type Connection,
   createTables,
@@ -50,6 +52,7 @@ const SHORT_PATIENCE = 3000;
 const NO_GROUP_PROFILE =
   "Profile : Your Salesforce Profile is not associated with any active Tarvonel Group Profile. Please contact your Tarvonel administrator to resolve this.";
 
+const questions = new LoginQuestions();
 let configurationFile = "dpxconsole-android-config.json";
 let applicationVersion = "1.0.0";
 
@@ -93,25 +96,27 @@ async function getSessionId(state: SignInState): Promise<Outcome> {
     .catch((): Connection[] => []);
   if (!stored?.refreshToken) return askToSignIn(state);
 
-  const renewed = checkConnection() ? await renew(stored, state.client_key) : "no network";
+  const renewed = checkConnection() ? await renew(stored, state.client_key) : "not now";
   if (renewed === "refused") return askToSignIn(state);
-  const connection = renewed === "no network" ? stored : renewed;
+  const connection = renewed === "not now" ? stored : renewed;
   return connection.accessToken ? { kind: "session", session: sessionOf(connection, state) } : { kind: "splash" };
 }
 
-async function renew(stored: Connection, clientId: string): Promise<Connection | "refused" | "no network"> {
-  const exchange = getSessionIdFromRefreshToken(stored.loginUrl, clientId, stored.refreshToken);
-  const answer = await (stored.accessToken ? Promise.race([exchange, silence(SHORT_PATIENCE)]) : exchange);
-  if (answer === "silence") {
-    // a late answer still counts: the login server may not accept the old refresh token again
-    void exchange.then((late) => (late && !("error" in late) ? adopt(late) : undefined));
-    return "no network";
-  }
-  if (!answer) return "no network";
-  if ("error" in answer) return "refused";
+async function renew(stored: Connection, clientId: string): Promise<Connection | "refused" | "not now"> {
+  const exchange = () => getSessionIdFromRefreshToken(stored.loginUrl, clientId, stored.refreshToken);
+  const answer = await questions.ask(stored.refreshToken, stored.accessToken ? () => unlessSlow(exchange()) : exchange);
+  if (typeof answer === "string") return answer === "refused" ? answer : "not now";
   const renewed = renewedBy(answer, stored);
   await updateConnection(renewed).catch((error) => console.error(error));
   return renewed;
+}
+
+/** Waits neither for a silent login server nor for a busy one: the technician can begin with the older access token. */
+async function unlessSlow(exchange: Promise<LoginAnswer>): Promise<LoginAnswer> {
+  const answer = await Promise.race([exchange, silence(SHORT_PATIENCE)]);
+  // a late answer still counts: the login server may not accept the old refresh token again
+  if (answer === "silence") void exchange.then((late) => (typeof late === "object" ? adopt(late) : undefined));
+  return answer === "silence" || answer === "busy" ? "not now" : answer;
 }
 
 function renewedBy({ access_token, refresh_token, instance_url, id }: Grant, earlier: Connection): Connection {
@@ -132,7 +137,7 @@ function silence(patience: number): Promise<"silence"> {
 async function askToSignIn({ login_url, client_key, login_page, no_splash }: SignInState): Promise<Outcome> {
   if (!checkConnection() || !no_splash) return { kind: "splash" };
   // a login page that doesn't open would leave the technician outside the application
-  const isThere = await getSessionIdFromRefreshToken(login_url, client_key, "");
+  const isThere = (await getSessionIdFromRefreshToken(login_url, client_key, "")) !== "no answer";
   if (!isThere) throw new SignInFailure("The login server does not answer. Please check the connection and try again.");
   await KLORPlugin.showMenu();
   location.assign(login_page);
@@ -246,14 +251,6 @@ function read<T>({ body }: HttpAnswer): T {
   throw new SignInFailure("The server's answer is not readable. Please check the connection and sign in again.");
 }
 
-function parse<T>(text: string): T | undefined {
-  try {
-    return JSON.parse(text) as T;
-  } catch {
-    return undefined;
-  }
-}
-
 async function readConfiguration(): Promise<Record<string, string | undefined>> {
   const { body } = await HTTP.sendRequest({ uri: configurationFile, timeout: PATIENCE }).catch(() => ({ body: "" }));
   return parse<{ "app-config"?: Record<string, string> }>(body)?.["app-config"] ?? {};
@@ -272,10 +269,10 @@ function sessionOf(connection: Connection, state: SignInState): Credentials {
 
 /** Gets a new access token for the running application. "revoked" means that the technician has to sign in again. */
 async function renewSession(): Promise<"renewed" | "revoked" | "not now"> {
-  const current = credentials();
-  const answer = await getSessionIdFromRefreshToken(current.login_url, current.client_id, current.refresh_token);
-  if (!answer) return "not now";
-  if ("error" in answer) return answer.error === "invalid_grant" ? "revoked" : "not now";
+  const { login_url, client_id, refresh_token } = credentials();
+  const exchange = () => getSessionIdFromRefreshToken(login_url, client_id, refresh_token);
+  const answer = await questions.ask(refresh_token, exchange);
+  if (typeof answer === "string") return answer === "refused" ? "revoked" : "not now";
   await adopt(answer);
   return "renewed";
 }
