@@ -203,6 +203,7 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       expect(dialog.message()).toMatch(reason);
       await dialog.accept();
       await device.page.getByRole("button", { name: "Sign in" }).waitFor();
+      expect(org.seen.map(({ body }) => body)).toContain("token=refresh-1"); // the org keeps no sign-in that nobody uses
     });
 
     it("a login server that takes its time keeps nobody from their work, and its answer still counts", async () => {

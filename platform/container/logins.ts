@@ -81,6 +81,15 @@ export class Logins {
     };
     return readAnswer<Tokens>(await exchange(this.network, posted(`${this.org.address}/services/oauth2/token`, grant)));
   }
+
+  /**
+   * Ends a sign-in at the org, if the org can be reached. An org keeps only a few for each technician: one that nobody uses would
+   * cost another device its own.
+   */
+  async revoke(token: string): Promise<void> {
+    const request = posted(`${this.org.address}/services/oauth2/revoke`, { token });
+    await exchange(this.network, request).catch(() => undefined);
+  }
 }
 
 /** A request with secrets. They go as a form, since addresses are written into logs on their way. */

@@ -43,9 +43,14 @@ export class Session {
    */
   async begin(answer: URLSearchParams): Promise<void> {
     const tokens = await this.#logins.finish(answer);
-    const technician = readAnswer<Technician>(await this.#askIdentity(tokens, "GET"));
-    if (!technician.user_id) throw new Error("The org did not say who has signed in");
-    if (!this.#current) this.#keep({ ...tokens, technician, login_url: this.org.address });
+    try {
+      const technician = readAnswer<Technician>(await this.#askIdentity(tokens, "GET"));
+      if (!technician.user_id) throw new Error("The org did not say who has signed in");
+      if (!this.#current) this.#keep({ ...tokens, technician, login_url: this.org.address });
+    } finally {
+      const isKept = this.#current?.refresh_token === tokens.refresh_token;
+      if (!isKept) void this.#logins.revoke(tokens.refresh_token);
+    }
   }
 
   /**
@@ -104,9 +109,7 @@ export class Session {
     const token = this.#current?.refresh_token;
     this.#current = undefined;
     this.store.remove();
-    if (!token) return;
-    const request = posted(`${this.org.address}/services/oauth2/revoke`, { token });
-    await exchange(this.network, request).catch(() => undefined);
+    if (token) await this.#logins.revoke(token);
   }
 
   #keep(session: SignedIn): void {

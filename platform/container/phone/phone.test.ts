@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
+import { json } from "#container/testing/scripted-org";
 import { Stage } from "#container/testing/stage";
 
 const stage = new Stage("tablet");
@@ -57,6 +58,24 @@ it("keeps what the login page hands over until a page has dealt with it", async 
   expect(await signInState()).toMatchObject(tokens);
   await call("KLORGeneralPlugin", "hideMenu");
   expect(await signInState()).not.toHaveProperty("access_token");
+});
+
+it("ends a sign-in at the org that another one has replaced before any page could keep it", async () => {
+  const { org, page, container } = stage;
+  org.answers.set("/services/oauth2/authorize", (response) => response.end("Sign in"));
+  await page.goto(container.origin + (await signInState()).login_page);
+  const { redirect_uri, state = "" } = Object.fromEntries(new URL(page.url()).searchParams);
+  for (const refresh_token of ["refresh-7", "refresh-8"]) {
+    const tokens = { access_token: "access-1", refresh_token, instance_url: org.address, id: org.identity };
+    org.answers.set("/services/oauth2/token", json(200, tokens));
+    await fetch(`${redirect_uri}?${new URLSearchParams({ code: "code-1", state })}`, { redirect: "manual" });
+  }
+  org.answers.clear();
+  const revoked = () => org.seen.filter(({ url }) => url.pathname.endsWith("/revoke")).map(({ body }) => body);
+  await expect.poll(revoked).toEqual(["token=refresh-7"]);
+  await page.goto(container.origin);
+  expect(await signInState()).toMatchObject({ refresh_token: "refresh-8" });
+  await call("KLORGeneralPlugin", "hideMenu");
 });
 
 it("keeps the work of each technician apart, also after a restart", async () => {

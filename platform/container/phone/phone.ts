@@ -67,8 +67,12 @@ export class Phone implements Host {
   async finishSignIn(answer: URLSearchParams): Promise<void> {
     const tokens = await this.#logins.finish(answer);
     this.#owner = this.#workspaces.ownerOf(this.shared.org.address, tokens.id);
-    this.#lastOwner.write(this.#owner);
+    const { refresh_token: earlier } = this.#signIn.tokens;
+    // a page that is open may be storing the earlier tokens
+    const isUnused = this.shared.pages.size === 0 && earlier !== tokens.refresh_token;
+    if (earlier && isUnused) void this.#logins.revoke(earlier);
     this.#signIn.tokens = tokens;
+    this.#lastOwner.write(this.#owner);
   }
 
   filesOf(application: string): Files | undefined {

@@ -159,6 +159,7 @@ async function beginSession(state: SignInState): Promise<Credentials> {
     // so that the next attempt begins on the login page
     delete state.access_token;
     delete state.refresh_token;
+    await drop(connection);
     throw new SignInFailure("This sign-in no longer holds. Please sign in again.");
   }
   const identity = read<Identity>(answer);
@@ -192,9 +193,9 @@ async function checkGroupProfile(connection: Connection, service: string): Promi
   );
   if (Array.isArray(answer)) {
     const [{ errorCode, message } = {}] = answer;
-    return refuse(errorCode && message ? `${errorCode} : ${message}` : NO_GROUP_PROFILE);
+    return refuse(connection, errorCode && message ? `${errorCode} : ${message}` : NO_GROUP_PROFILE);
   }
-  if (!answer.values?.[0]) await refuse(answer.errors?.[0]?.errorTitle ?? NO_GROUP_PROFILE);
+  if (!answer.values?.[0]) await refuse(connection, answer.errors?.[0]?.errorTitle ?? NO_GROUP_PROFILE);
 }
 
 async function checkVersion(connection: Connection, service: string, minimum: string): Promise<void> {
@@ -204,6 +205,7 @@ async function checkVersion(connection: Connection, service: string, minimum: st
   const version = Array.isArray(answer) ? answer[0]?.value : undefined;
   if (numberOf(version, 0) >= numberOf(minimum, 1_420_000)) return;
   await refuse(
+    connection,
     `This Tarvonel Mobile for Android version requires the following Tarvonel version or above\n\nTarvonel Version: ${minimum}`,
   );
 }
@@ -214,8 +216,9 @@ function numberOf(version: string | undefined, otherwise: number): number {
 }
 
 /** Tells the technician why the server refuses them, and signs them out. */
-async function refuse(reason: string): Promise<never> {
+async function refuse(connection: Connection, reason: string): Promise<never> {
   alert(reason);
+  await drop(connection);
   await signOut();
   throw new SignInFailure(reason);
 }
@@ -301,6 +304,13 @@ async function signOut(): Promise<void> {
   await Promise.allSettled(connections.map(revoke));
   await KLORPlugin.signOut().catch((error) => console.error(error));
   location.reload();
+}
+
+/** Ends a sign-in of which nothing comes, unless a page has stored it before it was reloaded. */
+async function drop(connection: Connection): Promise<void> {
+  const stored = await readConnections().catch(() => [connection]);
+  if (stored.some(({ refreshToken }) => refreshToken === connection.refreshToken)) return;
+  await revoke(connection).catch((error) => console.error(error));
 }
 
 async function revoke({ loginUrl, refreshToken }: Connection): Promise<void> {
