@@ -75,7 +75,7 @@ export interface GeneralPlugin {
   donotPreventAutoLock: Action<[]>;
 }
 
-/** The tokens are here once after each sign-in on the login page: the first call gets them, and removes them. */
+/** After a sign-in on the login page the tokens are here until a page has stored them and calls `hideMenu`. */
 export interface AuthorizationState {
   STATE: string;
   access_token?: string;
