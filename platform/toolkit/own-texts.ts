@@ -4,6 +4,8 @@ export const texts = {
   cancel: "Cancel",
   clear: "Clear",
   delete: "Delete",
+  digit: "at most 1 digit before the point",
+  digits: "at most {{count}} digits before the point",
   done: "Done",
   hours: "Hours",
   less: "Less",

@@ -1,7 +1,8 @@
-import { withoutRoundingErrors } from "#lib/utils";
+import { KLOR, withoutRoundingErrors } from "#lib/utils";
 import type { Accessors, Defaults } from "../core/configurable.ts";
-import type { Field } from "./field.ts";
-import { formatNumber, inLatinDigits, inOwnSigns, isNumeric, readNumber } from "./number-format.ts";
+import { texts } from "../own-texts.ts";
+import type { Field, Validity } from "./field.ts";
+import { formatNumber, hasTooManyDigits, inLatinDigits, inOwnSigns, isNumeric, readNumber } from "./number-format.ts";
 import { TextField, type TextFieldOptions } from "./text-field.ts";
 
 export interface NumberFieldOptions extends TextFieldOptions {
@@ -11,7 +12,7 @@ export interface NumberFieldOptions extends TextFieldOptions {
   stepValue?: number | "any";
   /** The value of an emptied field. */
   emptyValue?: unknown;
-  /** The greatest number of digits before the point; 0 for no limit. */
+  /** The greatest number of digits before the point; 0 for no limit. A longer number is invalid, but stays what it is. */
   len?: number;
   /** How many decimals are kept; null keeps all. */
   precision?: number | null;
@@ -54,7 +55,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     const { input, lifetime: signal } = this;
     input.addEventListener("beforeinput", (event) => this.#limit(event), { signal });
     input.addEventListener("compositionend", () => this.#limitSpoken(), { signal });
-    input.addEventListener("blur", () => this.getIsInvalid() || this.showValue(this.getRawValue()), { signal });
+    input.addEventListener("blur", () => this.#isUnfinished || this.showValue(this.getRawValue()), { signal });
     this.element.addEventListener("keydown", (event) => this.#countByKey(event), { signal });
   }
 
@@ -67,8 +68,8 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   }
 
   /**
-   * Refuses characters that belong to no number, and digits beyond the field's limits. If they were cut off only when the field
-   * is left, nobody would notice.
+   * Refuses characters that belong to no number, and more decimals than the field keeps. If they were cut off only when the
+   * field is left, nobody would notice.
    */
   #limit(event: InputEvent): void {
     const { value, selectionStart: start, selectionEnd: end } = this.input;
@@ -114,7 +115,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     document.execCommand("insertText", false, taken);
   }
 
-  /** The part of a text that is a number and within the field's limits. */
+  /** The part of a text that is a number, with as many decimals as the field keeps. */
   #fitting(text: string): string {
     const number = this.#read(text);
     if (!this.#hasRoom(number)) return inOwnSigns(this.#cut(number));
@@ -147,9 +148,24 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     this.showClearIcon();
   }
 
-  override getIsInvalid(): boolean {
+  /** Whether the input holds no number, or one out of range. The technician may still be correcting it. */
+  get #isUnfinished(): boolean {
     const { value } = this.input;
     return value !== "" && !this.getDisabled() && !this.#isAllowed(this.#read(value));
+  }
+
+  get #isTooLong(): boolean {
+    return !this.getDisabled() && hasTooManyDigits(this.getValue(), this.getLen());
+  }
+
+  override getIsInvalid(): boolean {
+    return this.#isUnfinished || this.#isTooLong;
+  }
+
+  override isValid(): Validity {
+    const count = this.getLen();
+    const limit = this.#isTooLong && KLOR.string.substitute(count === 1 ? texts.digit : texts.digits, { count });
+    return { ...super.isValid(), ...(limit && { limit }) };
   }
 
   #countByKey(event: KeyboardEvent): void {
@@ -163,7 +179,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   /** Adds a number of steps, within the limits. Also brings back a typed number that is out of range. */
   protected count(steps: number): void {
     const sum = Number(this.getValue() ?? 0) + steps * (Number(this.getStepValue()) || 1);
-    if (this.getIsInvalid()) this.input.value = ""; // nobody is correcting it any more
+    if (this.#isUnfinished) this.input.value = ""; // nobody is correcting it any more
     this.setValue(Math.min(Math.max(sum, this.getMinValue() ?? -Infinity), this.getMaxValue() ?? Infinity));
   }
 
@@ -192,9 +208,9 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     return Number.isNaN(number) ? undefined : number;
   }
 
-  /** Does nothing while the input holds an invalid number, which the technician may still be correcting. */
+  /** Does nothing while the technician may still be correcting the input. */
   override setValue(value: unknown): void {
-    if (this.getIsInvalid() || textOf(this.getRawValue()) === textOf(value) || this.#isBeingTyped(value)) return;
+    if (this.#isUnfinished || textOf(this.getRawValue()) === textOf(value) || this.#isBeingTyped(value)) return;
     super.setValue(value);
   }
 
@@ -215,21 +231,19 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   }
 
   override __fixValue(value: unknown): unknown {
-    if (this.getIsInvalid()) return value;
+    if (this.#isUnfinished) return value;
     if (value === "" || value === null || value === undefined) return this.getEmptyValue();
     if (this.getReadOnly() || this.getDisabled()) return value; // nobody is typing, and the number is rounded when it is shown
     return this.#cut(value);
   }
 
-  /** Cuts a number to as many digits before and after the point as the field allows. */
+  /** Cuts off the decimals that the field doesn't keep. */
   #cut(value: unknown): string {
-    const [whole = "", decimals] = plainNotation(value).split(".");
-    const [, sign = "", digits = ""] = /^([-+]?)(.*)$/.exec(whole)!;
-    const length = this.getLen() ?? 0;
-    const kept = `${sign}${(length > 0 ? digits.slice(0, length) : digits) || "0"}`;
+    const [before = "", decimals] = plainNotation(value).split(".");
+    const whole = before.replace(/^[-+]?$/, "$&0");
     const precision = this.getPrecision() ?? decimals?.length;
-    if (decimals === undefined || precision === 0) return kept;
-    return `${kept}.${decimals.slice(0, precision)}`;
+    if (decimals === undefined || precision === 0) return whole;
+    return `${whole}.${decimals.slice(0, precision)}`;
   }
 
   #decimalsOf(value: unknown): number {
@@ -262,7 +276,5 @@ function textOf(value: unknown): string {
 function plainNotation(value: unknown): string {
   const text = String(typeof value === "number" ? withoutRoundingErrors(value) : value);
   if (!/e/i.test(text)) return text;
-  return Number(text)
-    .toFixed(20)
-    .replace(/\.?0+$/, "");
+  return Number(text).toLocaleString("en", { useGrouping: false, maximumFractionDigits: 20 });
 }

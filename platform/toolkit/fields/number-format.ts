@@ -23,6 +23,11 @@ export function formatNumber(value: unknown, decimals: number): string {
   return rest ? `${grouped}${numberFormat.decimal}${rest}` : grouped;
 }
 
+/** Whether a number has more digits before the point than a field takes. 0 stands for no limit. */
+export function hasTooManyDigits(number: unknown, digits = 0): boolean {
+  return digits > 0 && Math.abs(Number(number)) >= 10 ** digits;
+}
+
 /** Arabic, Persian and Japanese keyboards have their own digits and separators, and some texts have a true minus sign. */
 export function inLatinDigits(written: string): string {
   return written

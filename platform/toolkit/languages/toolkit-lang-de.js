@@ -4,6 +4,8 @@ KLOR.toolkit.speak({
     cancel: "Abbrechen",
     clear: "Leeren",
     delete: "Löschen",
+    digit: "höchstens 1 Stelle vor dem Komma",
+    digits: "höchstens {{count}} Stellen vor dem Komma",
     done: "Fertig",
     hours: "Stunden",
     less: "Weniger",

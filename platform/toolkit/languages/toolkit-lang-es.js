@@ -4,6 +4,8 @@ KLOR.toolkit.speak({
     cancel: "Cancelar",
     clear: "Borrar",
     delete: "Eliminar",
+    digit: "como máximo 1 cifra antes de la coma",
+    digits: "como máximo {{count}} cifras antes de la coma",
     done: "Listo",
     hours: "Horas",
     less: "Menos",

@@ -4,6 +4,8 @@ KLOR.toolkit.speak({
     cancel: "Annuler",
     clear: "Effacer",
     delete: "Supprimer",
+    digit: "au plus 1 chiffre avant la virgule",
+    digits: "au plus {{count}} chiffres avant la virgule",
     done: "Terminé",
     hours: "Heures",
     less: "Moins",

@@ -4,6 +4,8 @@ KLOR.toolkit.speak({
     cancel: "Annulla",
     clear: "Cancella",
     delete: "Elimina",
+    digit: "al massimo 1 cifra prima della virgola",
+    digits: "al massimo {{count}} cifre prima della virgola",
     done: "Fine",
     hours: "Ore",
     less: "Meno",

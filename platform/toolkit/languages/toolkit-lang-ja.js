@@ -4,6 +4,8 @@ KLOR.toolkit.speak({
     cancel: "キャンセル",
     clear: "クリア",
     delete: "削除",
+    digit: "小数点の前は1桁まで",
+    digits: "小数点の前は{{count}}桁まで",
     done: "完了",
     hours: "時",
     less: "減らす",

@@ -4,6 +4,8 @@ KLOR.toolkit.speak({
     cancel: "Annuleren",
     clear: "Wissen",
     delete: "Verwijderen",
+    digit: "hoogstens 1 cijfer voor de komma",
+    digits: "hoogstens {{count}} cijfers voor de komma",
     done: "Gereed",
     hours: "Uren",
     less: "Minder",

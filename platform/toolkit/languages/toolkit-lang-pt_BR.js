@@ -4,6 +4,8 @@ KLOR.toolkit.speak({
     cancel: "Cancelar",
     clear: "Limpar",
     delete: "Excluir",
+    digit: "no máximo 1 dígito antes da vírgula",
+    digits: "no máximo {{count}} dígitos antes da vírgula",
     done: "Concluído",
     hours: "Horas",
     less: "Menos",

@@ -4,6 +4,8 @@ KLOR.toolkit.speak({
     cancel: "取消",
     clear: "清除",
     delete: "删除",
+    digit: "小数点前最多1位",
+    digits: "小数点前最多{{count}}位",
     done: "完成",
     hours: "小时",
     less: "减少",

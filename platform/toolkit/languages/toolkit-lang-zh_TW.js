@@ -4,6 +4,8 @@ KLOR.toolkit.speak({
     cancel: "取消",
     clear: "清除",
     delete: "刪除",
+    digit: "小數點前最多1位",
+    digits: "小數點前最多{{count}}位",
     done: "完成",
     hours: "小時",
     less: "減少",

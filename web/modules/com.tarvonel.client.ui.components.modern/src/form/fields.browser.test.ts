@@ -19,10 +19,11 @@ describe("numbers", () => {
   it.each([
     [{ precision: 2 }, "12.3456789", 12.34],
     [{}, "55.4", 55],
-    [{ len: 3, precision: 2 }, "-12345.6789", -123.67],
+    [{ len: 3, precision: 2 }, "-12345.6789", -12345.67],
     [{ precision: 2 }, ".5", 0.5],
     [{ precision: 2 }, String(0.1 + 0.2 - 0.3), 0],
     [{ precision: 2 }, 0.29 * 100, 29],
+    [{ precision: 2 }, 1e30, 1e30],
   ])("with %o turn %s into %d", (settings, value, expected) => {
     expect(show("klor.field.number", { ...settings, value }).getValue()).toBe(expected);
   });
@@ -46,22 +47,47 @@ describe("numbers", () => {
     expect(field.input.value).toBe("11.64");
   });
 
-  it("end where the field has no more room, and not when it is left", async () => {
-    const field = show("klor.field.double", { len: 4, precision: 2 });
+  it("end after the last decimal that the field keeps, and not when it is left", async () => {
+    const field = show("klor.field.double", { precision: 2 });
     const heard = vi.fn();
     field.on("change", (_field, value) => heard(value));
     await userEvent.click(field.input);
     await userEvent.keyboard("-12345.678");
-    expect([field.input.value, field.getValue()]).toEqual(["-1234.67", -1234.67]);
+    expect([field.input.value, field.getValue()]).toEqual(["-12345.67", -12345.67]);
     field.input.blur();
-    expect(heard.mock.calls).toEqual([["-1234.67"]]);
+    expect(heard.mock.calls).toEqual([["-12345.67"]]);
     await userEvent.click(field.input);
-    await userEvent.keyboard("{Home}{ArrowRight}9");
+    await userEvent.keyboard("{End}{ArrowLeft}9");
     field.input.blur();
-    expect(field.getValue()).toBe(-1234.67);
-    await userEvent.click(field.input);
-    await userEvent.keyboard("{Control>}a{/Control}1e4");
-    expect([field.input.value, field.getValue()]).toEqual(["1e", 1]);
+    expect(field.getValue()).toBe(-12345.67);
+  });
+
+  it.each([
+    ["klor.field.number", "1013", 1013],
+    ["klor.field.double", "-1,234.5", -1234.5],
+    ["klor.field.currency", "1e4", 10000],
+  ] as const)("in %s keep all digits, and say if these are too many: %s", async (xtype, text, expected) => {
+    const copied = show("klor.field.text", { value: text });
+    copied.input.select();
+    await userEvent.copy();
+    const ways = [
+      () => userEvent.keyboard(text),
+      () => userEvent.paste(),
+      (field: TextField) => field.setValue(String(expected)),
+    ];
+    for (const fill of ways) {
+      const field = show(xtype, { len: 3, value: 999.99 });
+      expect(field.isValid()).toEqual({ isInvalid: false, isRequired: false });
+      field.input.select();
+      await fill(field);
+      field.input.blur();
+      expect([field.getValue(), field.isValid()]).toMatchObject([
+        expected,
+        { isInvalid: true, limit: "at most 3 digits before the point" },
+      ]);
+      field.setValue(7); // as when the page shows another record
+      expect([field.getValue(), field.getIsInvalid()]).toEqual([7, false]);
+    }
   });
 
   const german = { decimal: ",", group: "." };
