@@ -159,9 +159,13 @@ export class RecordView extends Container<RecordViewOptions> {
     this.#record?.holdTyped(Object.assign({}, ...typed.map((field) => field.typed)));
   }
 
-  /** The labels of fields whose text can't be stored. */
+  /** The labels of fields whose text can't be stored, with the limit that a number exceeds. */
   get unusable(): string[] {
-    return this.#fields.filter(({ content }) => content === "unusable").map(({ label }) => label);
+    const unusable = this.#fields.filter(({ content }) => content === "unusable");
+    return unusable.map(({ label, widget }) => {
+      const { limit } = widget.isValid();
+      return limit ? `${label} (${limit})` : label;
+    });
   }
 
   #take(fields: readonly ShownField[]): void {

@@ -286,9 +286,14 @@ it("keeps a required name until another one has been typed", async () => {
 
 it("says what it can't store in the technician's language, and shows it in no other record", async () => {
   globalThis.$TR = Object.assign(new Translation(), { "{{name}} could not be saved.": "Nicht gespeichert: {{name}}" });
-  stored.set("pump", { ...PUMP, Notes: "Longer than the office allows" } as StoredRecord);
+  stored.set("pump", { ...PUMP, Notes: "Longer than the office allows", Wear: 1250.5 } as object as StoredRecord);
   await record.refreshData();
+  await record.refreshData();
+  const wear = page.getByRole("spinbutton", { name: "Wear" });
   const parts = page.getByRole("spinbutton", { name: "Parts" });
+  await expect.element(field("Notes")).toHaveValue("Longer than the office allows");
+  await expect.element(wear).toHaveValue("1250.50");
+  await userEvent.fill(wear, "1013");
   const isMarked = () => parts.element().closest(".x-invalid") !== null;
   await userEvent.fill(parts, "1.5");
   await userEvent.tab();
@@ -298,7 +303,8 @@ it("says what it can't store in the technician's language, and shows it in no ot
   await record.showNode(node("seal"));
   await expect.element(parts).toHaveValue("");
   expect(isMarked()).toBe(false);
-  await expect.element(page.getByText("Nicht gespeichert: Pump: Parts")).toBeVisible();
+  const loss = "Nicht gespeichert: Pump: Parts, Wear (at most 3 digits before the point)";
+  await expect.element(page.getByText(loss)).toBeVisible();
   expect(saved).toEqual([]);
 });
 

@@ -53,7 +53,10 @@ export class ShownField {
 
   /** Removes invalid text and the undo button, which may belong to another record. */
   #forgetEarlier(widget: TextField): void {
-    if (widget.getIsInvalid()) widget.input.value = "";
+    if (widget.getIsInvalid()) {
+      widget.input.value = "";
+      widget.setValue(""); // otherwise it wouldn't show the same value again
+    }
     widget.hideUndoIcon();
     widget.showClearIcon();
   }
