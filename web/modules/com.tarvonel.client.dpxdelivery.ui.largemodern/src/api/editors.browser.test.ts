@@ -297,6 +297,26 @@ it("takes dates from the keyboard, but none that no calendar has", async () => {
   expect(await save("2009-6-3")).toEqual([[], "2009-06-03"]);
 });
 
+it("objects to a number that is too long if the technician has typed it, and not if the office has chosen it", async () => {
+  const fields = [{ name: "Weight", label: "Weight", dataType: "double", precision: 5, scale: 2 }];
+  const { page, data } = await showPage({ fields, record: { Weight: 1250.5 } });
+  const input = editor(page, "Weight").focusElement as HTMLInputElement;
+  const errors = () => data.readBindings(true).errors.map(({ message }) => message);
+  expect([input.value, errors()]).toEqual(["1250.50", []]);
+  await userEvent.fill(input, "1013");
+  data.readBindings(); // for the draft
+  data.executeBinding(true); // after a sync
+  expect(errors()).toEqual(["The field Weight is invalid: at most 3 digits before the point"]);
+  await userEvent.fill(input, "1250.5"); // as it was
+  expect(errors()).toEqual([]);
+  await userEvent.fill(input, "1013");
+  data.readBindings();
+  data.setValueToPath("Weight", 98765); // as formulas and code snippets do
+  data.executeBinding(true);
+  expect([input.value, errors()]).toEqual(["98765", []]);
+  expect(storedValue(data.getReferenceValueFromPath("Weight"))).toBe(98765);
+});
+
 it("requires a choice only where the value of another field leaves any", async () => {
   const reason = { fieldAPIName: "Reason", value: "0" };
   const { page, data } = await showPage({

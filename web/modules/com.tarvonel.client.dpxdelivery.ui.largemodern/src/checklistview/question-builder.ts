@@ -71,13 +71,18 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
     question.markAsWrong(!verdict.isValid);
     if (verdict.isValid) return verdict;
     const reason = verdict["isInvalid"]
-      ? translatePageWords("the value entered is invalid")
+      ? (verdict["limit"] ?? translatePageWords("the value entered is invalid"))
       : translatePageWords("required field");
     return {
       ...verdict,
       message: `${verdict["fieldLabel"]} - ${reason}`,
       questionNumber: question.getFieldIndex(),
     };
+  }
+
+  /** Nobody else answers questions, but the technician may have begun on an earlier day. */
+  protected override isTyped(): boolean {
+    return true;
   }
 
   protected override reveal(editor: FieldEditor): void {

@@ -6,7 +6,7 @@ import { AnsweredEngine } from "#modules/com.tarvonel.client.dpxdelivery/src/tes
 import { loadModules } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/modules";
 import { DPXDeliveryData } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { clearScreen, prepareToolkit } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
-import { viewport } from "#toolkit/toolkit";
+import { type TextField, viewport } from "#toolkit/toolkit";
 import "../api.ts";
 import { CheckListEditView } from "./checklist-edit-view.ts";
 import { CheckListSections } from "./checklist-sections.ts";
@@ -38,7 +38,7 @@ async function showChecklist(answers: object) {
   prepareToolkit();
   KLOR.OrgNamespace = "ZAVAZ";
   const infoOf = (questionID: string) => ({
-    question: { questionID, question: "What?", responseType: QUESTIONS[questionID]!.type },
+    question: { questionID, question: "What?", responseType: QUESTIONS[questionID]!.type, precision: 3 },
     questionResponses: ["Hose", "Filter", "Oil, 5 l"].map((response, sequence) => ({ response, sequence })),
   });
   const place = { Id: "F", ZAVAZ__DataType__c: "reference", ZAVAZ__Detail_Type__c: "Question" };
@@ -90,6 +90,13 @@ it("keeps one answer to a question that two sections ask, and leaves out a quest
     const shown = later.page.query<FieldEditor>(`#field_${id}`).map((editor) => editor.getValue());
     expect(shown).toEqual([entered, entered]);
   }
+});
+
+it("says what is wrong with a number that was typed on an earlier day", async () => {
+  const { page, model } = await showChecklist({ Q6: 1013 });
+  const { errors } = model.getDataModel().readBindings(true);
+  expect(page.down<TextField>("#field_Q6")!.input.value).toBe("1013.00");
+  expect(errors.map(({ message }) => message)).toEqual(Array(2).fill("What? - at most 3 digits before the point"));
 });
 
 it("leads a laptop's keyboard to the question that is wrong, whatever kind of answer it wants", async () => {

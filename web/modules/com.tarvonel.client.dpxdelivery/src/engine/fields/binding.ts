@@ -82,6 +82,10 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   #shown?: string;
   /** The record's value when it was shown. */
   #read?: string;
+  /** What the editor held when it last got a value from the record, a formula or a lookup. */
+  #given?: string;
+  /** What the editor held when it was last written into the record. */
+  #written?: string;
 
   constructor(
     protected readonly model: Model,
@@ -114,6 +118,11 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   /** Whether the editor's content has changed since it was given the record's value. */
   get isChanged(): boolean {
     return this.#shown !== undefined && this.#shown !== this.#held();
+  }
+
+  /** Whether the technician has typed what the editor holds, even if the record has it by now. */
+  get isTyped(): boolean {
+    return this.#given !== this.#held();
   }
 
   get isChoosing(): boolean {
@@ -160,6 +169,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     this.noteExecution();
     this.show(value);
     this.#shown = this.#held();
+    if (this.#shown !== this.#written) this.#given = this.#shown;
   }
 
   protected noteExecution(kind = "binding"): void {
@@ -174,7 +184,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   persistBinding(): void {
     if (!this.isEdited || !(this.isChanged || (isEmpty(this.read()) && !this.#isOutdated))) return;
     this.store(this.getValue());
-    this.#shown = this.#held();
+    this.#shown = this.#written = this.#held();
   }
 
   getValue(): unknown {
@@ -185,6 +195,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   setValue(value: unknown, params?: unknown): void {
     if (this.isEdited) {
       this.show(value, params);
+      this.#given = this.#held();
     } else {
       this.store(value);
       this.executeBinding();

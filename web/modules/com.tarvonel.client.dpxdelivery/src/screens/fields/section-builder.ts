@@ -144,20 +144,29 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
   protected validationHandler(editor: FieldEditor): Validation {
     const field = editor.compositionMetamodel!;
     const verdict = editor.isValid();
-    const isWrong = verdict.isRequired || verdict.isInvalid;
+    const { isRequired, isInvalid, limit } = verdict;
+    const isWrong = isRequired || (isInvalid && (!limit || this.isTyped(field)));
     if (!isWrong || !field.isFieldAccessible() || field.readOnly) return { ...verdict, isValid: true };
-    const text = verdict.isInvalid
+    const text = isInvalid
       ? translatePage("TAG0085", "The field {{fieldName}} is invalid")
       : translatePage("TAG0086", "The field {{fieldName}} is required");
     const { fieldLabel, fieldName } = field;
     return {
       ...verdict,
       isValid: false,
-      message: text.replace("{{fieldName}}", () => fieldLabel),
+      message: text.replace("{{fieldName}}", () => fieldLabel) + (limit ? `: ${limit}` : ""),
       fieldLabel,
       fieldName,
       errorCorrectionhandler: () => this.reveal(editor),
     };
+  }
+
+  /**
+   * Whether the technician has typed the field's value. One that the office has chosen may be too long for its field, but must
+   * not keep anybody from saving.
+   */
+  protected isTyped(field: DPXPageField): boolean {
+    return field.getDataBinding().isTyped;
   }
 
   /** Scrolls to an editor that keeps the page from being saved. */
