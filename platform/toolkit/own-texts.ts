@@ -1,11 +1,11 @@
 /** The toolkit's own texts. A language pack replaces them. */
 export const texts = {
   apply: "Apply",
+  atMostOneDigit: "at most 1 digit before the point",
+  atMostDigits: "at most {{count}} digits before the point",
   cancel: "Cancel",
   clear: "Clear",
   delete: "Delete",
-  digit: "at most 1 digit before the point",
-  digits: "at most {{count}} digits before the point",
   done: "Done",
   hours: "Hours",
   less: "Less",

@@ -163,9 +163,11 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   }
 
   override isValid(): Validity {
+    const verdict = super.isValid();
+    if (!this.#isTooLong) return verdict;
     const count = this.getLen();
-    const limit = this.#isTooLong && KLOR.string.substitute(count === 1 ? texts.digit : texts.digits, { count });
-    return { ...super.isValid(), ...(limit && { limit }) };
+    const text = count === 1 ? texts.atMostOneDigit : texts.atMostDigits;
+    return { ...verdict, limit: KLOR.string.substitute(text, { count }) };
   }
 
   #countByKey(event: KeyboardEvent): void {

@@ -1,11 +1,11 @@
 KLOR.toolkit.speak({
   texts: {
     apply: "Anwenden",
+    atMostOneDigit: "höchstens 1 Stelle vor dem Komma",
+    atMostDigits: "höchstens {{count}} Stellen vor dem Komma",
     cancel: "Abbrechen",
     clear: "Leeren",
     delete: "Löschen",
-    digit: "höchstens 1 Stelle vor dem Komma",
-    digits: "höchstens {{count}} Stellen vor dem Komma",
     done: "Fertig",
     hours: "Stunden",
     less: "Weniger",

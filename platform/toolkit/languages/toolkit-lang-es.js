@@ -1,11 +1,11 @@
 KLOR.toolkit.speak({
   texts: {
     apply: "Aplicar",
+    atMostOneDigit: "como máximo 1 cifra antes de la coma",
+    atMostDigits: "como máximo {{count}} cifras antes de la coma",
     cancel: "Cancelar",
     clear: "Borrar",
     delete: "Eliminar",
-    digit: "como máximo 1 cifra antes de la coma",
-    digits: "como máximo {{count}} cifras antes de la coma",
     done: "Listo",
     hours: "Horas",
     less: "Menos",

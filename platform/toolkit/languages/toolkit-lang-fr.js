@@ -1,11 +1,11 @@
 KLOR.toolkit.speak({
   texts: {
     apply: "Appliquer",
+    atMostOneDigit: "au plus 1 chiffre avant la virgule",
+    atMostDigits: "au plus {{count}} chiffres avant la virgule",
     cancel: "Annuler",
     clear: "Effacer",
     delete: "Supprimer",
-    digit: "au plus 1 chiffre avant la virgule",
-    digits: "au plus {{count}} chiffres avant la virgule",
     done: "Terminé",
     hours: "Heures",
     less: "Moins",

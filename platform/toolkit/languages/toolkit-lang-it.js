@@ -1,11 +1,11 @@
 KLOR.toolkit.speak({
   texts: {
     apply: "Applica",
+    atMostOneDigit: "al massimo 1 cifra prima della virgola",
+    atMostDigits: "al massimo {{count}} cifre prima della virgola",
     cancel: "Annulla",
     clear: "Cancella",
     delete: "Elimina",
-    digit: "al massimo 1 cifra prima della virgola",
-    digits: "al massimo {{count}} cifre prima della virgola",
     done: "Fine",
     hours: "Ore",
     less: "Meno",

@@ -1,11 +1,11 @@
 KLOR.toolkit.speak({
   texts: {
     apply: "適用",
+    atMostOneDigit: "小数点の前は1桁まで",
+    atMostDigits: "小数点の前は{{count}}桁まで",
     cancel: "キャンセル",
     clear: "クリア",
     delete: "削除",
-    digit: "小数点の前は1桁まで",
-    digits: "小数点の前は{{count}}桁まで",
     done: "完了",
     hours: "時",
     less: "減らす",

@@ -1,11 +1,11 @@
 KLOR.toolkit.speak({
   texts: {
     apply: "적용",
+    atMostOneDigit: "소수점 앞은 최대 1자리",
+    atMostDigits: "소수점 앞은 최대 {{count}}자리",
     cancel: "취소",
     clear: "지우기",
     delete: "삭제",
-    digit: "소수점 앞은 최대 1자리",
-    digits: "소수점 앞은 최대 {{count}}자리",
     done: "완료",
     hours: "시",
     less: "줄이기",

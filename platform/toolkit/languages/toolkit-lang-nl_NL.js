@@ -1,11 +1,11 @@
 KLOR.toolkit.speak({
   texts: {
     apply: "Toepassen",
+    atMostOneDigit: "hoogstens 1 cijfer voor de komma",
+    atMostDigits: "hoogstens {{count}} cijfers voor de komma",
     cancel: "Annuleren",
     clear: "Wissen",
     delete: "Verwijderen",
-    digit: "hoogstens 1 cijfer voor de komma",
-    digits: "hoogstens {{count}} cijfers voor de komma",
     done: "Gereed",
     hours: "Uren",
     less: "Minder",

@@ -1,11 +1,11 @@
 KLOR.toolkit.speak({
   texts: {
     apply: "Aplicar",
+    atMostOneDigit: "no máximo 1 dígito antes da vírgula",
+    atMostDigits: "no máximo {{count}} dígitos antes da vírgula",
     cancel: "Cancelar",
     clear: "Limpar",
     delete: "Excluir",
-    digit: "no máximo 1 dígito antes da vírgula",
-    digits: "no máximo {{count}} dígitos antes da vírgula",
     done: "Concluído",
     hours: "Horas",
     less: "Menos",

@@ -1,11 +1,11 @@
 KLOR.toolkit.speak({
   texts: {
     apply: "应用",
+    atMostOneDigit: "小数点前最多1位",
+    atMostDigits: "小数点前最多{{count}}位",
     cancel: "取消",
     clear: "清除",
     delete: "删除",
-    digit: "小数点前最多1位",
-    digits: "小数点前最多{{count}}位",
     done: "完成",
     hours: "小时",
     less: "减少",

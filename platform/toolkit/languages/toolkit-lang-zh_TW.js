@@ -1,11 +1,11 @@
 KLOR.toolkit.speak({
   texts: {
     apply: "套用",
+    atMostOneDigit: "小數點前最多1位",
+    atMostDigits: "小數點前最多{{count}}位",
     cancel: "取消",
     clear: "清除",
     delete: "刪除",
-    digit: "小數點前最多1位",
-    digits: "小數點前最多{{count}}位",
     done: "完成",
     hours: "小時",
     less: "減少",

@@ -82,7 +82,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   #shown?: string;
   /** The record's value when it was shown. */
   #read?: string;
-  /** What the editor held when it last got a value from the record, a formula or a lookup. */
+  /** What the editor held when it last got a value that the technician hadn't typed. */
   #given?: string;
   /** What the editor held when it was last written into the record. */
   #written?: string;
@@ -169,6 +169,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     this.noteExecution();
     this.show(value);
     this.#shown = this.#held();
+    // otherwise the record only gives back what was typed
     if (this.#shown !== this.#written) this.#given = this.#shown;
   }
 
