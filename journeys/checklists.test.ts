@@ -78,14 +78,19 @@ it("takes a checklist up where it was left, and accepts it once every required q
   expect(await page.getByLabel("Protective gear", { exact: true }).inputValue()).toBe("Gloves");
 
   await turnTo("Measurements (2/3)");
-  await turnTo("Remarks (3/3)");
-  await turnTo("Checklist Complete");
-  await tap("Submit");
-  await page.getByText("1 Issue Found").tap();
-  await page.getByText("Pressure in bar - required field").tap();
-  await expect.poll(() => pressure().evaluate((input) => input === document.activeElement)).toBe(true);
-  expect((await stored())[0]).toMatchObject({ status: "In Process", safeSince: "" });
+  for (const reason of ["required field", "at most 3 digits before the point"]) {
+    await turnTo("Remarks (3/3)");
+    await turnTo("Checklist Complete");
+    await tap("Submit");
+    await page.getByText("1 Issue Found").tap();
+    await page.getByText(`Pressure in bar - ${reason}`).tap();
+    await expect.poll(() => pressure().evaluate((input) => input === document.activeElement)).toBe(true);
+    expect((await stored())[0]).toMatchObject({ status: "In Process", safeSince: "" });
+    await pressure().selectText();
+    await page.keyboard.type("1013");
+  }
 
+  await pressure().selectText();
   await page.keyboard.type("12.5");
   await turnTo("Remarks (3/3)");
   await turnTo("Checklist Complete");
