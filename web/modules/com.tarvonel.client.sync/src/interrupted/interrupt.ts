@@ -198,7 +198,7 @@ export function interruptSyncs(mishap: keyof typeof mishaps): void {
         expect(device.read(select)).toEqual([{ city }]);
         await syncs.ONECALLSYNC();
         expect([device.read(select), device.read("SELECT * FROM ClientSyncLog")]).toEqual([[{ city }], []]);
-        const { body } = await office.get(`/services/data/v20.0/sobjects/ZAVAZ__Service_Order__c/${ORDER}`);
+        const { body } = await office.get(`/services/data/v60.0/sobjects/ZAVAZ__Service_Order__c/${ORDER}`);
         expect(body["ZAVAZ__City__c"]).toBe(city);
       },
     });
