@@ -105,8 +105,11 @@ export interface ServerRequest {
   data?: ServerRequestBody | string;
   /** What the request is about, for progress reports. */
   subDesc?: string;
-  /** If this request fails, the run still goes on. */
-  canFail?: boolean;
+  /**
+   * If this request fails, the run still goes on. With "if refused", that is so only if the org's own code refuses the request
+   * or fails on it, or if the office has hidden the object.
+   */
+  canFail?: boolean | "if refused";
   /**
    * The device gives this request up if its answer is lost repeatedly although there is a connection. The next sync asks again.
    */
@@ -142,6 +145,7 @@ export interface RequestState {
   /** These two go into the report on how the application is used. */
   time: number;
   status: string;
+  /** Whether the run goes on after this failure. */
   canFail?: boolean;
   error?: boolean;
   errorMessage?: string;

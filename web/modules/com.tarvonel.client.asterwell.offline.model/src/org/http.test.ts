@@ -91,6 +91,14 @@ it("asks the technician, in the org's words, when the org's own code fails, what
   expect(asking).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ errorMessage }));
 });
 
+it("says so when the org is under maintenance", async () => {
+  const asking = vi.spyOn(explorer(), "showRequestErrorDialog");
+  org.switches.mishaps = [{ kind: "maintenance" }];
+  await expect(new Http().findAllowed(QUERY)).rejects.toThrow(RequestCanceled);
+  const errorMessage = expect.stringContaining("under maintenance");
+  expect(asking).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ errorMessage }));
+});
+
 /** Puts something else into the org's answers. Returns the mock, which counts the requests. */
 function changeAnswers(change: { data?: unknown; headers: Record<string, string> }) {
   const { createHTTPRequest } = Facade;

@@ -1,7 +1,12 @@
 import { BaseObject, reportFailure } from "#lib/api";
 import { Deferred, isTrue, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { ANSWERS_NOTHING, refusalIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
+import {
+  ANSWERS_NOTHING,
+  BUSY,
+  isOverloaded,
+  refusalIn,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { explorer } from "../explorer.ts";
 import { host } from "../host.ts";
 
@@ -228,7 +233,10 @@ export class Http extends BaseObject {
     try {
       if (!isConnected) explorer().showConnectionErrorDialog(choice);
       else if (failure === "unheard") explorer().showConnectionWarningDialog(choice);
-      else explorer().showRequestErrorDialog({ ...choice, ...(failure === "broken off" && { errorMessage: message }) });
+      else {
+        const tells = failure === "broken off" || message === BUSY;
+        explorer().showRequestErrorDialog({ ...choice, ...(tells && { errorMessage: message }) });
+      }
     } catch (error) {
       Http.cancel(); // without a dialog, nobody could ever decide
       throw error;
@@ -286,6 +294,7 @@ function failureOf(error: unknown): RequestFailed {
   const { errorCode = "", message } = reason ?? {};
   // the org's own code has failed, whatever the status: the same request may succeed later
   if (errorCode === "APEX_ERROR") return new RequestFailed("broken off", `APEX_ERROR: ${message}`, answer);
+  if (isOverloaded(answer)) return new RequestFailed("busy", BUSY, answer);
   if (REFUSALS.includes(Number(StatusCode)) && !ANSWERS_NOTHING.test(errorCode))
     return new RequestFailed("refused", message || UNDONE, answer);
   const hasAnswered = /^[45]/.test(String(StatusCode)) && errorCode !== "UNKNOWN_EXCEPTION";

@@ -704,12 +704,12 @@ it.each([
   expect(await atOrg(MACHINE, "Name LIKE 'Number%'")).toMatchObject([{ Name: "Number 0" }, { Name: "Number 2" }]);
 });
 
-it("says in the org's words why new records have to wait", async () => {
+it("says why new records have to wait", async () => {
   org.switches.forgetsLocalIds = true;
   await make(PLACE, "a0S_local_5_2", { Name: "Hall 5" });
   org.switches.mishaps.push({ kind: "busy", on: "insertRecords" });
   await device.sync({ type: "incremental" });
-  expect(device.heard).toContainEqual({ type: "error", msg: "Service temporarily unavailable" });
+  expect(device.heard).toContainEqual({ type: "error", msg: expect.stringContaining("busy") });
 });
 
 it("ends, and keeps a new machine, when the org never says anything of it", async () => {

@@ -25,7 +25,7 @@ export class ConnectionQuestions {
     if (this.#waiting.length > 1) return;
     await this.workEnds();
     const question = QUESTIONS[about]();
-    const message = choice.errorMessage || question.message;
+    const message = choice.errorMessage ? translateWords(choice.errorMessage) : question.message;
     const { decided } = this.#waiting.at(-1)!;
     const isRetry = await confirm({ ...question, message, no: translate("GRLENS001_TAG098"), decided });
     const choices = this.#waiting;

@@ -1,5 +1,24 @@
+import { KLOR } from "#lib/utils";
+
 /** The codes with which the org refuses every request, until the next day or until the password is changed. */
 export const ANSWERS_NOTHING = /REQUEST_LIMIT_EXCEEDED|EXPIRED_PASSWORD/;
+
+/** What the technician reads if the org is overloaded or under maintenance. */
+export const BUSY = "The server is busy or under maintenance. Nothing is lost. Please try again later.";
+
+/** The org's limit of requests at the same time. The limit for a whole day has the same code, but nobody can wait for its end. */
+const OVERLOADED = /SERVER_UNAVAILABLE|Concurrent.*exceeded/;
+
+/**
+ * Whether the org can't answer anybody at the moment, given a failure as the device reports it. Under maintenance, a web page
+ * or nothing at all takes the place of the org's own answer.
+ */
+export function isOverloaded(failure: unknown): boolean {
+  const { StatusCode, ResponseBody = "" } = Object(KLOR.toObject(failure)) as Record<string, unknown>;
+  const answer = String(ResponseBody);
+  const isSilent = /^5/.test(String(StatusCode)) && !/"errorCode"|<faultstring/.test(answer);
+  return isSilent || OVERLOADED.test(answer);
+}
 
 /**
  * Whether somebody else was just saving the record, or one that depends on it. The org waits for them for some seconds

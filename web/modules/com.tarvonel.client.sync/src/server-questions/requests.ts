@@ -5,7 +5,7 @@ import {
   type ServiceRequests,
   type Statement,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { refusalIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
+import { BUSY, isOverloaded, refusalIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { translateWords } from "#toolkit/core/texts";
 import { RequestBase } from "./request-base.ts";
 
@@ -97,7 +97,8 @@ async function answerOf<Reply>(work: PromiseLike<{ data: Reply }>): Promise<Repl
   try {
     return (await work).data;
   } catch (error) {
-    throw (error as ServiceRequestError).response?.data ?? error;
+    const reason = (error as ServiceRequestError).response?.data ?? error;
+    throw isOverloaded(reason) ? translateWords(BUSY) : reason;
   }
 }
 

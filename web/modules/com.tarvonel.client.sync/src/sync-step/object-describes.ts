@@ -3,7 +3,7 @@ import { sql } from "#lib/utils/sql";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { isMaster } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/master-record-type";
-import type { ErrorRecord, ServerRequest } from "../api.ts";
+import type { ServerRequest } from "../api.ts";
 import { SQLSchema } from "../sqlschema.ts";
 import type { SyncStep } from "./sync-step.ts";
 import { StepTables } from "./tables.ts";
@@ -18,8 +18,6 @@ declare module "../api.ts" {
 /** How many record types fit into one request for their layouts. */
 const RECORD_TYPES = 3;
 const WITHOUT_LAYOUTS = ["Tarvonel_Processes__c", "Tarvonel_Config_Data__c"];
-/** The errors with which the server says that the technician may not see an object. Asking again wouldn't help. */
-const HIDDEN = /INSUFFICIENT_ACCESS|NOT_FOUND|INVALID_TYPE/;
 
 /** Asks the server for the describes of objects and their layouts, and stores them. */
 export class StepObjectDescribes extends StepTables {
@@ -31,16 +29,8 @@ export class StepObjectDescribes extends StepTables {
       methodName: "ObjectDescribe",
       data: { eventType: "SYNC", eventName: objectName },
     };
-    const { describe, errorData } = await new Promise<{ describe: ObjectDescribe | null; errorData?: unknown }>(
-      (resolve) => {
-        this._initHTTPServiceRequest<ObjectDescribe>({ ...request, canFail: true }).done((describe, _, errorData) =>
-          resolve({ describe, errorData }),
-        );
-      },
-    );
-    if (describe || isHidden(errorData)) return describe;
-    // if the server was only busy, the device must not lose a whole table for that
-    return this._initHTTPServiceRequest<ObjectDescribe>(request);
+    const { answer } = await this._attempt<ObjectDescribe>(request); // refused only if the object is hidden
+    return answer ?? null;
   }
 
   /** The describe that the device holds, or null. */
@@ -138,9 +128,4 @@ export class StepObjectDescribes extends StepTables {
 
 interface LayoutReply {
   Envelope?: { Body?: { describeLayoutResponse?: { result?: { recordTypeMappings?: unknown } } } };
-}
-
-/** Whether a request was refused because the technician may not see the object. */
-export function isHidden(errorData: unknown): boolean {
-  return ((errorData as ErrorRecord[] | undefined) ?? []).some(({ errorMsg = "" }) => HIDDEN.test(errorMsg));
 }

@@ -1,19 +1,24 @@
 import { KLOR } from "#lib/utils";
 import type { ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { BUSY, isOverloaded } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { isSoapAnswer, soapFaultOf } from "#modules/com.tarvonel.client.sal/src/impl";
 import { translateWords } from "#toolkit/core/texts";
 import type { ErrorRecord, ServerReply, ServerRequest, ServerRequestBody } from "../api.ts";
 import { withoutSecrets } from "./secrets.ts";
 
-/** What is wrong with a reply, and whether the connection is to blame. */
+/** Why there is no usable reply. */
 export interface RequestFailure {
-  isConnectionError: boolean;
+  /**
+   * - "unheard": the connection is to blame;
+   * - "busy": the server can't answer at the moment, and may do so a little later;
+   * - "refused": the org's own code has refused the request or failed on it, or the office has hidden the object;
+   * - "failed": everything else.
+   */
+  kind: "unheard" | "busy" | "refused" | "failed";
   message: string;
   errorData: ErrorRecord[];
   /** Whether the run gives this as its reason when it ends as failed. */
   isReason?: boolean;
-  /** Whether the service itself has answered that it couldn't do what it was asked to do. */
-  isAnswered?: boolean;
 }
 
 /** Errors with which the org may answer any request, and what the technician can do about them. */
@@ -24,6 +29,9 @@ const TO_DO: Record<string, string> = {
   INVALID_SESSION_ID:
     "The server doesn't let you in at the moment. Your office may allow it only at some hours, or from some networks. Please stay signed in, and sync again later.",
 };
+
+/** The errors with which the server says that the technician may not see an object. Asking again wouldn't help. */
+const HIDDEN = /INSUFFICIENT_ACCESS|NOT_FOUND|INVALID_TYPE/;
 
 const ABOUT_TECHNICIAN = ["getUserInfo", "getUserConfiguration"];
 
@@ -54,7 +62,7 @@ export function judgeReply(
   const isSoap = protocol === "SOAP" || protocol === "WSSOAP";
   if (isSoap ? !isSoapAnswer(reply) : typeof reply === "string" || isSilent(request, reply)) {
     const message = `${step} Response data structure: invalid`;
-    return { isConnectionError: false, message, errorData: [{ errorMsg: message }], isReason: true };
+    return { kind: "failed", message, errorData: [{ errorMsg: message }], isReason: true };
   }
   const fault = protocol === "WSSOAP" ? soapFaultOf(reply) : undefined;
   const { success, errors, message } = (
@@ -65,10 +73,9 @@ export function judgeReply(
   const name = bodyOf(request).eventName ?? bodyOf(request)["methodName"];
   const label = name ? `:${name}` : "";
   return {
-    isConnectionError: false,
+    kind: "refused",
     message: withoutSecrets(`Request error: ${uri}${label}${JSON.stringify(response)}`),
     errorData: errors?.length ? errors : [{ errorMsg: message || `Unexpected Error: ${label}` }],
-    isAnswered: true,
   };
 }
 
@@ -79,16 +86,22 @@ export function judgeFailure(request: ServerRequest, response: ServiceResponse):
   const message = withoutSecrets(`Request error: ${request.uri}:${name} (${text}) ${JSON.stringify(response)}`);
   const { StatusCode, ResponseBody } = (jsonOf(text) ?? {}) as { StatusCode?: number | string; ResponseBody?: unknown };
   const hasNoStatus = !response.headers?.["status"] || text.includes("UNKNOWN_EXCEPTION");
-  const isConnectionError = hasNoStatus && !/^[45]/.test(String(StatusCode || -1));
-  if (isConnectionError) return { isConnectionError, message, errorData: [{ errorMsg: withoutSecrets(text) }] };
+  const isUnheard = hasNoStatus && !/^[45]/.test(String(StatusCode || -1));
+  if (isUnheard) return { kind: "unheard", message, errorData: [{ errorMsg: withoutSecrets(text) }] };
 
   const { errorCode = "", reason } = reasonOf(request, ResponseBody);
   const errorData = [{ errorMsg: reason }, { errorMsg: `Error Code:${errorCode}` }];
-  return { isConnectionError, message, errorData, isReason: true };
+  if (isOverloaded(text)) {
+    errorData[0] = { errorMsg: translateWords(BUSY) };
+    return { kind: "busy", message, errorData, isReason: true };
+  }
+  const isOwnCode = request.protocol === "WSSOAP" ? Boolean(reason) : errorCode === "APEX_ERROR";
+  const isRefused = isOwnCode || HIDDEN.test(`${errorCode} ${reason}`);
+  return { kind: isRefused ? "refused" : "failed", message, errorData, isReason: true };
 }
 
 export function isFailure(verdict: ServerReply | RequestFailure): verdict is RequestFailure {
-  return typeof verdict === "object" && "isConnectionError" in verdict; // the answer of a SOAP service is text
+  return typeof verdict === "object" && "errorData" in verdict; // the answer of a SOAP service is text
 }
 
 /**
@@ -103,8 +116,8 @@ function isSilent(request: ServerRequest, reply: unknown): boolean {
 }
 
 function reasonOf({ protocol }: ServerRequest, body: unknown): { errorCode?: string; reason?: string } {
-  if (protocol === "WSSOAP") return { reason: soapFaultOf(body) };
-  const [first] = (jsonOf(body) as { errorCode?: string; message?: string }[] | undefined) ?? [];
+  if (protocol === "SOAP" || protocol === "WSSOAP") return { reason: soapFaultOf(body) };
+  const [first] = [jsonOf(body) ?? []].flat() as { errorCode?: string; message?: string }[];
   const { errorCode = "", message } = first ?? {};
   const toDo = TO_DO[errorCode];
   return { errorCode, reason: toDo ? translateWords(toDo) : message };

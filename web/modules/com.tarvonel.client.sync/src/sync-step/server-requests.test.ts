@@ -1,9 +1,10 @@
 import { setTimeout as wait } from "node:timers/promises";
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
 import type { RequestState, RunState, ServerRequest, StepParent } from "../api.ts";
 import { SyncDevice } from "../testing/sync-device.ts";
+import { StepServerRequests } from "./server-requests.ts";
 import { SyncStep } from "./sync-step.ts";
 
 const ASK: ServerRequest = { methodName: "DataSyncRequest", data: { eventType: "SYNC", eventName: "MASTER_SYNC_LOG" } };
@@ -47,9 +48,28 @@ function createStep(): SyncStep {
 const attempts = () => infos.filter((info) => info.startsWith("(HTTP)")).length;
 
 describe("a request to the server", () => {
-  const cases: [string, Mishap, Partial<ServerRequest>, { sent: number; answered: boolean; failed: boolean }][] = [
-    ["twice busy", { kind: "busy", times: 2 }, {}, { sent: 3, answered: true, failed: false }],
-    ["busy for good", { kind: "busy" }, {}, { sent: 3, answered: false, failed: true }],
+  const cases: [
+    string,
+    Mishap,
+    Partial<ServerRequest>,
+    { sent: number; pauses?: number; answered: boolean; failed: boolean },
+  ][] = [
+    ["twice busy", { kind: "busy", times: 2 }, {}, { sent: 3, pauses: 2, answered: true, failed: false }],
+    ["made during maintenance", { kind: "maintenance" }, {}, { sent: 3, pauses: 2, answered: false, failed: true }],
+    [
+      "one of too many",
+      { kind: "too many at once", times: 1 },
+      {},
+      { sent: 2, pauses: 1, answered: true, failed: false },
+    ],
+    [
+      "about a record in use",
+      { kind: "record in use", times: 1 },
+      {},
+      { sent: 2, pauses: 1, answered: true, failed: false },
+    ],
+    ["one too many for today", { kind: "too many requests" }, {}, { sent: 3, answered: false, failed: true }],
+    ["refused", { kind: "trigger fails" }, {}, { sent: 3, answered: false, failed: true }],
     [
       "refused, which does no harm",
       { kind: "forbidden" },
@@ -60,14 +80,17 @@ describe("a request to the server", () => {
     ["a report, heard without a word", { kind: "nothing to say" }, {}, { sent: 1, answered: true, failed: false }],
     ["cut off once", { kind: "cut", times: 1 }, {}, { sent: 2, answered: true, failed: false }],
   ];
-  it.each(cases)("that is %s", async (_, mishap, more, { sent, answered, failed }) => {
+  it.each(cases)("that is %s", async (_, mishap, more, { sent, pauses = 0, answered, failed }) => {
     org.switches.mishaps = [mishap];
+    const pausing = vi.spyOn(StepServerRequests, "letPass");
     const reply = await createStep()._initHTTPServiceRequest({ ...ASK, ...more });
-    expect({ sent: attempts(), answered: Boolean(reply), failed: Boolean(state.FAILED) }).toEqual({
-      sent,
-      answered,
-      failed,
-    });
+    expect({
+      sent: attempts(),
+      pauses: pausing.mock.calls.length,
+      answered: Boolean(reply),
+      failed: Boolean(state.FAILED),
+    }).toEqual({ sent, pauses, answered, failed });
+    pausing.mockRestore();
     expect(ended).toEqual([expect.objectContaining({ error: !answered })]);
   });
 

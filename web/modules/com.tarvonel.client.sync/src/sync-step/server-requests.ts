@@ -1,8 +1,16 @@
 import { Deferred, isTrue, type Outcome } from "#lib/utils";
 import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { translate } from "#toolkit/core/texts";
-import type { RequestState, ServerReply, ServerRequest, ServerRequestBody, ValueMapEntry } from "../api.ts";
+import type {
+  ErrorRecord,
+  RequestState,
+  ServerReply,
+  ServerRequest,
+  ServerRequestBody,
+  ValueMapEntry,
+} from "../api.ts";
 import { clientInfo } from "./client-info.ts";
 import type { Listener } from "./device-requests.ts";
 import { addressed } from "./protocols.ts";
@@ -11,8 +19,12 @@ import { withoutSecrets } from "./secrets.ts";
 import type { SyncStep } from "./sync-step.ts";
 import { StepTimeLogs } from "./time-logs.ts";
 
-/** How often a request is repeated after the server has refused it. */
-const RETRIES = 2;
+/**
+ * A request that the server doesn't carry out is sent three times. If the server is just busy, it gets these pauses in between,
+ * in milliseconds: a first sync would otherwise end after a moment of overload, and begin anew.
+ */
+const PAUSES = [10_000, 30_000];
+const NO_REASON = "The org gives no reason";
 /**
  * How often a request may get lost although the device reports a connection. After that the technician is warned that it is
  * poor.
@@ -33,6 +45,8 @@ export class StepServerRequests extends StepTimeLogs {
   /** Set if the run can do without everything that the step asks for. */
   canFail = false;
 
+  static letPass = (milliseconds: number): Promise<void> => new Promise((go) => setTimeout(go, milliseconds));
+
   /**
    * Resolves with the reply, or with null if the request was given up; `done` then also gets the reason and its details. If the
    * run is stopped meanwhile, it never resolves.
@@ -45,7 +59,7 @@ export class StepServerRequests extends StepTimeLogs {
     const answer = new Deferred<Reply | null>();
     answer.done((reply, reason, details) => this._tell(listener, reply, asked, reason, details));
     this.__serviceRequestCount++;
-    const canFail = asked.canFail || this.canFail;
+    const canFail = this.canFail || asked.canFail;
     const request: ServerRequest = { protocol: "APEXREST", ...asked, canFail, data: asked.data ?? {} };
     this._addClientInfo(request);
     const state = stateOf(this.__name, request);
@@ -56,20 +70,37 @@ export class StepServerRequests extends StepTimeLogs {
     void exchange.then(({ reply, failure, timeLog }) => {
       const errorMessage = failure?.message ?? "";
       const errorData = failure?.errorData ?? [{ errorMsg: errorMessage }];
-      Object.assign(state, { error: Boolean(failure), errorMessage, errorData });
+      const canGoOn = Boolean(failure && isExpected(request, failure));
+      Object.assign(state, { error: Boolean(failure), errorMessage, errorData, canFail: canGoOn });
       if (!asked.isFarewell) this.__onRequestCompleted(state);
       if (!this.getSyncThread()) return;
       try {
-        answer.resolve(reply as Reply | null, failure?.message, failure?.errorData, failure?.isAnswered);
+        answer.resolve(reply as Reply | null, failure?.message, failure?.errorData, failure?.kind);
       } catch (error) {
         this.__logger.error(`Error in HTTP Request Handler: ${error}`);
-        if (!request.canFail) this._fail(); // so that the next run asks for the same again
+        if (request.canFail !== true) this._fail(); // so that the next run asks for the same again
       }
       this.__handleProcessedTimeLogging(timeLog);
       if (request.lastCall && !failure) void this.__createRemainingTimeLogs();
       this._addResumeHandler(this._complete);
     });
     return answer.promise();
+  }
+
+  /**
+   * For requests that the org may refuse while the run goes on: returns the reason. After any other failure there is neither an
+   * answer nor a reason, and the run ends as failed.
+   */
+  _attempt<Reply extends object = ServerReply>(
+    this: SyncStep,
+    request: ServerRequest,
+  ): Promise<{ answer?: Reply | null; refusal?: string }> {
+    return new Promise((resolve) => {
+      this._initHTTPServiceRequest<Reply>({ ...request, canFail: "if refused" }).done((answer, _, errorData, kind) => {
+        const [reason] = (errorData ?? []) as ErrorRecord[];
+        resolve({ answer, refusal: kind === "refused" ? reason?.errorMsg || NO_REASON : undefined });
+      });
+    });
   }
 
   /** Asks the server who is signed in. The device renews the session on the way if it has to. */
@@ -104,17 +135,22 @@ export class StepServerRequests extends StepTimeLogs {
       if (!failure || request.isFarewell) return result;
       if (this.__stopped) return new Promise(() => {});
 
-      const isRefused = !failure.isConnectionError;
-      if (isRefused && (request.canFail || this._getState("FAILED") || retries >= RETRIES)) {
-        if (!request.canFail) this._fail();
+      const isHeard = failure.kind !== "unheard";
+      if (isHeard && isExpected(request, failure)) return result;
+      if (isHeard && (this._getState("FAILED") || retries >= PAUSES.length)) {
+        this._fail();
         return result;
+      }
+      if (isPassing(failure)) {
+        await StepServerRequests.letPass(PAUSES[retries]!);
+        if (this.__stopped) return new Promise(() => {});
       }
       const isConnected = await this._checkConnectivity();
       if (isConnected && losses >= LOSSES && request.canWait) return result;
       if (isConnected && losses < LOSSES) {
-        if (isRefused) retries++;
+        if (isHeard) retries++;
         else losses++;
-        this.__onInfo(`${isRefused ? "Server" : "Connection"} error. Retrying failed request...`);
+        this.__onInfo(`${isHeard ? "Server" : "Connection"} error. Retrying failed request...`);
       } else {
         if (isConnected) this.__onConnectionWarning();
         await this._waitForConnection();
@@ -157,16 +193,17 @@ export class StepServerRequests extends StepTimeLogs {
   /** Handles errors of the application itself, after which another attempt would end in the same way. */
   #giveUp(request: ServerRequest, error: unknown): Result {
     this.__logger.error(error);
-    if (!request.canFail) this._fail();
+    if (request.canFail !== true) this._fail();
     const message = String(error);
-    return this.#refuse({ isConnectionError: false, message, errorData: [{ errorMsg: message }] }, request);
+    return this.#refuse({ kind: "failed", message, errorData: [{ errorMsg: message }] }, request);
   }
 
-  #refuse(failure: RequestFailure, { canFail, isFarewell }: ServerRequest): Result {
+  #refuse(failure: RequestFailure, request: ServerRequest): Result {
     const { message, errorData, isReason } = failure;
-    if (!canFail) this.__onError(message);
-    else if (!isFarewell) this.__onInfo(message); // a refusal that the run expects is no error
-    if (isReason && !canFail) {
+    const canGoOn = isExpected(request, failure);
+    if (!canGoOn) this.__onError(message);
+    else if (!request.isFarewell) this.__onInfo(message); // a refusal that the run expects is no error
+    if (isReason && !canGoOn) {
       this._setState("ERROR_MESSAGE", message);
       this._setState("ERROR_DATA", errorData);
     }
@@ -174,7 +211,17 @@ export class StepServerRequests extends StepTimeLogs {
   }
 }
 
-function stateOf(step: string, { methodName, data, subDesc, canFail }: ServerRequest): RequestState {
+/** Whether the run goes on after this failure. */
+function isExpected({ canFail }: ServerRequest, { kind }: RequestFailure): boolean {
+  return canFail === true || (canFail === "if refused" && kind === "refused");
+}
+
+/** Whether a later attempt may well succeed. No pause mends anything else, so nobody has to wait for one. */
+function isPassing({ kind, message }: RequestFailure): boolean {
+  return kind === "busy" || isInUse(message);
+}
+
+function stateOf(step: string, { methodName, data, subDesc }: ServerRequest): RequestState {
   const { eventName = "", eventType } = data as ServerRequestBody;
   return {
     syncEventName: step,
@@ -184,6 +231,5 @@ function stateOf(step: string, { methodName, data, subDesc, canFail }: ServerReq
     startDate: new Date(),
     time: Date.now(),
     status: translate("IPAD022_TAG002", "Running..."),
-    canFail,
   };
 }

@@ -22,16 +22,30 @@ it.each<[string, Partial<ServerReply>, string[]]>([
   expect(messagesOf({ allFailures: [failure] }).errorMessages).toEqual(expected);
 });
 
+const refusal = (errorCode: string, message: string) => JSON.stringify([{ errorCode, message }]);
+
 it.each([
   [
     "whose password has expired",
-    "INVALID_OPERATION_WITH_EXPIRED_PASSWORD",
-    "You must call SetPassword",
+    403,
+    refusal("INVALID_OPERATION_WITH_EXPIRED_PASSWORD", "You must call SetPassword"),
     "sign out and in",
   ],
-  ["whom the office lets in only by day", "INVALID_SESSION_ID", "Session expired or invalid", "stay signed in"],
-])("tells a technician %s what to do", (_, errorCode, message, expected) => {
-  const data = JSON.stringify({ StatusCode: 403, ResponseBody: JSON.stringify([{ errorCode, message }]) });
+  [
+    "whom the office lets in only by day",
+    403,
+    refusal("INVALID_SESSION_ID", "Session expired or invalid"),
+    "stay signed in",
+  ],
+  ["who syncs during maintenance", 503, "<!doctype html><title>Maintenance</title>", "try again later"],
+  [
+    "who syncs at the same time as many others",
+    403,
+    refusal("REQUEST_LIMIT_EXCEEDED", "ConcurrentRequests (Concurrent API Requests) Limit exceeded."),
+    "try again later",
+  ],
+])("tells a technician %s what to do", (_, StatusCode, ResponseBody, expected) => {
+  const data = JSON.stringify({ StatusCode, ResponseBody });
   const failure = judgeFailure({ uri: "/service" }, { success: false, data }) as unknown as RequestState;
   expect(messagesOf({ allFailures: [failure] }).errorMessages).toEqual([expect.stringContaining(expected)]);
 });

@@ -18,8 +18,8 @@ import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import configuration from "../../../../dpxconsole-largemodern-config.json" with { type: "json" };
 import type { SyncService } from "../sync-manager/sync-service.ts";
+import { StepServerRequests } from "../sync-step/server-requests.ts";
 import { SyncImpl } from "../synchronizer/sync-impl.ts";
-import { OneCallSync } from "../upload/one-call-sync.ts";
 import "../module.ts";
 import "./xml-parser.ts";
 
@@ -37,7 +37,7 @@ export class SyncDevice extends ContainerDevice {
 
   static async start(org: Org, username = USERNAME, name = "device-1"): Promise<SyncDevice> {
     KLOR.getLoggingService().setTargetSettings({});
-    OneCallSync.letPass = async (milliseconds) => passSeconds(milliseconds / 1000);
+    StepServerRequests.letPass = async (milliseconds) => passSeconds(milliseconds / 1000);
     const device = new SyncDevice(await signIn(org, username), username, name);
     device.openPage();
     return device;

@@ -52,8 +52,6 @@ const A_SECOND = 1000;
  * The server also tells what others have changed; a long answer comes in pages.
  */
 export class OneCallSync extends UploadStep {
-  static letPass = (milliseconds: number): Promise<void> => new Promise((go) => setTimeout(go, milliseconds));
-
   /** The step that has prepared each part. */
   readonly #preparedBy: Record<string, Responder> = {};
   readonly #running = new Set<Responder>();
@@ -130,7 +128,8 @@ export class OneCallSync extends UploadStep {
       const changed = idsOf(uploads.filter(({ part }) => part === "PUT_UPDATE"));
       // done right before sending: if there is no answer, the changes have most likely arrived
       await this._markAsSent(changed, true);
-      const { answer, refusal } = uploads.length > 0 ? await this._attempt(asked) : {};
+      const { answer: reply, refusal } =
+        uploads.length > 0 ? await this._attempt(asked) : { answer: await this._initHTTPServiceRequest(asked) };
       if (refusal) {
         // repeated changes may have arrived with an earlier request
         const turns = this._getState("TURNS") ?? {};
@@ -138,7 +137,6 @@ export class OneCallSync extends UploadStep {
         await this._markAsSent(unsent, false);
         return further ? void (await this.#exchange(withOnly(request, uploads), isBroken)) : refusal;
       }
-      const reply = answer ?? (await this._initHTTPServiceRequest(asked));
       if (!reply) return;
       const entries = (reply.valueMap ?? []) as ReplyEntry[];
       const page = parseResponse(entries);
@@ -186,7 +184,7 @@ export class OneCallSync extends UploadStep {
    */
   override async _sendOnce(request: ServerRequest) {
     const result = await super._sendOnce(request);
-    if (result.failure?.isConnectionError) {
+    if (result.failure?.kind === "unheard") {
       request.data = withoutInsisting(request.data);
       const isSent = (turn?: Turn) => turn === "sent" || turn === "sent again";
       this._goOn(Object.keys(this._getState("TURNS") ?? {}), (turn) => (isSent(turn) ? "repeated" : turn!));

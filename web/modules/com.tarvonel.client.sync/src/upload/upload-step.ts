@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import type { ErrorRecord, ServerReply, ServerRequest, ValueMapEntry } from "../api.ts";
+import type { ValueMapEntry } from "../api.ts";
 import { readAtServer } from "../download/at-server.ts";
 import { linesOf } from "../download/belonging-records.ts";
 import { settle } from "../download/forget-records.ts";
@@ -9,7 +9,6 @@ import { takeAway } from "../download/take-deletions.ts";
 import { deletedAmong } from "../download/untold-deletions.ts";
 import type { Operation, SyncRecords } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
-import { isHidden } from "../sync-step/object-describes.ts";
 import { SyncStep } from "../sync-step.ts";
 import { deleteHere } from "./delete-here.ts";
 import { type NamedRecord, noteReferences, readReferences, replacingReferences } from "./local-references.ts";
@@ -33,22 +32,6 @@ export class UploadStep extends SyncStep {
     if (data.valueMap.length === 0) return;
     const { valueMap = [], syncEvent = step } = this._getState(`ONE_CALL_SYNC.${name}`) ?? {};
     this._setState(`ONE_CALL_SYNC.${name}`, { valueMap: [...valueMap, ...data.valueMap], syncEvent });
-  }
-
-  /**
-   * Sends a request once. Returns the reason if the org's own code has refused it or failed, or if the object is hidden. After
-   * any other failure the request can be repeated.
-   */
-  _attempt(request: ServerRequest): Promise<{ answer?: ServerReply | null; refusal?: string }> {
-    return new Promise((resolve) => {
-      this._initHTTPServiceRequest({ ...request, canFail: true }).done((answer, _, errorData, isAnswered) => {
-        const [reason, code] = (errorData ?? []) as ErrorRecord[];
-        const isWebService = request.protocol === "WSSOAP";
-        const isOwnCode = code?.errorMsg === `Error Code:${isWebService ? "" : "APEX_ERROR"}`;
-        const isRefused = isOwnCode || (!isWebService && (Boolean(isAnswered) || isHidden(errorData)));
-        resolve({ answer, refusal: isRefused ? reason?.errorMsg : undefined });
-      });
-    });
   }
 
   /** Removes the records that can't go in this pass. Returns whether there were any. */

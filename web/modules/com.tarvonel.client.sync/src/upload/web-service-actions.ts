@@ -95,7 +95,7 @@ async function callWebService(step: UploadStep, action: Action, excludeIds: stri
     await step._handleServerErrors({ [refusal]: [Id] }, "update");
     return true;
   }
-  if (!(answer ?? (await step._initHTTPServiceRequest(call)))) return true;
+  if (!(answer ?? (refusal && (await step._initHTTPServiceRequest(call))))) return true;
   await forgetCall(step, action);
   return true;
 }
