@@ -120,6 +120,22 @@ describe("a request to the server", () => {
     expect(isAnswered).toBe(false);
   });
 
+  it("asks for the session once per run, and again if it has ended", async () => {
+    const layouts: ServerRequest = {
+      protocol: "SOAP",
+      methodName: "describeLayout",
+      soapData: { sObjectType: "Account" },
+    };
+    const asked = vi.spyOn(device.technician, "post");
+    const step = createStep();
+    for (let times = 0; times < 2; times++) expect(await step._initHTTPServiceRequest(layouts)).toBeTruthy();
+    const questions = () => asked.mock.calls.filter(([path]) => path.endsWith("getUserInfo")).length;
+    expect(questions()).toBe(1);
+    org.switches.mishaps = [{ kind: "expired", on: "describeLayout", times: 1 }];
+    expect(await step._initHTTPServiceRequest(layouts)).toBeTruthy();
+    expect(questions()).toBe(2);
+  });
+
   it("keeps the technician's session out of what it reports", async () => {
     state.USER_INFO = { UserSessionId: "00D!secret" };
     await createStep()._initHTTPServiceRequest({

@@ -19,6 +19,13 @@ import { withoutSecrets } from "./secrets.ts";
 import type { SyncStep } from "./sync-step.ts";
 import { StepTimeLogs } from "./time-logs.ts";
 
+declare module "../api.ts" {
+  interface RunState {
+    /** The server's answer to the question who is signed in. */
+    SIGNED_IN?: Outcome<UserInfo | null>;
+  }
+}
+
 /**
  * A request that the server doesn't carry out is sent three times. If the server is just busy, it gets these pauses in between,
  * in milliseconds: a first sync would otherwise end after a moment of overload, and begin anew.
@@ -103,10 +110,13 @@ export class StepServerRequests extends StepTimeLogs {
     });
   }
 
-  /** Asks the server who is signed in. The device renews the session on the way if it has to. */
+  /** Asks the server who is signed in, once per run. The device renews the session on the way if it has to. */
   _askWhoIsSignedIn(this: SyncStep): Outcome<UserInfo | null> {
     const data = { eventType: "SFDC", eventName: "UserInfo" };
-    return this._initHTTPServiceRequest<UserInfo>({ methodName: "getUserInfo", data });
+    const answer =
+      this._getState("SIGNED_IN") ?? this._initHTTPServiceRequest<UserInfo>({ methodName: "getUserInfo", data });
+    this._setState("SIGNED_IN", answer);
+    return answer;
   }
 
   /** Whether the device reports a connection. */
@@ -186,6 +196,7 @@ export class StepServerRequests extends StepTimeLogs {
       return { reply, timeLog };
     } catch (error) {
       if (!(error instanceof ServiceRequestError)) throw error;
+      if (isSoap) this._setState("SIGNED_IN", undefined); // the session may have ended during the run
       return this.#refuse(judgeFailure(request, error.response), asked);
     }
   }
