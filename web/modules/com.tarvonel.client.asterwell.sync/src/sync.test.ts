@@ -407,13 +407,18 @@ it("gives a number that the office makes a text its zeros back, and those that a
   org.happen("everything begins anew");
 });
 
-it("brings the plans of its machines anew with the configuration", async () => {
+it("brings the plans of its machines anew with the configuration, except for one that the org can't send", async () => {
   await device.sync({ type: "ib", IBs: [OTHER] });
   const readPlans = () => device.read("SELECT * FROM Configuration WHERE Type = 'template'").map(({ Value }) => Value);
   const plans = readPlans();
+  const broken = '{"sfdcId":"a7G000000000009AAA"}';
+  device.run(`INSERT INTO Configuration (Type, Key, Value) VALUES ('template', 'a7G000000000009AAA', '${broken}')`);
   device.run(`UPDATE Configuration SET Value = '{"sfdcId":"' || \`Key\` || '"}' WHERE Type = 'template'`);
+  org.switches.mishaps = [{ kind: "trigger fails", on: "a7G000000000009AAA" }];
   await device.sync({ type: "config" });
-  expect(readPlans()).toEqual(plans);
+  org.switches.mishaps = [];
+  expect(readPlans().toSorted()).toEqual([...plans, broken].toSorted());
+  expect(device.questions).toEqual([]);
 });
 
 it("brings a machine of a new work order with all its parts, however old they are", async () => {

@@ -212,17 +212,19 @@ it("brings a customer with the many people on its page, and without orders, whic
   const office = await Office.open(org);
   for (let at = 0; at < 160; at++) await office.add("Contact", { AccountId: recordId, LastName: `Nurse ${at}` });
   org.switches.pageSize = 100; // so that the org names them in two pages
+  org.switches.memory = 70_000; // too little for 150 of them
   const post = vi.spyOn(device.technician, "post");
   device.run(`INSERT INTO SFProcessComponent (process_id, component_type, object_name, parent_column, layout_id) VALUES
     ('customer', 'TARGET', 'Account', '', ''), ('customer', 'TARGETCHILD', 'Contact', 'AccountId', 'people'),
     ('customer', 'TARGETCHILD', '${ORDER}', 'ZAVAZ__Company__c', 'orders')`);
   await device.manager.downloadRecordOnDemand({ data: { recordId, objectName: "Account" } });
   device.run("DELETE FROM SFProcessComponent WHERE process_id = 'customer'");
-  const people = device.read<{ name: string }>("SELECT DISTINCT AccountId AS name FROM Contact");
-  expect([people, device.read(`SELECT Id FROM ${ORDER}`)]).toEqual([[{ name: recordId }], []]);
+  const people = device.read("SELECT AccountId AS name, COUNT(*) AS count FROM Contact GROUP BY AccountId");
+  expect([people, device.read(`SELECT Id FROM ${ORDER}`)]).toEqual([[{ name: recordId, count: 163 }], []]);
   const sizes = post.mock.calls.map(([, body]) => JSON.stringify(body).split('"003').length - 1);
   post.mockRestore();
-  expect(sizes.filter((size) => size > 0)).toEqual([150, expect.any(Number)]);
+  org.switches.memory = Number.POSITIVE_INFINITY;
+  expect(sizes.filter((size) => size > 0)).toEqual([150, 75, 75, 13]);
 });
 
 it.each([

@@ -5,6 +5,7 @@ import type { ProductTemplate, TemplateNode } from "#modules/com.tarvonel.client
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { deleteFrom, insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
 import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
 import type { SyncRun } from "../sync-run.ts";
 import { SyncProvider, sayingOf } from "./sync-provider.ts";
@@ -37,11 +38,22 @@ export class IBTemplateSyncProvider extends SyncProvider {
   }
 }
 
-/** Fetches templates with their pictures. */
+/**
+ * Fetches templates with their pictures, in ever smaller parts if they are too much for the org's memory. If the org can't send
+ * one of them, the next sync asks for it again. If it can't send any, the technician decides.
+ */
 export async function fetchTemplates(sync: SyncRun, templateIds: string[]): Promise<ProductTemplate[]> {
   if (templateIds.length === 0) return [];
-  const answer = await sync.askService<unknown>("getTemplates", { templateIds });
-  const templates: ProductTemplate[] = Array.isArray(answer) ? answer : [];
+  const templates: ProductTemplate[] = [];
+  const take = (answer: unknown) => void (Array.isArray(answer) && templates.push(...answer));
+  const failed: string[] = [];
+  const fetch = async (part: readonly string[]) => {
+    const { answer, refusal } = await sync.offer("getTemplates", { templateIds: part });
+    take(answer);
+    return refusal;
+  };
+  await sendInEverSmallerParts(templateIds, fetch, async (id) => failed.push(id));
+  if (failed.length === templateIds.length) take(await sync.askService("getTemplates", { templateIds }));
   for (const { product } of templates.flatMap(({ template }) => nodesOf(template))) {
     if (product?.productId) product.productId = wholeId(product.productId);
   }

@@ -86,6 +86,10 @@ it("brings what the server holds in a new field, and erases it neither here nor 
     (await office.get(`/services/data/v60.0/sobjects/${ORDERS}/${ORDER}`)).body["ZAVAZ__Gate_Code__c"];
   const gateCode = await atOrg();
   expect(gateCode).toBeTruthy();
+  org.switches.mishaps = [{ kind: "trigger fails", on: new RegExp(`TX_FETCH.*${ORDER}`) }];
+  await run("CONFIG"); // is not taken over: the field would be empty here, and then at the server
+  org.switches.mishaps = [];
+  expect(device.read(`SELECT name FROM pragma_table_info('${ORDERS}') WHERE name = 'ZAVAZ__Gate_Code__c'`)).toEqual([]);
   await run("CONFIG");
   const select = `SELECT ZAVAZ__City__c AS city, ZAVAZ__Gate_Code__c AS gateCode FROM ${ORDERS} WHERE Id = '${ORDER}'`;
   const here = device.read(select);

@@ -5,6 +5,7 @@ import { packageEvent } from "#modules/com.tarvonel.client.offline.sal.model/src
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import type { ServerReply } from "../api.ts";
 import { askDevice, askServer, queryServer } from "../server-questions/requests.ts";
+import type { SyncRecord } from "../sync-step/described-records.ts";
 import { RECORDS_PER_REQUEST, recordsIn } from "../sync-step/record-downloads.ts";
 import { serviceDataToObject } from "../sync-step/service-data.ts";
 import type { RecordGroup } from "./server-record.ts";
@@ -74,10 +75,23 @@ async function fetchLines(name: string, field: string, recordId: string): Promis
   const { records } = await queryServer<{ Id: string }>(query);
   const groups: RecordGroup[] = [];
   for (const batch of batchesOf(records, RECORDS_PER_REQUEST)) {
-    const valueMap = [{ key: "TX_OBJECT", value: name, values: batch.map(({ Id }) => Id) }];
-    const data = { eventType: "SYNC", eventName: "TX_FETCH", valueMap };
-    const reply = await askServer<ServerReply>({ methodName: "DataSyncRequest", data });
-    groups.push({ name, records: recordsIn(serviceDataToObject(reply)[0]) });
+    const ids = batch.map(({ Id }) => Id);
+    groups.push({ name, records: await fetchRecords(name, ids) });
   }
   return groups;
+}
+
+/** Fetches the records in ever smaller parts if they are too much for the memory of the server's own code. */
+async function fetchRecords(name: string, values: string[]): Promise<SyncRecord[]> {
+  const valueMap = [{ key: "TX_OBJECT", value: name, values }];
+  const data = { eventType: "SYNC", eventName: "TX_FETCH", valueMap };
+  try {
+    return recordsIn(serviceDataToObject(await askServer<ServerReply>({ methodName: "DataSyncRequest", data }))[0]);
+  } catch (error) {
+    if (values.length === 1 || !JSON.stringify(error).includes("APEX_ERROR")) throw error;
+    const records: SyncRecord[] = [];
+    for (const half of batchesOf(values, Math.ceil(values.length / 2)))
+      records.push(...(await fetchRecords(name, half)));
+    return records;
+  }
 }

@@ -65,6 +65,26 @@ it("fetches each record once, in batches, and leaves out what the technician has
   expect(state.RECORD_COUNTS_TOTAL).toBe(ids.length);
 });
 
+it("fetches fewer at a time if the server's memory is small, and leaves out what it can't send even alone", async () => {
+  const [known, broken, ...others] = await productIds();
+  org.switches.memory = 50_000;
+  org.switches.mishaps = [{ kind: "trigger fails", on: new RegExp(`TX_FETCH.*${broken}`) }];
+  const wanted = [{ value: PRODUCT, values: [known!, broken!, ...others] }];
+  const received = await createStep()._commonSyncObjectRecords(wanted, "update.incremental");
+  org.switches.memory = Number.POSITIVE_INFINITY;
+  expect(received.toSorted()).toEqual([known, ...others].toSorted());
+  expect([stored(PRODUCT).length, state.FAILED]).toEqual([received.length, undefined]);
+  expect(device.read("SELECT value FROM ClientCache")).toEqual([{ value: JSON.stringify({ [broken!]: PRODUCT }) }]);
+});
+
+it("soon fails if the server can't send any record, since the fault is not theirs", async () => {
+  org.switches.mishaps = [{ kind: "trigger fails", on: "TX_FETCH" }];
+  const wanted = [{ value: PRODUCT, values: await productIds() }];
+  await createStep()._commonSyncObjectRecords(wanted, "insert");
+  expect(state.FAILED).toBe(true);
+  expect(requests.length).toBeLessThan(60);
+});
+
 it("asks for no record for ever that the server does not have", async () => {
   const [known] = await productIds();
   const values = [known!, "01t000000009999EAA"];

@@ -1,8 +1,10 @@
 import { KLOR } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
-import type { ServerRequest } from "../api.ts";
+import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
+import type { ServerReply, ServerRequest } from "../api.ts";
 import type { SyncRecord } from "./described-records.ts";
+import { fetchNextTime } from "./left-out-records.ts";
 import { withoutOwnCopies } from "./own-copies.ts";
 import { idsIn, partsOf, type ServiceData, serviceDataToObject } from "./service-data.ts";
 import type { SyncStep } from "./sync-step.ts";
@@ -63,6 +65,11 @@ export class StepRecordDownloads extends StepSyncTimes {
   /** Batches that wait for their turn. */
   readonly #waiting: Job[] = [];
   #workers = 0;
+  /** How many records of an object the server can send at once, where it has failed on more. */
+  readonly #mostAtOnce = new Map<string, number>();
+
+  /** How many records a run can do without if the server can't send them. If there are more, the fault isn't theirs. */
+  protected readonly mostLeftOut: number = 5;
 
   readonly _serviceDataToObject = serviceDataToObject;
 
@@ -116,18 +123,33 @@ export class StepRecordDownloads extends StepSyncTimes {
     return { value, values: values.filter((id) => !here.has(id)) };
   }
 
-  /** Sends one request, and returns the reply. */
+  /**
+   * Returns the records, and what else the server says about them. If they are too much for its memory, they come in ever
+   * smaller parts. The run goes on without a record that can't be had even alone.
+   */
   async _commonSyncObjectRecordBatch(this: SyncStep, objectName: string, ids: string[]): Promise<ServiceData> {
-    const valueMap = [{ key: "TX_OBJECT", value: objectName, values: ids }];
-    const request: ServerRequest = {
-      methodName: "DataSyncRequest",
-      data: { eventType: "SYNC", eventName: "TX_FETCH", valueMap },
-      subDesc: `${objectName} x${ids.length}`,
+    const replies: (ServerReply | null | undefined)[] = [];
+    const fetch = async (part: readonly string[]): Promise<string | undefined> => {
+      if (this._getState("FAILED")) return;
+      const { answer, refusal } = await this._attempt(questionFor(objectName, part));
+      replies.push(answer);
+      // the office may have hidden the object while work on its records waits for upload
+      if (!refusal || (part.length === ids.length && !(await this._describeObject(objectName)))) return;
+      this.#mostAtOnce.set(objectName, Math.min(this.#limitFor(objectName), Math.ceil(part.length / 2)));
+      return refusal;
     };
-    const reply = await this._initHTTPServiceRequest({ ...request, canFail: true });
-    // the office may have hidden the object while work on its records waits for upload
-    const isVisible = reply || (await this._describeObject(objectName));
-    return serviceDataToObject(reply ?? (isVisible ? await this._initHTTPServiceRequest(request) : null));
+    for (const part of batchesOf(ids, this.#limitFor(objectName))) {
+      await sendInEverSmallerParts(part, fetch, async (id) => {
+        this.#mostAtOnce.delete(objectName); // their number wasn't the cause
+        if (await this.#leaveOut(objectName, id)) return;
+        replies.push(await this._initHTTPServiceRequest(questionFor(objectName, [id]))); // ends the run with the org's reason
+      });
+    }
+    const parts = replies.map(serviceDataToObject);
+    return {
+      0: parts.flatMap((part) => part[0] ?? []),
+      SAFE_TO_DELETE: parts.flatMap((part) => partsOf(part["SAFE_TO_DELETE"])),
+    };
   }
 
   /** Stores the records of a reply, and returns their ids. */
@@ -236,6 +258,20 @@ export class StepRecordDownloads extends StepSyncTimes {
     this.#workers--;
   }
 
+  #limitFor(objectName: string): number {
+    return this.#mostAtOnce.get(objectName) ?? RECORDS_PER_REQUEST;
+  }
+
+  /** Leaves a record to the next data sync. Returns false if the run can't do without it. */
+  async #leaveOut(this: SyncStep, objectName: string, id: string): Promise<boolean> {
+    const missing = this._shared("LEFT_OUT", {});
+    if (!missing[id] && Object.keys(missing).length >= this.mostLeftOut) return false;
+    missing[id] = objectName;
+    this.__logger.error(`The server can't send ${objectName} ${id}`);
+    await fetchNextTime(this, [{ value: objectName, values: [id] }]);
+    return true;
+  }
+
   #newIdsIn(ids: readonly string[]): string[] {
     const locked = this._getState("IGNORE_OBJECTS") ?? {};
     const fetched = this._shared("TX_FETCH_RECORD_IDS", {});
@@ -252,6 +288,15 @@ export class StepRecordDownloads extends StepSyncTimes {
     if (this.#duplicates < REPORTED_DUPLICATES) this.__logger.debug(`Duplicate record Id sent by server: ${id}`);
     if (this.#duplicates === REPORTED_DUPLICATES) this.__logger.debug("Too many duplicate record Ids to report");
   }
+}
+
+function questionFor(objectName: string, ids: readonly string[]): ServerRequest {
+  const valueMap = [{ key: "TX_OBJECT", value: objectName, values: [...ids] }];
+  return {
+    methodName: "DataSyncRequest",
+    data: { eventType: "SYNC", eventName: "TX_FETCH", valueMap },
+    subDesc: `${objectName} x${ids.length}`,
+  };
 }
 
 /** The ids of records that the server no longer has, or not for this technician. */

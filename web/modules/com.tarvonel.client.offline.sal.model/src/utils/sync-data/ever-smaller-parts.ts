@@ -3,6 +3,8 @@
  * simply the number of records, so they are sent in ever smaller parts. A single record is sent once more before it is
  * blamed: somebody else may just have been saving it, or the org had it all along, and only its answer got lost.
  *
+ * Ids of records that the device wants are sent in the same way, since the org may lack the memory for so long an answer.
+ *
  * `send` returns the org's reason if it has accepted nothing. If it throws an error, the sending ends.
  */
 export async function sendInEverSmallerParts<Sent>(
