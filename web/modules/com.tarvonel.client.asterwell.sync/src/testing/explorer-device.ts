@@ -16,7 +16,6 @@ import { forgetRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/
 import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import "#modules/com.tarvonel.client.sync/src/testing/xml-parser";
-import configuration from "../../../../asterwell-embedded-config.json" with { type: "json" };
 import { Service } from "../service.ts";
 
 /** The operations that the sync needs. On a real page, commands call them. */
@@ -57,7 +56,6 @@ export class ExplorerDevice extends ContainerDevice {
     forgetRemoteIds();
     KLOR.OrgNamespace = "ZAVAZ";
     KLOR.getClient().addApplicationParameter("sal-native", true);
-    KLOR.getClient().addApplicationParameter("soap-api", configuration["app-config"]["soap-api"]);
     const ask = (question: string) => (choice: RequestChoice) => {
       this.questions.push(question);
       setTimeout(() => choice[this.choice]!());

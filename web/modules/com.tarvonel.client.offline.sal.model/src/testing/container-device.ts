@@ -7,6 +7,7 @@ import { recordsOf } from "#container/page/records";
 import { KLOR } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql";
 import type { Visitor } from "#org/testing/visitor";
+import configuration from "../../../../dpxconsole-largemodern-config.json" with { type: "json" };
 import { AbstractClient, type Command, type Statement } from "../nativeservice.ts";
 import { resetAllJSCaches } from "../utils/cache/memory-cache.ts";
 import { DeviceFiles, type FileCommand } from "./device-files.ts";
@@ -64,6 +65,9 @@ export class ContainerDevice {
   connect(): void {
     ContainerDevice.#current = this;
     setDeviceClock(this.#ahead);
+    for (const name of ["soap-api", "soap-class"] as const) {
+      KLOR.getClient().addApplicationParameter(name, configuration["app-config"][name]);
+    }
     const client = class extends AbstractClient {
       static override execute = (command: Command) => void ContainerDevice.#current.#execute(command);
     };

@@ -16,7 +16,6 @@ import { forgetRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/
 import { passSeconds } from "#org/crm/times";
 import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
-import configuration from "../../../../dpxconsole-largemodern-config.json" with { type: "json" };
 import type { SyncService } from "../sync-manager/sync-service.ts";
 import { StepServerRequests } from "../sync-step/server-requests.ts";
 import { SyncImpl } from "../synchronizer/sync-impl.ts";
@@ -52,9 +51,7 @@ export class SyncDevice extends ContainerDevice {
     KLOR.OrgNamespace = "ZAVAZ";
     KLOR.getClient().addApplicationParameter("client-type", "mobile");
     KLOR.getClient().addApplicationParameter("client-uuid", this.name);
-    for (const name of ["sal-native", "soap-api", "soap-class"] as const) {
-      KLOR.getClient().addApplicationParameter(name, configuration["app-config"][name]);
-    }
+    KLOR.getClient().addApplicationParameter("sal-native", true);
     if (!KLOR.getClient().getService("com.tarvonel.client.syncmanager")) {
       KLOR.getClient().registerService(new CurrentManager(undefined as never, "com.tarvonel.client.syncmanager", ""));
     }
