@@ -55,7 +55,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     const { input, lifetime: signal } = this;
     input.addEventListener("beforeinput", (event) => this.#limit(event), { signal });
     input.addEventListener("compositionend", () => this.#limitSpoken(), { signal });
-    input.addEventListener("blur", () => this.#isUnfinished || this.showValue(this.getRawValue()), { signal });
+    input.addEventListener("blur", () => this.getIsInvalid() || this.showValue(this.getRawValue()), { signal });
     this.element.addEventListener("keydown", (event) => this.#countByKey(event), { signal });
   }
 
@@ -148,26 +148,19 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     this.showClearIcon();
   }
 
-  /** Whether the input holds no number, or one out of range. The technician may still be correcting it. */
-  get #isUnfinished(): boolean {
+  /** Whether the input holds no number, or one out of range, so that the field has no value yet. */
+  override getIsInvalid(): boolean {
     const { value } = this.input;
     return value !== "" && !this.getDisabled() && !this.#isAllowed(this.#read(value));
   }
 
-  get #isTooLong(): boolean {
-    return !this.getDisabled() && hasTooManyDigits(this.getValue(), this.getLen());
-  }
-
-  override getIsInvalid(): boolean {
-    return this.#isUnfinished || this.#isTooLong;
-  }
-
+  /** A number that is too long is a value, but not a valid one. */
   override isValid(): Validity {
     const verdict = super.isValid();
-    if (!this.#isTooLong) return verdict;
     const count = this.getLen();
+    if (verdict.isInvalid || this.getDisabled() || !hasTooManyDigits(this.getValue(), count)) return verdict;
     const text = count === 1 ? texts.atMostOneDigit : texts.atMostDigits;
-    return { ...verdict, limit: KLOR.string.substitute(text, { count }) };
+    return { ...verdict, isInvalid: true, limit: KLOR.string.substitute(text, { count }) };
   }
 
   #countByKey(event: KeyboardEvent): void {
@@ -181,7 +174,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   /** Adds a number of steps, within the limits. Also brings back a typed number that is out of range. */
   protected count(steps: number): void {
     const sum = Number(this.getValue() ?? 0) + steps * (Number(this.getStepValue()) || 1);
-    if (this.#isUnfinished) this.input.value = ""; // nobody is correcting it any more
+    if (this.getIsInvalid()) this.input.value = ""; // nobody is correcting it any more
     this.setValue(Math.min(Math.max(sum, this.getMinValue() ?? -Infinity), this.getMaxValue() ?? Infinity));
   }
 
@@ -210,9 +203,9 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     return Number.isNaN(number) ? undefined : number;
   }
 
-  /** Does nothing while the technician may still be correcting the input. */
+  /** Does nothing while the input holds an invalid number, which the technician may still be correcting. */
   override setValue(value: unknown): void {
-    if (this.#isUnfinished || textOf(this.getRawValue()) === textOf(value) || this.#isBeingTyped(value)) return;
+    if (this.getIsInvalid() || textOf(this.getRawValue()) === textOf(value) || this.#isBeingTyped(value)) return;
     super.setValue(value);
   }
 
@@ -233,7 +226,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   }
 
   override __fixValue(value: unknown): unknown {
-    if (this.#isUnfinished) return value;
+    if (this.getIsInvalid()) return value;
     if (value === "" || value === null || value === undefined) return this.getEmptyValue();
     if (this.getReadOnly() || this.getDisabled()) return value; // nobody is typing, and the number is rounded when it is shown
     return this.#cut(value);

@@ -936,21 +936,6 @@ it("says what was typed in a field that the office has renamed before the page w
   }
 });
 
-it("says which number was typed before the power went if it is too long for its field", async () => {
-  const open = () => technician.open("ACCOUNT_EDIT", "001000000000001AAA");
-  const page = await open();
-  const before = page.valueOf("AnnualRevenue");
-  page.type("AnnualRevenue", 1e16);
-  writeDraft(page);
-  await technician.restart();
-  const again = await open();
-  expect(technician.messages).toMatchObject([{ text: expect.stringMatching(/: 10000000000000000$/) }]);
-  technician.confirm();
-  expect(again.valueOf("AnnualRevenue")).toBe(before);
-  again.engine.draft.forget();
-  again.cancel();
-});
-
 it("gives back what was typed for a new order before the power went, from whichever record its page is opened again", async () => {
   const page = await technician.open("WO_CREATE", WORK_ORDER);
   page.type("ZAVAZ__Problem_Description__c", "Boiler leaks");

@@ -81,6 +81,7 @@ it("warns once of formulas that fail, names their fields, and works the others o
       ["Note", "$NOBODY()"],
       ["Total", "$ADD(1,1)"],
       ["Total", "'N/A'"],
+      ["Total", "$ADD(1,999)"],
       ["Day", "$D.WO_PARTS"],
       ["Day", "$ADD($TODAY(),1)"],
       ["Contact", "'Ann'"],
@@ -89,8 +90,9 @@ it("warns once of formulas that fail, names their fields, and works the others o
   );
   const data = orderWith({ Note: "Old", Day: "2026-12-22", Contact: "Bo" }, [{ Quantity: 1, Total: 7 }]);
   const log = vi.spyOn(KLOR.getLoggingService().getLogger("KLOR-businessrules"), "warning");
-  const labelOf = (objectName: string, field: string) => (field === "Total" ? `${objectName} total` : undefined);
-  const { response, warnings } = validator.evaluateFieldUpdateRules({ rules, data, fields, labelOf });
+  const describeField = (objectName: string, field: string) =>
+    field === "Total" ? { label: `${objectName} total`, digits: 3 } : undefined;
+  const { response, warnings } = validator.evaluateFieldUpdateRules({ rules, data, fields, describeField });
   const failed = "Line total (Parts), Note, Order total, Day, Contact";
   const office = "These fields can't be computed until the office changes their formulas";
   expect(warnings).toEqual([{ message: `Warning: Error found in configured formula. ${office}: ${failed}` }]);

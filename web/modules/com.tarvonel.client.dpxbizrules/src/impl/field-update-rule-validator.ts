@@ -3,6 +3,7 @@ import { KLOR, unwrapByName } from "#lib/utils";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translatePageWords } from "#toolkit/core/texts";
+import { hasTooManyDigits } from "#toolkit/fields/number-format";
 import { DATA, FORMULA_ERROR, FormulaFieldEngine } from "../formulafield/formula-field-engine.ts";
 import { asReadAgain, forFormulas, forStorage, isStorable } from "./field-values.ts";
 import { type Formula, formulasIn } from "./formula.ts";
@@ -23,10 +24,11 @@ declare module "#lib/utils" {
 }
 
 export interface FormulasRequest extends RulesRequest {
-  /** The number of decimals that the server keeps. */
-  decimalsOf?: (objectName: string, field: string) => number | undefined;
-  /** What technicians call a field. */
-  labelOf?: (objectName: string, field: string) => string | null | undefined;
+  /** What technicians call a field, and how many digits the server keeps before and after the point. */
+  describeField?: (
+    objectName: string,
+    field: string,
+  ) => { label?: string; digits?: number; decimals?: number } | undefined;
   /** Whether a field keeps its value, whatever its formula gives. */
   isKept?: (record: TransactionRecord, field: string) => boolean;
   /**
@@ -55,7 +57,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
    * if the formula reads a hidden field.
    */
   evaluateFieldUpdateRules(request: FormulasRequest): ComputedFields {
-    const { rules, data, fields, pageModel, recordTypeMaps, decimalsOf, labelOf, isKept, isRepeated } = request;
+    const { rules, data, fields, pageModel, recordTypeMaps, describeField, isKept, isRepeated } = request;
     this.#updatableFields = { details: {} };
     this.#types = { fields, recordTypes: recordTypeMaps ?? {} };
     const response = this.getRawData(data, pageModel, true);
@@ -71,13 +73,13 @@ export class FieldUpdateRuleValidator extends BaseObject {
         const value = engine.resolveFormula(text);
         if (value === record[field]) continue; // even for a reference, which formulas see by its name
         const type = field === "RecordTypeId" ? undefined : types?.[field]; // formulas know record types by name, not by id
-        if ((typeof value === "object" && value) || !isStorable(value, type)) {
+        const { label = field, digits, decimals } = describeField?.(objectName, field) ?? {};
+        if ((typeof value === "object" && value) || !isStorable(value, type) || hasTooManyDigits(value, digits)) {
           engine.report(text, `The result doesn't fit ${objectName}.${field}`);
-          const label = labelOf?.(objectName, field) ?? field;
           failed.add(section ? `${label} (${section})` : label);
           continue;
         }
-        const readAgain = (found: unknown) => asReadAgain(found, type, decimalsOf?.(objectName, field));
+        const readAgain = (found: unknown) => asReadAgain(found, type, decimals);
         const before = record[field];
         record[field] = readAgain(value);
         if (isRepeated && readAgain(engine.resolveFormula(text)) !== record[field]) record[field] = before;

@@ -5,6 +5,7 @@ import type { ConcreteConsoleApp } from "#modules/com.tarvonel.client.dpxconsole
 import { storedValue } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/values";
 import type { FieldEditor } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/field-taps";
 import type { EventRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { rememberRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/records/row-as-read";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import { type Field, viewport } from "#toolkit/toolkit";
 import { TextView } from "../editview/text-view.ts";
@@ -297,24 +298,24 @@ it("takes dates from the keyboard, but none that no calendar has", async () => {
   expect(await save("2009-6-3")).toEqual([[], "2009-06-03"]);
 });
 
-it("objects to a number that is too long if the technician has typed it, and not if the office has chosen it", async () => {
+it("objects to a number that is too long, unless the record had it before", async () => {
   const fields = [{ name: "Weight", label: "Weight", dataType: "double", precision: 5, scale: 2 }];
-  const { page, data } = await showPage({ fields, record: { Weight: 1250.5 } });
+  const { page, data } = await showPage({ fields, record: { Id: "a1", Weight: 1250.5 } });
+  const record = Object.assign(data.getData()!.getRawValues(), { attributes: {} });
+  rememberRow(record, { Id: "a1", Weight: 1250.5 });
   const input = editor(page, "Weight").focusElement as HTMLInputElement;
   const errors = () => data.readBindings(true).errors.map(({ message }) => message);
+  const objection = "The field Weight is invalid: at most 3 digits before the point";
   expect([input.value, errors()]).toEqual(["1250.50", []]);
   await userEvent.fill(input, "1013");
   data.readBindings(); // for the draft
   data.executeBinding(true); // after a sync
-  expect(errors()).toEqual(["The field Weight is invalid: at most 3 digits before the point"]);
-  await userEvent.fill(input, "1250.5"); // as it was
+  expect([input.value, errors()]).toEqual(["1013", [objection]]);
+  await userEvent.fill(input, "1250.5");
   expect(errors()).toEqual([]);
-  await userEvent.fill(input, "1013");
-  data.readBindings();
-  data.setValueToPath("Weight", 98765); // as formulas and code snippets do
+  data.setValueToPath("Weight", 98765); // as code snippets and lookups do
   data.executeBinding(true);
-  expect([input.value, errors()]).toEqual(["98765", []]);
-  expect(storedValue(data.getReferenceValueFromPath("Weight"))).toBe(98765);
+  expect([input.value, errors()]).toEqual(["98765", [objection]]);
 });
 
 it("requires a choice only where the value of another field leaves any", async () => {

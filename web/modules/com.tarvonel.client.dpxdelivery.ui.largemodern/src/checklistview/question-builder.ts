@@ -80,11 +80,6 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
     };
   }
 
-  /** Nobody else answers questions, but the technician may have begun on an earlier day. */
-  protected override isTyped(): boolean {
-    return true;
-  }
-
   protected override reveal(editor: FieldEditor): void {
     editor.up(DPXQuestion)!.reveal(editor);
   }

@@ -161,7 +161,7 @@ it("keeps the rows when a search fails or is given up, whatever comes of it late
 
 it("says why it finds nothing: there is nothing, or the office has made a mistake", async () => {
   await open(({ KeyWord }) => ({ ...answerWith([]), mistake: KeyWord ? undefined : "Only <mine>" }));
-  const complaint = page.getByText("until the office changes it: Contact, Only <mine>");
+  const complaint = page.getByText("Your office can help: Contact, Only <mine>");
   await expect.element(complaint).toBeVisible();
   await userEvent.fill(page.getByPlaceholder("Search"), "n");
   await tap("Search");

@@ -59,6 +59,8 @@ export abstract class BoundRecord extends BaseObject {
   abstract get isOpen(): boolean;
   /** Whether the record exists in the org, and the org accepts no changes to it from the technician. */
   abstract get isLocked(): boolean;
+  /** The stored value of a field before the technician changed it; undefined in a new record. */
+  abstract formerValue(path: string): unknown;
   /** The value as the record holds it. */
   abstract getReferenceValueFromPath(path: string): unknown;
   abstract setReferenceValueToPath(path: string, value: unknown): void;

@@ -2,7 +2,9 @@ import type { Event } from "#lib/api";
 import { isEmpty, KLOR } from "#lib/utils";
 import { unwrap, type WrappedValue } from "#modules/com.tarvonel.client.data/src/impl";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import type { RecordData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
+import { knownRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/records/row-as-read";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Constants } from "../constants.ts";
 import { BoundRecord } from "./bound-record.ts";
@@ -170,6 +172,10 @@ export class DPXPageModel extends BoundRecord {
   getValueFromPath(path: string): unknown {
     const value = this.getReferenceValueFromPath(path);
     return path === Constants.RECORD_TYPE_ID ? storedValue(value) : unwrap(value);
+  }
+
+  override formerValue(path: string): unknown {
+    return this.#data && knownRow(this.#data.getRawValues() as RecordData)?.[path];
   }
 
   /** The value as the record holds it. */

@@ -20,7 +20,6 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { knownRow, rememberRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/records/row-as-read";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
-import { hasTooManyDigits } from "#toolkit/fields/number-format";
 import type { FieldOwner } from "./fields/field-owner.ts";
 import type { DPXPageMetaModel } from "./page-meta-model.ts";
 import { type ChangedRecord, type InputSection, pick, type UnsavedInput } from "./unsaved-input.ts";
@@ -127,8 +126,8 @@ export function resumeInput(
 }
 
 /**
- * Removes input that number fields don't take: numbers that a save would have refused, and words typed before the office made
- * the field a number. Otherwise they would look like the record's own values, or would be there without being visible.
+ * Removes input that number fields can't show: decimals that a save would have refused, and words typed before the office made
+ * the field a number. Otherwise they would be in the record without being visible.
  */
 function takeOutMisfits(
   records: ChangedRecord[],
@@ -140,8 +139,7 @@ function takeOutMisfits(
       const field = owner.getFieldInfo(name);
       if (!field || field.readOnly || !NUMBER_TYPES.includes(field.datatype)) return [];
       const typed = unwrap(values[name]) ?? "";
-      const isNumber = field.scale > 0 ? !Number.isNaN(Number(typed)) : Number.isInteger(Number(typed));
-      const isFitting = isNumber && !hasTooManyDigits(typed, field.precision - field.scale);
+      const isFitting = field.scale > 0 ? !Number.isNaN(Number(typed)) : Number.isInteger(Number(typed));
       if (isFitting || isMapped(values, name)) return [];
       delete values[name];
       delete before?.[name];

@@ -53,7 +53,7 @@ export class ShownField {
 
   /** Removes invalid text and the undo button, which may belong to another record. */
   #forgetEarlier(widget: TextField): void {
-    if (widget.getIsInvalid()) {
+    if (this.#isInvalid) {
       widget.input.value = "";
       widget.setValue(""); // otherwise it wouldn't show the same value again
     }
@@ -70,7 +70,7 @@ export class ShownField {
   }
 
   #know(): void {
-    this.#given = { value: this.#value, isInvalid: this.widget.getIsInvalid() };
+    this.#given = { value: this.#value, isInvalid: this.#isInvalid };
     this.mark();
   }
 
@@ -82,7 +82,7 @@ export class ShownField {
   /** Whether the technician has changed the given value; "unusable" if it can't be stored. */
   get content(): "as given" | "edited" | "unusable" {
     const isSame = this.#value === this.#given.value;
-    if (this.widget.getIsInvalid() && !(isSame && this.#given.isInvalid)) return "unusable";
+    if (this.#isInvalid && !(isSame && this.#given.isInvalid)) return "unusable";
     return isSame || this.widget.getDisabled() ? "as given" : "edited";
   }
 
@@ -100,6 +100,10 @@ export class ShownField {
   /** The field's current value. */
   get typed(): Values {
     return { [this.name]: this.#value };
+  }
+
+  get #isInvalid(): boolean {
+    return this.widget.isValid().isInvalid;
   }
 
   get #value(): string | number {

@@ -82,10 +82,6 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   #shown?: string;
   /** The record's value when it was shown. */
   #read?: string;
-  /** What the editor held when it last got a value that the technician hadn't typed. */
-  #given?: string;
-  /** What the editor held when it was last written into the record. */
-  #written?: string;
 
   constructor(
     protected readonly model: Model,
@@ -120,9 +116,9 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     return this.#shown !== undefined && this.#shown !== this.#held();
   }
 
-  /** Whether the technician has typed what the editor holds, even if the record has it by now. */
-  get isTyped(): boolean {
-    return this.#given !== this.#held();
+  /** Whether the editor holds the number that the record had before the technician changed anything. */
+  get isFormerNumber(): boolean {
+    return Number(this.getValue()) === Number(this.model.formerValue(this.path));
   }
 
   get isChoosing(): boolean {
@@ -169,8 +165,6 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     this.noteExecution();
     this.show(value);
     this.#shown = this.#held();
-    // otherwise the record only gives back what was typed
-    if (this.#shown !== this.#written) this.#given = this.#shown;
   }
 
   protected noteExecution(kind = "binding"): void {
@@ -185,7 +179,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   persistBinding(): void {
     if (!this.isEdited || !(this.isChanged || (isEmpty(this.read()) && !this.#isOutdated))) return;
     this.store(this.getValue());
-    this.#shown = this.#written = this.#held();
+    this.#shown = this.#held();
   }
 
   getValue(): unknown {
@@ -196,7 +190,6 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   setValue(value: unknown, params?: unknown): void {
     if (this.isEdited) {
       this.show(value, params);
-      this.#given = this.#held();
     } else {
       this.store(value);
       this.executeBinding();

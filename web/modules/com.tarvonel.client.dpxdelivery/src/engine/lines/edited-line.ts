@@ -5,7 +5,7 @@ import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { Constants } from "../../constants.ts";
 import { BoundRecord } from "../bound-record.ts";
 import type { Pair } from "../fields/binding.ts";
-import { pairOf } from "../values.ts";
+import { pairOf, storedValue } from "../values.ts";
 import type { DPXPageDetail } from "./page-detail.ts";
 
 /** A line in the store of its grid. */
@@ -99,6 +99,10 @@ export class EditedLine extends BoundRecord {
 
   override setValueToPath(name: string, value: unknown): void {
     this.#change(name, pairOf(value));
+  }
+
+  override formerValue(name: string): unknown {
+    return storedValue(this.#row?.data[`${name}__key`] ?? this.#row?.data[name]);
   }
 
   /** While no line is open, lookups use this to read the values of the lines that they are about to add. */

@@ -50,8 +50,6 @@ export function computeFields(
   const data = pageModel.getRawValues();
   const types = fieldTypesOf(objects);
   const described = Object.entries(objects);
-  const fieldOf = (objectName: string, fieldName: string) =>
-    objects[objectName]?.fields.find(({ name }) => name === fieldName);
   const validator = new FieldUpdateRuleValidator();
   const { response, errors, warnings } = validator.evaluateFieldUpdateRules({
     rules,
@@ -59,12 +57,13 @@ export function computeFields(
     fields: types,
     pageModel,
     recordTypeMaps: Object.fromEntries(described.map(([name, object]) => [name, object?.recordTypeInfos])),
-    // the server rounds as well: without this, every save would find a difference and send it again
-    decimalsOf: (objectName, fieldName) => {
-      const field = fieldOf(objectName, fieldName);
-      return field && decimalsIn(field);
+    describeField: (objectName, fieldName) => {
+      const field = objects[objectName]?.fields.find(({ name }) => name === fieldName);
+      if (!field) return undefined;
+      const { label, precision = 0, scale = 0 } = field;
+      // the server rounds as well: without the decimals, every save would find a difference and send it again
+      return { label: label ?? undefined, digits: precision - scale, decimals: decimalsIn(field) };
     },
-    labelOf: (objectName, fieldName) => fieldOf(objectName, fieldName)?.label,
     isKept,
     isRepeated: reason === "change",
   });

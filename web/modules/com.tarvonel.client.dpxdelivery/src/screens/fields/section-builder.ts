@@ -145,7 +145,8 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     const field = editor.compositionMetamodel!;
     const verdict = editor.isValid();
     const { isRequired, isInvalid, limit } = verdict;
-    const isWrong = isRequired || (isInvalid && (!limit || this.isTyped(field)));
+    // the office may have shortened the field since: nobody has to change its number in order to save something else
+    const isWrong = isRequired || (isInvalid && !(limit && field.getDataBinding().isFormerNumber));
     if (!isWrong || !field.isFieldAccessible() || field.readOnly) return { ...verdict, isValid: true };
     const text = isInvalid
       ? translatePage("TAG0085", "The field {{fieldName}} is invalid")
@@ -159,14 +160,6 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
       fieldName,
       errorCorrectionhandler: () => this.reveal(editor),
     };
-  }
-
-  /**
-   * Whether the technician has typed the field's value. One that the office has chosen may be too long for its field, but must
-   * not keep anybody from saving.
-   */
-  protected isTyped(field: DPXPageField): boolean {
-    return field.getDataBinding().isTyped;
   }
 
   /** Scrolls to an editor that keeps the page from being saved. */

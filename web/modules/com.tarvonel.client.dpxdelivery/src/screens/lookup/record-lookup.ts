@@ -60,7 +60,7 @@ export abstract class RecordLookup extends TransactionView {
 
   #reasonForNothing({ mistake }: LookupAnswer): string {
     if (!mistake) return translatePage("TAG0060", "No data found");
-    const text = "This search can't find anything on this device until the office changes it: {{mistake}}";
+    const text = "This device can't use a filter of this search, and finds nothing. Your office can help: {{mistake}}";
     return KLOR.string.substitute(translatePageWords(text), { mistake: `${this.field.fieldLabel}, ${mistake}` });
   }
 
