@@ -117,11 +117,9 @@ it("closes by the back key what was opened last, and then goes back", async () =
   await expect.poll(place).toBe("dpxeventdelivery 0");
 });
 
-it("tells what a sync couldn't bring, and how one has failed, and goes on as the technician decides", async () => {
-  org.switches.mishaps = [{ kind: "trigger fails", on: /TX_FETCH.*a0W000000000002EAA/ }];
+it("tells how a sync has failed, and goes on as the technician decides", async () => {
   await phone.signIn();
   await phone.waitUntilReady();
-  await seen("Some records could not be loaded").waitFor();
   await openOrder();
   const opened = await place();
 

@@ -1,7 +1,7 @@
 import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
-import { translate, translateWords } from "#toolkit/core/texts";
+import { translate } from "#toolkit/core/texts";
 import type { Progressbar } from "#toolkit/shared/controls";
 import type { NavigationState } from "../utils.ts";
 import type { ConsoleRoot } from "./console-root.ts";
@@ -18,14 +18,10 @@ const LEAVE_APPS_OPEN = [
   "INCREMENTAL_AGGRESSIVE",
 ];
 
-const INCOMPLETE = "Some records could not be loaded. The next sync tries again.";
-
 /** Shows the progress of syncs in a thin bar while the technician works, and the number of conflicts. */
 export abstract class SyncFeedback<Root extends ConsoleRoot = ConsoleRoot> {
   /** Whether the bar follows the current sync. */
   isFollowing = false;
-  /** The records about which the technician has read that the server can't send them. */
-  readonly #missing = new Set<string>();
 
   constructor(protected readonly root: Root) {}
 
@@ -42,7 +38,7 @@ export abstract class SyncFeedback<Root extends ConsoleRoot = ConsoleRoot> {
     const { console } = this.root;
     console.bind("SYNC_STARTED", this.onStarted, this);
     console.bind("SYNC_STOPPED", this.#onStopped, this);
-    console.bind("SYNC_COMPLETED", this.#onCompleted, this);
+    console.bind("SYNC_COMPLETED", this.onCompleted, this);
     console.bind("SYNC_PROGRESS_IMPL", this.#onProgress, this);
     console.bind("SYNC_STARTED_IMPL", this.#onRunStarted, this);
     console.bind("SYNC_ATTACHMENTS_STOPPED", () => void this.showConflicts());
@@ -59,19 +55,6 @@ export abstract class SyncFeedback<Root extends ConsoleRoot = ConsoleRoot> {
     this.isFollowing = false;
     this.bar.updateProgress(0);
     this.bar.removeCls("dpx-progress-shadow");
-  }
-
-  #onCompleted(): void {
-    const missing = Object.keys(syncManager().getState("LEFT_OUT") ?? {});
-    if (missing.every((id) => this.#missing.has(id))) this.onCompleted();
-    else this.#tellMissing(missing);
-  }
-
-  #tellMissing(ids: readonly string[]): void {
-    for (const id of ids) this.#missing.add(id);
-    const tell = () => void KLOR.Msg.toast({ text: translateWords(INCOMPLETE), duration: 10_000 });
-    tell();
-    KLOR.getClient().bind("CONSOLE_APP_LAUNCHED", tell); // phones close the notice together with the screen of the first sync
   }
 
   protected onCompleted(): void {}

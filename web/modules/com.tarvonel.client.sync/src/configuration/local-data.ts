@@ -15,8 +15,6 @@ export const HIDDEN = "isHidden";
 /** Makes the device's tables agree with what the server now says of its objects: a new field becomes a new column. */
 export class SyncLocalData extends SyncStep {
   protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
-  /** An upload may send whole records: a field that is empty only here would then be emptied on the server. */
-  protected override readonly mostLeftOut = 0;
 
   protected override async perform(): Promise<void> {
     if (!this._tempTableCreated("SFObjectDescribe")) return; // the run has described nothing
@@ -79,6 +77,7 @@ export class SyncLocalData extends SyncStep {
     if (Object.keys(columns).length > 0) await this.#fetchNewFields(objectName);
   }
 
+  /** An upload may send whole records: a field that is empty only here would then be emptied on the server. */
   async #fetchNewFields(objectName: string): Promise<void> {
     const ids = await this._readIds(sql`SELECT Id FROM ${sqlName(objectName)}`);
     const values = ids.filter((id) => !isLocalId(id));

@@ -1,12 +1,18 @@
 import { KLOR } from "#lib/utils";
-import { fetchNextTime, readLeftOut, storeLeftOut } from "../sync-step/left-out-records.ts";
+import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { SyncStep } from "../sync-step.ts";
 import { findUntoldClosedFields } from "../upload/taken-changes.ts";
 import { findDeletedUploads, findUntoldDeletions } from "./untold-deletions.ts";
 
+/** The object of each record, by the record's id. */
+type LockedRecords = Record<string, string>;
+
+/** The cache key of the records that earlier runs have left out, mostly because the explorer had locked them. */
+const LEFT_OUT = "LEFT_OUT_RECORDS";
+
 /**
- * Downloads the records that this run has uploaded, as the server's own code has completed them. Also downloads those that
- * earlier runs have left out, since the server doesn't report their changes again.
+ * Downloads the records that this run has uploaded, as the server's own code has completed them. Also downloads those that the
+ * explorer has unlocked since the last run, since the server doesn't report their changes again.
  */
 export class SyncFetchUpdatedRecords extends SyncStep {
   protected override async perform(): Promise<void> {
@@ -21,11 +27,22 @@ export class SyncFetchUpdatedRecords extends SyncStep {
       await findDeletedUploads(this, requests);
       await findUntoldDeletions(this);
       await findUntoldClosedFields(this);
-      await storeLeftOut(this, locked);
+      await this._setCache(LEFT_OUT, JSON.stringify(locked));
     } finally {
       if (this._getState("FAILED")) await fetchNextTime(this, requests);
     }
   }
+}
+
+/** Lets the next data sync download these records, whether they have changed or not. */
+export async function fetchNextTime(step: SyncStep, requests: readonly ObjectRequest[]): Promise<void> {
+  if (requests.length === 0) return;
+  const ids = requests.flatMap(({ value, values }) => values.map((id) => [id, value]));
+  await step._setCache(LEFT_OUT, JSON.stringify({ ...(await readLeftOut(step)), ...Object.fromEntries(ids) }));
+}
+
+async function readLeftOut(step: SyncStep): Promise<LockedRecords> {
+  return KLOR.toObject<LockedRecords>((await step._getCache(LEFT_OUT)) || "{}");
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncFetchUpdatedRecords", SyncFetchUpdatedRecords);

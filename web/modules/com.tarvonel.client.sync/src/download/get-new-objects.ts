@@ -7,11 +7,11 @@
 import { KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import { HIDDEN } from "../configuration/local-data.ts";
-import { fetchNextTime } from "../sync-step/left-out-records.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { BEGINNING } from "../sync-step/sync-times.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { SyncGetChecklistData } from "./checklists.ts";
+import { fetchNextTime } from "./fetch-updated-records.ts";
 import { SyncGetAdvDownloadCriteria } from "./get-advanced-criteria.ts";
 import { SyncGetDownloadCriteria } from "./get-download-criteria.ts";
 import { SyncGetEvents } from "./get-events.ts";

@@ -164,18 +164,6 @@ it("keeps no records over a reset that the technician may no longer see, and bri
   expect(device.read(contacts)).toEqual(before);
 });
 
-it("brings with the next data sync what the server couldn't send at first", async () => {
-  const orders = () => column("SELECT Name FROM ZAVAZ__Service_Order__c ORDER BY Name");
-  const before = orders();
-  org.switches.mishaps = [{ kind: "trigger fails", on: /TX_FETCH.*a0W000000000002EAA/ }];
-  await sync("INITIAL");
-  expect(orders()).toHaveLength(before.length - 1);
-  await sync("ONECALLSYNC"); // still in vain
-  org.switches.mishaps = [];
-  await sync("ONECALLSYNC");
-  expect(orders()).toEqual(before);
-});
-
 it("keeps the technician's refusal to be located over a reset", async () => {
   await Cache.writeToDBCache("LOCATION_TRACKING_ENABLED", "DONTALLOW");
   await sync("INITIAL");

@@ -65,23 +65,19 @@ it("fetches each record once, in batches, and leaves out what the technician has
   expect(state.RECORD_COUNTS_TOTAL).toBe(ids.length);
 });
 
-it("fetches fewer at a time if the server's memory is small, and leaves out what it can't send even alone", async () => {
-  const [known, broken, ...others] = await productIds();
+it("fetches fewer at a time if the server's memory is small", async () => {
+  const ids = await productIds();
   org.switches.memory = 50_000;
-  org.switches.mishaps = [{ kind: "trigger fails", on: new RegExp(`TX_FETCH.*${broken}`) }];
-  const wanted = [{ value: PRODUCT, values: [known!, broken!, ...others] }];
-  const received = await createStep()._commonSyncObjectRecords(wanted, "update.incremental");
+  const received = await createStep()._commonSyncObjectRecords([{ value: PRODUCT, values: ids }], "update.incremental");
   org.switches.memory = Number.POSITIVE_INFINITY;
-  expect(received.toSorted()).toEqual([known, ...others].toSorted());
-  expect([stored(PRODUCT).length, state.FAILED]).toEqual([received.length, undefined]);
-  expect(device.read("SELECT value FROM ClientCache")).toEqual([{ value: JSON.stringify({ [broken!]: PRODUCT }) }]);
+  expect([received.toSorted(), state.FAILED]).toEqual([ids.toSorted(), undefined]);
 });
 
-it("soon fails if the server can't send any record, since the fault is not theirs", async () => {
-  org.switches.mishaps = [{ kind: "trigger fails", on: "TX_FETCH" }];
-  const wanted = [{ value: PRODUCT, values: await productIds() }];
-  await createStep()._commonSyncObjectRecords(wanted, "insert");
-  expect(state.FAILED).toBe(true);
+it("ends a run, and names the record, if the server can't send one even alone", async () => {
+  const ids = await productIds();
+  org.switches.mishaps = [{ kind: "trigger fails", on: new RegExp(`TX_FETCH.*${ids[1]}`) }];
+  await createStep()._commonSyncObjectRecords([{ value: PRODUCT, values: ids }], "insert");
+  expect(state).toMatchObject({ FAILED: true, ERROR_MESSAGE: expect.stringContaining(`${PRODUCT} ${ids[1]}`) });
   expect(requests.length).toBeLessThan(60);
 });
 

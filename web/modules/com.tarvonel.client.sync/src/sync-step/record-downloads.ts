@@ -2,9 +2,9 @@ import { KLOR } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
+import { translateWords } from "#toolkit/core/texts";
 import type { ServerReply, ServerRequest } from "../api.ts";
 import type { SyncRecord } from "./described-records.ts";
-import { fetchNextTime } from "./left-out-records.ts";
 import { withoutOwnCopies } from "./own-copies.ts";
 import { idsIn, partsOf, type ServiceData, serviceDataToObject } from "./service-data.ts";
 import type { SyncStep } from "./sync-step.ts";
@@ -68,9 +68,6 @@ export class StepRecordDownloads extends StepSyncTimes {
   /** How many records of an object the server can send at once, where it has failed on more. */
   readonly #mostAtOnce = new Map<string, number>();
 
-  /** How many records a run can do without if the server can't send them. If there are more, the fault isn't theirs. */
-  protected readonly mostLeftOut: number = 5;
-
   readonly _serviceDataToObject = serviceDataToObject;
 
   /** Returns the ids of the records that the server has sent. */
@@ -125,7 +122,7 @@ export class StepRecordDownloads extends StepSyncTimes {
 
   /**
    * Returns the records, and what else the server says about them. If they are too much for its memory, they come in ever
-   * smaller parts. The run goes on without a record that can't be had even alone.
+   * smaller parts. Without a record that can't be had even alone, the run fails: sums and uploads would take it for deleted.
    */
   async _commonSyncObjectRecordBatch(this: SyncStep, objectName: string, ids: string[]): Promise<ServiceData> {
     const replies: (ServerReply | null | undefined)[] = [];
@@ -140,9 +137,9 @@ export class StepRecordDownloads extends StepSyncTimes {
     };
     for (const part of batchesOf(ids, this.#limitFor(objectName))) {
       await sendInEverSmallerParts(part, fetch, async (id) => {
-        this.#mostAtOnce.delete(objectName); // their number wasn't the cause
-        if (await this.#leaveOut(objectName, id)) return;
-        replies.push(await this._initHTTPServiceRequest(questionFor(objectName, [id]))); // ends the run with the org's reason
+        const reply = await this._initHTTPServiceRequest(questionFor(objectName, [id])); // a refusal ends the run
+        replies.push(reply);
+        if (!reply) this._setState("ERROR_MESSAGE", complaintAbout(objectName, id));
       });
     }
     const parts = replies.map(serviceDataToObject);
@@ -262,16 +259,6 @@ export class StepRecordDownloads extends StepSyncTimes {
     return this.#mostAtOnce.get(objectName) ?? RECORDS_PER_REQUEST;
   }
 
-  /** Leaves a record to the next data sync. Returns false if the run can't do without it. */
-  async #leaveOut(this: SyncStep, objectName: string, id: string): Promise<boolean> {
-    const missing = this._shared("LEFT_OUT", {});
-    if (!missing[id] && Object.keys(missing).length >= this.mostLeftOut) return false;
-    missing[id] = objectName;
-    this.__logger.error(`The server can't send ${objectName} ${id}`);
-    await fetchNextTime(this, [{ value: objectName, values: [id] }]);
-    return true;
-  }
-
   #newIdsIn(ids: readonly string[]): string[] {
     const locked = this._getState("IGNORE_OBJECTS") ?? {};
     const fetched = this._shared("TX_FETCH_RECORD_IDS", {});
@@ -288,6 +275,12 @@ export class StepRecordDownloads extends StepSyncTimes {
     if (this.#duplicates < REPORTED_DUPLICATES) this.__logger.debug(`Duplicate record Id sent by server: ${id}`);
     if (this.#duplicates === REPORTED_DUPLICATES) this.__logger.debug("Too many duplicate record Ids to report");
   }
+}
+
+/** The org's own reason seldom names the record. */
+function complaintAbout(objectName: string, id: string): string {
+  const text = translateWords("The server can't send this record, but your office can help: {{record}}");
+  return KLOR.string.substitute(text, { record: `${objectName} ${id}` });
 }
 
 function questionFor(objectName: string, ids: readonly string[]): ServerRequest {
