@@ -93,10 +93,26 @@ export function signInFailedPage(reason = "The server did not finish the sign-in
     "Sign-in failed",
     `<main class="klor-notice">
       <h1>You are not signed in</h1>
-      <p>${reason.replace(/[&<]/g, (character) => `&#${character.charCodeAt(0)};`)}</p>
+      <p>${asText(reason)}</p>
       <a href="/">Try again</a>
     </main>`,
   );
+}
+
+/** Its link leads to a login page, since the start page would open the colleague's work. */
+export function occupiedPage(colleague: string): string {
+  return page(
+    "Somebody works here",
+    `<main class="klor-notice">
+      <h1>You are not signed in</h1>
+      <p>${asText(colleague)} works on this device, and has to sign out or close the application first.</p>
+      <a href="/sign-in">Try again</a>
+    </main>`,
+  );
+}
+
+function asText(text: string): string {
+  return text.replace(/[&<]/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
 function page(title: string, body: string, look = '<link rel="stylesheet" href="/start.css">'): string {

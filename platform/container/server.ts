@@ -10,10 +10,18 @@ import type { Gate } from "#container/gate";
 import type { OrgReply } from "#container/laptop/org-requests";
 import type { Log } from "#container/log";
 import { Refused, Unexpected } from "#container/logins";
-import { damagedPage, enteredPage, noConnectionPage, replacedPage, signInFailedPage } from "#container/own-pages";
+import {
+  damagedPage,
+  enteredPage,
+  noConnectionPage,
+  occupiedPage,
+  replacedPage,
+  signInFailedPage,
+} from "#container/own-pages";
 import type { Page } from "#container/page";
 import type { FromPage } from "#container/page/wire";
 import { closeReplaced, PageConnection } from "#container/page-connection";
+import { Occupied } from "#container/turns";
 import type { Preferences, Workspace } from "#container/workspace";
 
 /** Commands come in pieces of a hundred thousand characters, but a bridge call may hold a whole file. */
@@ -182,6 +190,8 @@ function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving
     } catch (error) {
       // a stranger must not learn the address of this run's pages, nor fill the log
       if (error instanceof Unexpected) return refuse(reply);
+      if (error instanceof Occupied)
+        return reply.redirect(`${gate.origin}/occupied?${new URLSearchParams({ colleague: error.colleague })}`);
       log.write((error as Error).message);
       const reason = error instanceof Refused ? `?${new URLSearchParams({ reason: error.message })}` : "";
       return reply.redirect(`${gate.origin}/sign-in-failed${reason}`);
@@ -189,6 +199,9 @@ function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving
   });
   server.get<{ Querystring: { reason?: string } }>("/sign-in-failed", ({ query }, reply) =>
     reply.type(HTML).send(signInFailedPage(query.reason)),
+  );
+  server.get<{ Querystring: { colleague: string } }>("/occupied", ({ query }, reply) =>
+    reply.type(HTML).send(occupiedPage(query.colleague)),
   );
   server.get("/favicon.ico", (_, reply) => reply.code(204).send()); // browsers ask for an icon, even if the page names none
 }

@@ -2,6 +2,7 @@ import { type LoginAnswer, LoginQuestions, readLoginAnswer } from "#container/lo
 import { exchange, Logins, type Org, posted, readAnswer, type Tokens } from "#container/logins";
 import { type Network, NoAnswer } from "#container/network";
 import type { SealedFile } from "#container/sealed-file";
+import { Turns } from "#container/turns";
 
 export interface Technician {
   user_id: string;
@@ -15,6 +16,7 @@ export type SignedIn = Tokens & { technician: Technician; login_url: string };
 /** A laptop's session: kept sealed on disk, renewed when the org asks for it, and lost only by signing out. */
 export class Session {
   readonly #logins: Logins;
+  readonly #turns = new Turns();
   readonly #questions = new LoginQuestions();
   #current?: SignedIn;
   #renewal?: Promise<"renewed" | "revoked" | "unknown">;
@@ -38,18 +40,21 @@ export class Session {
     return this.#logins.begin(callback);
   }
 
-  /**
-   * Begins a session with what the login page hands over. If two login pages were open, the first one decides who works here.
-   */
-  async begin(answer: URLSearchParams): Promise<void> {
+  /** Begins a session with what the login page hands over, unless another sign-in counts. */
+  async begin(answer: URLSearchParams, isAtWork: () => boolean): Promise<void> {
+    const turn = this.#turns.take();
     const tokens = await this.#logins.finish(answer);
     try {
       const technician = readAnswer<Technician>(await this.#askIdentity(tokens, "GET"));
       if (!technician.user_id) throw new Error("The org did not say who has signed in");
-      if (!this.#current) this.#keep({ ...tokens, technician, login_url: this.org.address });
+      const earlier = this.#current;
+      const isColleague = earlier && earlier.technician.user_id !== technician.user_id;
+      const colleague = isColleague ? { name: earlier.technician.username, isAtWork: isAtWork() } : undefined;
+      if (!this.#turns.counts(turn, colleague)) return;
+      this.#keep({ ...tokens, technician, login_url: this.org.address });
+      this.#drop(earlier?.refresh_token);
     } finally {
-      const isKept = this.#current?.refresh_token === tokens.refresh_token;
-      if (!isKept) void this.#logins.revoke(tokens.refresh_token);
+      this.#drop(tokens.refresh_token);
     }
   }
 
@@ -100,11 +105,19 @@ export class Session {
     const grant = { grant_type: "refresh_token", client_id: this.org.clientId, refresh_token, format: "json" };
     const request = posted(`${this.org.address}/services/oauth2/token`, { ...grant, immediate: "true" });
     const { status, text } = await exchange(this.network, request);
+    const answer = readLoginAnswer(status, text);
+    if (this.#current === session) return answer;
     // the answer says nothing about whoever has signed in meanwhile
-    return this.#current === session ? readLoginAnswer(status, text) : "not now";
+    if (typeof answer === "object") this.#drop(answer.refresh_token);
+    return "not now";
   }
 
-  /** Forgets the tokens at once, and tells the org when it can be reached. */
+  /** Ends a sign-in at the org, unless the session works with it: an org may give the same refresh token again. */
+  #drop(token: string | undefined): void {
+    if (token && token !== this.#current?.refresh_token) void this.#logins.revoke(token);
+  }
+
+  /** Forgets the tokens at once, and tells the org if it can be reached. */
   async end(): Promise<void> {
     const token = this.#current?.refresh_token;
     this.#current = undefined;

@@ -45,7 +45,7 @@ export class Laptop implements Host {
   }
 
   finishSignIn(answer: URLSearchParams): Promise<void> {
-    return this.#session.begin(answer);
+    return this.#session.begin(answer, () => this.shared.pages.size > 0);
   }
 
   filesOf(application: string): Files | undefined {
@@ -106,8 +106,9 @@ export class Laptop implements Host {
 
   /** Ends a session that the org has revoked, unless the technician is busy: then a later request will find out again. */
   async #endRevoked(): Promise<void> {
+    const { current: revoked } = this.#session;
     const isBusy = await isAnyBusy([...this.shared.pages]);
-    if (!this.#session.current || isBusy) return;
+    if (!revoked || this.#session.current !== revoked || isBusy) return; // somebody may have signed in meanwhile
     const [page] = this.shared.pages;
     const told = page?.ask("alert", REVOKED);
     void this.#session.end();

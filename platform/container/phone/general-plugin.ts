@@ -8,6 +8,7 @@ import { type Actions, type Exchange, Failure, type PhoneContext } from "#contai
 export function generalPlugin(context: PhoneContext): Actions<"KLORGeneralPlugin"> {
   const { page, device, network, signIn, settings } = context;
   const { files } = context.workspace;
+  let { tokens } = signIn; // those of a later sign-in are for the next page
 
   const send = (call: HttpCall, method: string, body: string, until?: AbortSignal): Promise<Exchange> =>
     network.request({ ...requestOf(call), method, body, until }, async (response, chunks) =>
@@ -25,7 +26,7 @@ export function generalPlugin(context: PhoneContext): Actions<"KLORGeneralPlugin
     getAuthorizationState: () =>
       JSON.stringify({
         STATE: "",
-        ...signIn.tokens,
+        ...tokens,
         login_url: signIn.loginUrl,
         client_key: signIn.clientId,
         login_page: "/sign-in",
@@ -34,10 +35,11 @@ export function generalPlugin(context: PhoneContext): Actions<"KLORGeneralPlugin
         package: "com.tarvonel.mobile.android.default",
       }),
     showMenu: () => undefined,
-    // a page hides the login page's menu once it has stored the sign-in, or has to say why it can't. If it is reloaded before
-    // that, it needs the same tokens again
+    // a page hides the login page's menu once it has dealt with the sign-in. If it is reloaded before that, it needs the same
+    // tokens again
     hideMenu: () => {
-      signIn.tokens = {};
+      if (signIn.tokens === tokens) signIn.tokens = {};
+      tokens = {};
     },
     signOut: () => signIn.forget(),
 

@@ -46,6 +46,7 @@ const signInState = async () => JSON.parse((await call("KLORGeneralPlugin", "get
 async function signIn(technician = "0051"): Promise<void> {
   stage.org.technician = technician;
   const { login_page } = await signInState();
+  await stage.page.goto("about:blank"); // the application's page is gone as soon as the login page appears
   await stage.page.goto(stage.container.origin + login_page);
   await stage.page.waitForURL(/unified-index/);
 }
@@ -60,21 +61,53 @@ it("keeps what the login page hands over until a page has dealt with it", async 
   expect(await signInState()).not.toHaveProperty("access_token");
 });
 
-it("ends a sign-in at the org that another one has replaced before any page could keep it", async () => {
-  const { org, page, container } = stage;
+/** Opens a login page. The returned function comes back from it, and returns where the window is led. */
+async function openLogin(window = stage.page) {
+  const { org, container } = stage;
   org.answers.set("/services/oauth2/authorize", (response) => response.end("Sign in"));
-  await page.goto(container.origin + (await signInState()).login_page);
-  const { redirect_uri, state = "" } = Object.fromEntries(new URL(page.url()).searchParams);
-  for (const refresh_token of ["refresh-7", "refresh-8"]) {
+  await window.goto(`${container.origin}/sign-in`);
+  org.answers.clear();
+  const { redirect_uri, state = "" } = Object.fromEntries(new URL(window.url()).searchParams);
+  return async (refresh_token: string, technician = "0051") => {
+    org.technician = technician;
     const tokens = { access_token: "access-1", refresh_token, instance_url: org.address, id: org.identity };
     org.answers.set("/services/oauth2/token", json(200, tokens));
-    await fetch(`${redirect_uri}?${new URLSearchParams({ code: "code-1", state })}`, { redirect: "manual" });
-  }
-  org.answers.clear();
-  const revoked = () => org.seen.filter(({ url }) => url.pathname.endsWith("/revoke")).map(({ body }) => body);
-  await expect.poll(revoked).toEqual(["token=refresh-7"]);
-  await page.goto(container.origin);
+    const callback = `${redirect_uri}?${new URLSearchParams({ code: "code-1", state })}`;
+    const { headers } = await fetch(callback, { redirect: "manual" });
+    org.answers.clear();
+    return headers.get("location")!;
+  };
+}
+
+const revoked = () =>
+  stage.org.seen.filter(({ url }) => url.pathname.endsWith("/revoke")).map(({ body }) => body.replace("token=", ""));
+
+it("ends a sign-in at the org that another one has replaced before any page could keep it", async () => {
+  const comeBack = await openLogin();
+  for (const token of ["refresh-7", "refresh-8"]) await comeBack(token);
+  await expect.poll(revoked).toEqual(["refresh-7"]);
+  await stage.page.goto(stage.container.origin);
   expect(await signInState()).toMatchObject({ refresh_token: "refresh-8" });
+});
+
+it("lets nobody take the device from a colleague who is at work, and keeps that colleague's newer sign-in", async () => {
+  const { page } = stage;
+  const statements = [
+    { text: "CREATE TABLE kloro_User (User_Name VARCHAR)" },
+    { text: "INSERT INTO kloro_User VALUES ('tech@demo.example')" },
+  ];
+  await call("Database", "transaction", { statements, rollBack: true });
+  const window = await page.context().newPage();
+  const comeBack = await openLogin(window);
+  await window.goto(await comeBack("refresh-9", "0052"));
+  await window.getByText("tech@demo.example works on this device").waitFor();
+  await expect.poll(revoked).toEqual(["refresh-7", "refresh-9"]);
+
+  await comeBack("refresh-10");
+  await window.close();
+  await call("KLORGeneralPlugin", "hideMenu"); // the page has stored the sign-in with which it was opened
+  await page.reload();
+  expect(await signInState()).toMatchObject({ refresh_token: "refresh-10" });
   await call("KLORGeneralPlugin", "hideMenu");
 });
 

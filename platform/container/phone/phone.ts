@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { SharedParts } from "#container/container";
 import type { Files } from "#container/files";
 import { derive } from "#container/installation";
-import { Logins } from "#container/logins";
+import { Logins, type Tokens } from "#container/logins";
 import type { Page } from "#container/page";
 import type { Connection, Device } from "#container/page/bridge-types";
 import { CallRunner } from "#container/phone/call-runner";
@@ -10,6 +10,7 @@ import { Renewals } from "#container/phone/renewals";
 import type { PhoneSignIn } from "#container/phone/services";
 import { SealedFile } from "#container/sealed-file";
 import type { Host, PageHandler } from "#container/server";
+import { type Colleague, Turns } from "#container/turns";
 import { type Preferences, type Workspace, Workspaces } from "#container/workspace";
 
 const APPLICATION = "device";
@@ -23,6 +24,9 @@ export class Phone implements Host {
   readonly #workspaces: Workspaces;
   readonly #signIn: PhoneSignIn;
   readonly #logins: Logins;
+  readonly #turns = new Turns();
+  /** What the sign-in that counts began with. */
+  #latest?: Tokens;
   readonly #lastOwner: SealedFile<string>;
   /** The owner of the open workspace: the last technician who signed in, until they sign out. */
   #owner: string;
@@ -46,11 +50,7 @@ export class Phone implements Host {
       timeout: shared.timeout,
       tokens: {},
       renewals: new Renewals(),
-      forget: () => {
-        this.#signIn.tokens = {};
-        this.#owner = NOBODY;
-        this.#lastOwner.remove();
-      },
+      forget: () => this.#forget(),
     };
   }
 
@@ -63,16 +63,53 @@ export class Phone implements Host {
     return this.#logins.begin(this.shared.gate.callback);
   }
 
-  /** Opens this technician's workspace for the pages. The next page asks for the tokens. */
+  /** Opens this technician's workspace for the pages, unless another sign-in counts. The next page asks for the tokens. */
   async finishSignIn(answer: URLSearchParams): Promise<void> {
+    const turn = this.#turns.take();
     const tokens = await this.#logins.finish(answer);
-    this.#owner = this.#workspaces.ownerOf(this.shared.org.address, tokens.id);
-    const { refresh_token: earlier } = this.#signIn.tokens;
-    // a page that is open may be storing the earlier tokens
-    const isUnused = this.shared.pages.size === 0 && earlier !== tokens.refresh_token;
-    if (earlier && isUnused) void this.#logins.revoke(earlier);
-    this.#signIn.tokens = tokens;
-    this.#lastOwner.write(this.#owner);
+    const owner = this.#workspaces.ownerOf(this.shared.org.address, tokens.id);
+    try {
+      if (!this.#turns.counts(turn, this.#colleagueOf(owner))) return;
+      const { refresh_token: earlier } = this.#signIn.tokens;
+      this.#signIn.tokens = this.#latest = tokens;
+      this.#owner = owner;
+      this.#lastOwner.write(owner);
+      // a page that is open may be storing the earlier tokens
+      if (this.shared.pages.size === 0) this.#drop(earlier);
+    } finally {
+      this.#drop(tokens.refresh_token);
+    }
+  }
+
+  #colleagueOf(owner: string): Colleague | undefined {
+    if (this.#owner === owner || this.#owner === NOBODY) return undefined;
+    return { name: this.#nameOfOwner(), isAtWork: this.shared.pages.size > 0 };
+  }
+
+  /** Only the owner's pages know it. */
+  #nameOfOwner(): string | undefined {
+    try {
+      const [user] = this.#workspace.database.read("SELECT User_Name FROM kloro_User");
+      return user && String(user["User_Name"]);
+    } catch {
+      return undefined; // they have signed in, but no page has stored it yet
+    }
+  }
+
+  /** Ends a sign-in at the org, unless it counts: an org may give the same refresh token again. */
+  #drop(token: string | undefined): void {
+    if (token && token !== this.#latest?.refresh_token) void this.#logins.revoke(token);
+  }
+
+  /** The page ends the sign-in that it has stored. Here end those that no page will ever store. */
+  #forget(): void {
+    const { tokens, renewals } = this.#signIn;
+    this.#latest = undefined;
+    this.#drop(tokens.refresh_token);
+    renewals.giveUp((token) => this.#drop(token));
+    this.#signIn.tokens = {};
+    this.#owner = NOBODY;
+    this.#lastOwner.remove();
   }
 
   filesOf(application: string): Files | undefined {

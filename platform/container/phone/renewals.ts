@@ -1,4 +1,4 @@
-import { readLoginAnswer } from "#container/login-answers";
+import { type Grant, readLoginAnswer } from "#container/login-answers";
 import type { Exchange } from "#container/phone/services";
 
 /**
@@ -13,14 +13,26 @@ export class Renewals {
     const answer = this.#answers.get(question) ?? send();
     this.#answers.set(question, answer);
     const isForNextPage = await answer.then(
-      (exchange) => page.aborted && holdsTokens(exchange),
+      (exchange) => page.aborted && grantIn(exchange) !== undefined,
       () => false,
     );
     if (!isForNextPage) this.#answers.delete(question);
     return answer;
   }
+
+  /** Called when the technician signs out. `end` gets the refresh tokens that are still to come, since nobody will keep them. */
+  giveUp(end: (refreshToken: string | undefined) => void): void {
+    for (const answer of this.#answers.values()) {
+      answer.then(
+        (exchange) => end(grantIn(exchange)?.refresh_token),
+        () => undefined,
+      );
+    }
+    this.#answers.clear();
+  }
 }
 
-function holdsTokens({ status, text }: Exchange): boolean {
-  return typeof readLoginAnswer(status, new TextDecoder().decode(text)) === "object";
+function grantIn({ status, text }: Exchange): Grant | undefined {
+  const answer = readLoginAnswer(status, new TextDecoder().decode(text));
+  return typeof answer === "object" ? answer : undefined;
 }

@@ -45,7 +45,7 @@ describe("a device", () => {
     const session = device();
     const login = await logIn((await session.findLogin(CALLBACK))!);
     const callback = new URL(login.headers.get("location")!);
-    await session.begin(callback.searchParams);
+    await session.begin(callback.searchParams, () => false);
     expect(session.current?.technician).toMatchObject({ user_id: "005000000000001AAA", username: "tech@demo.example" });
 
     const { access_token, refresh_token, id } = session.current!;
@@ -70,7 +70,7 @@ describe("a device", () => {
     const session = device();
     const [first] = [await session.findLogin(CALLBACK), await session.findLogin(CALLBACK)];
     const login = await logIn(first!);
-    await session.begin(new URL(login.headers.get("location")!).searchParams);
+    await session.begin(new URL(login.headers.get("location")!).searchParams, () => false);
     expect(session.current).toBeDefined();
   });
 
@@ -79,7 +79,7 @@ describe("a device", () => {
     const page = (await session.findLogin(CALLBACK))!;
     for (const visit of ["first", "second"]) {
       const login = await logIn(page);
-      await session.begin(new URL(login.headers.get("location")!).searchParams);
+      await session.begin(new URL(login.headers.get("location")!).searchParams, () => false);
       expect(session.current, visit).toBeDefined();
       await session.end();
     }
