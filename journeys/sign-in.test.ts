@@ -178,9 +178,33 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
 
       org.answers.set(`${SERVICE}/getKLORVersion`, answer);
       await device.tapSignIn();
-      await device.waitForAlert(/check the connection and sign in again/);
+      await device.waitForAlert(/check the connection and sign in again|try again later/);
       org.answers.set(`${SERVICE}/getKLORVersion`, json(200, [{ value: "14.20000" }]));
       await signIn();
+    });
+
+    it("an org that has no time for a newcomer loses no sign-in, and keeps nobody out who has worked here before", async () => {
+      const version = `${SERVICE}/getKLORVersion`;
+      const usual = org.answers.get(version)!;
+      const busy = json(403, [{ errorCode: "REQUEST_LIMIT_EXCEEDED", message: "TotalRequests Limit exceeded." }]);
+      org.answers.set(version, busy);
+      await device.tapSignIn();
+      await device.waitForAlert(/busy/);
+      org.answers.set(version, usual);
+      await device.page.reload();
+      await device.waitUntilRunning();
+
+      await device.stop();
+      org.answers.set(version, busy);
+      org.answers.set("/services/oauth2/token", (response, request) => {
+        const tokens = { access_token: "access-1", refresh_token: "refresh-9", instance_url: org.address };
+        const isRenewal = request.body.includes("grant_type=refresh_token");
+        const answer = isRenewal ? json(400, { error: "invalid_grant" }) : json(200, { ...tokens, id: org.identity });
+        answer(response, request);
+      });
+      await device.start();
+      await signIn();
+      await expect.poll(() => org.seen.map(({ body }) => body)).toContain("token=refresh-1"); // the new sign-in replaces it
     });
 
     it("a sign-in that no longer holds begins anew on the login page", async () => {

@@ -83,8 +83,12 @@ async function signIn(state: SignInState, configurationFile: string): Promise<vo
   try {
     const outcome = await OAUTH.getSessionId(state);
     if (outcome.kind === "session") await start(outcome.session, configurationFile);
-    if (outcome.kind === "splash") tell(state.no_splash ? NO_NETWORK : "", "Sign in", again);
+    if (outcome.kind === "splash") {
+      void KLORPlugin.hideMenu();
+      tell(state.no_splash ? NO_NETWORK : "", "Sign in", again);
+    }
   } catch (failure) {
+    // the menu stays, because with it the container would forget a sign-in that may still succeed
     tell(reasonOf(failure), "Sign in", again);
   }
 }
@@ -105,7 +109,6 @@ async function start(session: Credentials, configurationFile: string): Promise<v
 function tell(message: string, label: string, onClick: () => void): void {
   if (message) console.error(`AUTHENTICATION ERROR: ${message}`);
   console.info("Getting Showing Splash");
-  void KLORPlugin.hideMenu();
   showSplash(message, { label, onClick });
 }
 

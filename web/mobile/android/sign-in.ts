@@ -20,6 +20,7 @@ import {
   readLoginInfo,
   storeConnection,
   storeUser,
+  type User,
   updateConnection,
 } from "./sign-in-store.ts";
 
@@ -31,6 +32,9 @@ export type Outcome = { kind: "session"; session: Credentials } | { kind: "splas
 
 /** Ends a sign-in with a reason that is shown to the technician. The page stays and offers to try again. */
 export class SignInFailure extends Error {}
+
+/** The server doesn't say whether it accepts the technician. */
+class Undecided extends SignInFailure {}
 
 interface Identity {
   user_id: string;
@@ -144,7 +148,10 @@ async function askToSignIn({ login_url, client_key, login_page, no_splash }: Sig
   return { kind: "leaving" };
 }
 
-/** Checks the technician who has just come back from the login page, and stores the sign-in. */
+/**
+ * Checks the technician who has just come back from the login page, and stores the sign-in. If the server can't be asked,
+ * somebody who has worked on this device before may go on: each technician has a database of their own.
+ */
 async function beginSession(state: SignInState): Promise<Credentials> {
   const connection: Connection = {
     loginUrl: state.login_url,
@@ -153,17 +160,31 @@ async function beginSession(state: SignInState): Promise<Credentials> {
     accessToken: state.access_token ?? "",
     userInfoUrl: state.id ?? "",
   };
+  const earlier = await readConnections(state.login_url).catch((): Connection[] => []);
+  try {
+    const user = await check(connection, state);
+    await keep("user credentials", () => storeUser(user));
+  } catch (failure) {
+    if (!(failure instanceof Undecided) || earlier.length === 0) throw failure;
+  }
+  await keep("user connection information", () => storeConnection(connection));
+  for (const replaced of earlier) void drop(replaced);
+  return sessionOf(connection, state);
+}
+
+async function check(connection: Connection, state: SignInState): Promise<User> {
   const { userInfoUrl, instanceUrl } = connection;
   const answer = await askIdentity((uri) => request(connection, { uri }), userInfoUrl, instanceUrl);
   if (refusesToken(answer)) {
     // so that the next attempt begins on the login page
     delete state.access_token;
     delete state.refresh_token;
+    void KLORPlugin.hideMenu();
     await drop(connection);
     throw new SignInFailure("This sign-in no longer holds. Please sign in again.");
   }
   const identity = read<Identity>(answer);
-  if (!identity.user_id) throw new SignInFailure("The server did not say who has signed in. Please try again.");
+  if (!identity.user_id) throw new Undecided("The server did not say who has signed in. Please try again.");
 
   const configuration = await readConfiguration();
   const service = `${connection.instanceUrl}/services/apexrest/${configuration["org-name-space"] || "ZAVAZ"}/klor/MobServiceIntf`;
@@ -171,16 +192,12 @@ async function beginSession(state: SignInState): Promise<Credentials> {
   await checkVersion(connection, service, configuration["server-min-version"] ?? "14.20000");
 
   const { value: locale } = await ask("Globalization", "localeName").catch(() => ({ value: identity.locale }));
-  await keep("user credentials", async () =>
-    storeUser({
-      UserName: identity.username,
-      TimeZone: await deviceTimeZone(identity.timezone),
-      Locale: locale.replace("_", "-"),
-      SFUserId: identity.user_id,
-    }),
-  );
-  await keep("user connection information", () => storeConnection(connection));
-  return sessionOf(connection, state);
+  return {
+    UserName: identity.username,
+    TimeZone: await deviceTimeZone(identity.timezone),
+    Locale: locale.replace("_", "-"),
+    SFUserId: identity.user_id,
+  };
 }
 
 async function checkGroupProfile(connection: Connection, service: string): Promise<void> {
@@ -193,9 +210,9 @@ async function checkGroupProfile(connection: Connection, service: string): Promi
   );
   if (Array.isArray(answer)) {
     const [{ errorCode, message } = {}] = answer;
-    return refuse(connection, errorCode && message ? `${errorCode} : ${message}` : NO_GROUP_PROFILE);
+    return refuse(errorCode && message ? `${errorCode} : ${message}` : NO_GROUP_PROFILE);
   }
-  if (!answer.values?.[0]) await refuse(connection, answer.errors?.[0]?.errorTitle ?? NO_GROUP_PROFILE);
+  if (!answer.values?.[0]) await refuse(answer.errors?.[0]?.errorTitle ?? NO_GROUP_PROFILE);
 }
 
 async function checkVersion(connection: Connection, service: string, minimum: string): Promise<void> {
@@ -205,7 +222,6 @@ async function checkVersion(connection: Connection, service: string, minimum: st
   const version = Array.isArray(answer) ? answer[0]?.value : undefined;
   if (numberOf(version, 0) >= numberOf(minimum, 1_420_000)) return;
   await refuse(
-    connection,
     `This Tarvonel Mobile for Android version requires the following Tarvonel version or above\n\nTarvonel Version: ${minimum}`,
   );
 }
@@ -216,9 +232,8 @@ function numberOf(version: string | undefined, otherwise: number): number {
 }
 
 /** Tells the technician why the server refuses them, and signs them out. */
-async function refuse(connection: Connection, reason: string): Promise<never> {
+async function refuse(reason: string): Promise<never> {
   alert(reason);
-  await drop(connection);
   await signOut();
   throw new SignInFailure(reason);
 }
@@ -232,8 +247,8 @@ async function keep(what: string, store: () => Promise<void>): Promise<void> {
 }
 
 /**
- * Sends a request with the new token, before there is a session. Returns a refusal like any answer; fails if the server is in
- * trouble.
+ * Sends a request with the new token, before there is a session. Returns a refusal like any answer. Fails if the server serves
+ * nobody at the moment, which says nothing about the technician.
  */
 async function request(
   { accessToken }: Connection,
@@ -244,14 +259,16 @@ async function request(
     { Header: "Content-Type", Value: "application/json" }, // an org may refuse a request without a content type
   ];
   const answer = await HTTP.sendRequest({ ...wanted, headers, timeout: PATIENCE }).catch(() => undefined);
-  if (answer && answer.status < 500) return answer;
-  throw new SignInFailure("The server does not answer. Please check the connection and sign in again.");
+  if (!answer) throw new Undecided("The server does not answer. Please check the connection and sign in again.");
+  const isBusy = answer.status >= 500 || answer.body.includes("REQUEST_LIMIT_EXCEEDED");
+  if (isBusy) throw new Undecided("The server is busy or under maintenance. Please try again later.");
+  return answer;
 }
 
 function read<T>({ body }: HttpAnswer): T {
   const value = parse<T>(body);
   if (value) return value;
-  throw new SignInFailure("The server's answer is not readable. Please check the connection and sign in again.");
+  throw new Undecided("The server's answer is not readable. Please check the connection and sign in again.");
 }
 
 async function readConfiguration(): Promise<Record<string, string | undefined>> {
@@ -301,12 +318,12 @@ async function adopt(grant: Grant): Promise<void> {
 async function signOut(): Promise<void> {
   const connections = await readConnections().catch((): Connection[] => []);
   await forgetSignIn().catch((error) => console.error(error));
-  await Promise.allSettled(connections.map(revoke));
-  await KLORPlugin.signOut().catch((error) => console.error(error));
+  const told = KLORPlugin.signOut().catch((error) => console.error(error)); // at once, since new tokens may be on their way
+  await Promise.allSettled([told, ...connections.map(revoke)]);
   location.reload();
 }
 
-/** Ends a sign-in of which nothing comes, unless a page has stored it before it was reloaded. */
+/** Ends a sign-in at the org, unless it is stored: an org may give the same refresh token again. */
 async function drop(connection: Connection): Promise<void> {
   const stored = await readConnections().catch(() => [connection]);
   if (stored.some(({ refreshToken }) => refreshToken === connection.refreshToken)) return;
