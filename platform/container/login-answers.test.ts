@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { LoginQuestions, readLoginAnswer } from "#container/login-answers";
+import { type LoginAnswer, LoginQuestions, readLoginAnswer } from "#container/login-answers";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -36,19 +36,23 @@ it.each<{ said: Said[]; means: unknown }>([
   expect(left).toEqual([]);
 });
 
-it("doubts a refusal once for each sign-in, and not again with every request", async () => {
+it("doubts a refusal once for each sign-in, waits for a busy server once, and not again with every request", async () => {
   const questions = new LoginQuestions();
   let asked = 0;
-  const renew = async (refreshToken: string) => {
+  const renew = async (refreshToken: string, said: LoginAnswer) => {
     asked = 0;
     const answer = questions.ask(refreshToken, async () => {
       asked++;
-      return "refused";
+      return said;
     });
     await vi.runAllTimersAsync();
     return [await answer, asked];
   };
-  expect(await renew("5Aep1")).toEqual(["refused", 2]);
-  expect(await renew("5Aep1")).toEqual(["refused", 1]);
-  expect(await renew("5Aep2")).toEqual(["refused", 2]);
+  expect(await renew("5Aep1", "refused")).toEqual(["refused", 2]);
+  expect(await renew("5Aep1", "refused")).toEqual(["refused", 1]);
+  expect(await renew("5Aep2", "refused")).toEqual(["refused", 2]);
+  expect(await renew("5Aep2", "busy")).toEqual(["busy", 3]);
+  expect(await renew("5Aep2", "busy")).toEqual(["busy", 1]);
+  await renew("5Aep2", { access_token: "access-2" });
+  expect(await renew("5Aep2", "busy")).toEqual(["busy", 3]);
 });

@@ -36,7 +36,7 @@ interface Refusal {
 
 /** Milliseconds after which the login server has mostly finished with an earlier request. */
 const PAUSE = 3000;
-/** How often it may be busy before the device gives up for now. */
+/** How often in a row it may be busy before the device gives up for now. */
 const MOST_TIMES_BUSY = 3;
 
 /**
@@ -46,13 +46,14 @@ const MOST_TIMES_BUSY = 3;
 export class LoginQuestions {
   /** The refresh token that was refused last. */
   #refused?: string;
+  /** How often in a row the login server was busy. Once that was too often, other requests don't wait for it as well. */
+  #timesBusy = 0;
 
   async ask(refreshToken: string, send: () => Promise<LoginAnswer>): Promise<LoginAnswer> {
-    let timesBusy = 0;
     for (;;) {
       const answer = await send();
-      if (answer === "busy") timesBusy++;
-      const isPassing = answer === "busy" && timesBusy < MOST_TIMES_BUSY;
+      this.#timesBusy = answer === "busy" ? this.#timesBusy + 1 : 0;
+      const isPassing = answer === "busy" && this.#timesBusy < MOST_TIMES_BUSY;
       const isDoubtful = answer === "refused" && this.#refused !== refreshToken;
       this.#refused = answer === "refused" ? refreshToken : undefined;
       if (!isPassing && !isDoubtful) return answer;
