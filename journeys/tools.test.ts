@@ -296,7 +296,9 @@ it("always comes back to a screen that answers, whatever is pressed and whenever
 
   container.switches.noNetwork = false;
   // one of the taps may have saved a new order that the office refuses
-  const outcome = page.getByText(/^(Data sync completed successfully|Unresolved)$/).filter({ visible: true });
+  const outcome = page
+    .getByText(/^(Data sync completed successfully|Unresolved|Incomplete\b.*)$/)
+    .filter({ visible: true });
   let isAsked = false;
   await expect
     .poll(

@@ -75,6 +75,7 @@ async function signIn(state: SignInState, configurationFile: string): Promise<vo
   showSplash("Connecting …");
   const again = () => {
     state.no_splash = "yes";
+    void KLORPlugin.hideMenu(); // this page still knows the sign-in; after a reload somebody else may sign in
     // tells the container of the tap; the answer isn't needed
     void KLORPlugin.getAuthorizationState({ state: "LOGIN", action: "ONCLICK" });
     void signIn(state, configurationFile);
@@ -88,7 +89,7 @@ async function signIn(state: SignInState, configurationFile: string): Promise<vo
       tell(state.no_splash ? NO_NETWORK : "", "Sign in", again);
     }
   } catch (failure) {
-    // the menu stays, because with it the container would forget a sign-in that may still succeed
+    // the menu stays until somebody tries again: with it the container would forget a sign-in that may still succeed
     tell(reasonOf(failure), "Sign in", again);
   }
 }

@@ -105,6 +105,8 @@ export interface ServerRequest {
   data?: ServerRequestBody | string;
   /** What the request is about, for progress reports. */
   subDesc?: string;
+  /** What the technician reads beside the org's own reason if this request fails. */
+  complaint?: string;
   /**
    * If this request fails, the run still goes on. With "if refused", that is so only if the org's own code refuses the request
    * or fails on it, or if the office has hidden the object.

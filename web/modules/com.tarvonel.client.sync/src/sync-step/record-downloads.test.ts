@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import { KLOR } from "#lib/utils";
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import type { RequestState, RunState, StepParent } from "../api.ts";
+import type { ErrorRecord, RequestState, RunState, StepParent } from "../api.ts";
 import { startDevice } from "../testing/start-device.ts";
 import { IntegrationService } from "../wearable/integration-service.ts";
 import { SyncStep } from "./sync-step.ts";
@@ -77,7 +77,12 @@ it("ends a run, and names the record, if the server can't send one even alone", 
   const ids = await productIds();
   org.switches.mishaps = [{ kind: "trigger fails", on: new RegExp(`TX_FETCH.*${ids[1]}`) }];
   await createStep()._commonSyncObjectRecords([{ value: PRODUCT, values: ids }], "insert");
-  expect(state).toMatchObject({ FAILED: true, ERROR_MESSAGE: expect.stringContaining(`${PRODUCT} ${ids[1]}`) });
+  const [complaint, reason] = state.ERROR_DATA as ErrorRecord[];
+  expect([state.FAILED, complaint?.errorMsg, reason?.errorMsg]).toEqual([
+    true,
+    expect.stringContaining(`${PRODUCT} ${ids[1]}`),
+    "A trigger has failed",
+  ]);
   expect(requests.length).toBeLessThan(60);
 });
 

@@ -137,9 +137,8 @@ export class StepRecordDownloads extends StepSyncTimes {
     };
     for (const part of batchesOf(ids, this.#limitFor(objectName))) {
       await sendInEverSmallerParts(part, fetch, async (id) => {
-        const reply = await this._initHTTPServiceRequest(questionFor(objectName, [id])); // a refusal ends the run
-        replies.push(reply);
-        if (!reply) this._setState("ERROR_MESSAGE", complaintAbout(objectName, id));
+        const question = { ...questionFor(objectName, [id]), complaint: complaintAbout(objectName, id) };
+        replies.push(await this._initHTTPServiceRequest(question)); // a refusal ends the run
       });
     }
     const parts = replies.map(serviceDataToObject);

@@ -211,6 +211,7 @@ export class StepServerRequests extends StepTimeLogs {
 
   #refuse(failure: RequestFailure, request: ServerRequest): Result {
     const { message, errorData, isReason } = failure;
+    if (request.complaint) errorData.unshift({ errorMsg: request.complaint });
     const canGoOn = isExpected(request, failure);
     if (!canGoOn) this.__onError(message);
     else if (!request.isFarewell) this.__onInfo(message); // a refusal that the run expects is no error

@@ -116,9 +116,9 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     return this.#shown !== undefined && this.#shown !== this.#held();
   }
 
-  /** Whether the editor holds the number that the record had before the technician changed anything. */
+  /** Whether the editor holds the number that the record had before the technician changed anything, decimals aside. */
   get isFormerNumber(): boolean {
-    return Number(this.getValue()) === Number(this.model.formerValue(this.path));
+    return Math.trunc(Number(this.getValue())) === Math.trunc(Number(this.model.formerValue(this.path)));
   }
 
   get isChoosing(): boolean {

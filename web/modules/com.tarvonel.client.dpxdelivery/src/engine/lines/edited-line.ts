@@ -1,11 +1,13 @@
 import type { ValueSource } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import type { RecordData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
+import { knownRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/records/row-as-read";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Constants } from "../../constants.ts";
 import { BoundRecord } from "../bound-record.ts";
 import type { Pair } from "../fields/binding.ts";
-import { pairOf, storedValue } from "../values.ts";
+import { pairOf } from "../values.ts";
 import type { DPXPageDetail } from "./page-detail.ts";
 
 /** A line in the store of its grid. */
@@ -102,7 +104,7 @@ export class EditedLine extends BoundRecord {
   }
 
   override formerValue(name: string): unknown {
-    return storedValue(this.#row?.data[`${name}__key`] ?? this.#row?.data[name]);
+    return this.#row?.raw && knownRow(this.#row.raw as RecordData)?.[name];
   }
 
   /** While no line is open, lookups use this to read the values of the lines that they are about to add. */
