@@ -1,6 +1,6 @@
 import "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { beforeAll, beforeEach, expect, it, vi } from "vitest";
-import { page } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import "#lib/framework";
 import { AbstractApplication, Event } from "#lib/api";
 import { InterfaceDefinition, Module } from "#lib/core";
@@ -244,6 +244,7 @@ it.each([
     value.trim().split(/\n+/).join(" "),
   );
   expect(texts).toEqual([...boxes, ""]);
+  await userEvent.keyboard("{Shift}"); // a technician takes longer: two quick taps would count as one
   await page.getByRole("button", { name: "OK" }).click();
   await expect.poll(() => app.checkForMessageId("syncFailedDialog")).toBe(false); // until then the next one counts as told
 });

@@ -160,10 +160,11 @@ it("keeps the rows when a search fails or is given up, whatever comes of it late
 });
 
 it("says why it finds nothing: there is nothing, or the office has made a mistake", async () => {
-  await open(({ KeyWord }) => ({ ...answerWith([]), mistake: KeyWord ? undefined : "Only <mine>" }));
+  const { engine } = await open(() => ({ ...answerWith([]), mistake: "Only <mine>" }));
   const complaint = page.getByText("Your office can help: Contact, Only <mine>");
   await expect.element(complaint).toBeVisible();
-  await userEvent.fill(page.getByPlaceholder("Search"), "n");
+  engine.answer("DPXDELIVERY.GET_LOOKUPCONFIG", () => answerWith([]));
+  await userEvent.keyboard("{Shift}"); // a technician takes longer: two quick taps would count as one
   await tap("Search");
   await expect.element(page.getByText("No data found")).toBeVisible();
   await expect.element(complaint).not.toBeInTheDocument();
