@@ -29,8 +29,6 @@ const kinds = {
   "too many requests": refuse(403, "REQUEST_LIMIT_EXCEEDED", "The org has answered too many requests today"),
   /** Too many people have asked for something long in the same moment. */
   "too many at once": refuse(403, "REQUEST_LIMIT_EXCEEDED", "Concurrent API Requests Limit exceeded"),
-  "too many sign-ins": (_, reply) =>
-    reply.code(400).send({ error: "rate_limit_exceeded", error_description: "number of login attempts exceeded" }),
   "password expired": refuse(
     403,
     "INVALID_OPERATION_WITH_EXPIRED_PASSWORD",

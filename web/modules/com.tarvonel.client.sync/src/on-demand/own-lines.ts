@@ -3,6 +3,7 @@ import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { packageEvent } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/event-fields";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
 import type { ServerReply } from "../api.ts";
 import { askDevice, askServer, queryServer } from "../server-questions/requests.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
@@ -82,16 +83,19 @@ async function fetchLines(name: string, field: string, recordId: string): Promis
 }
 
 /** Fetches the records in ever smaller parts if they are too much for the memory of the server's own code. */
-async function fetchRecords(name: string, values: string[]): Promise<SyncRecord[]> {
-  const valueMap = [{ key: "TX_OBJECT", value: name, values }];
-  const data = { eventType: "SYNC", eventName: "TX_FETCH", valueMap };
-  try {
-    return recordsIn(serviceDataToObject(await askServer<ServerReply>({ methodName: "DataSyncRequest", data }))[0]);
-  } catch (error) {
-    if (values.length === 1 || !JSON.stringify(error).includes("APEX_ERROR")) throw error;
-    const records: SyncRecord[] = [];
-    for (const half of batchesOf(values, Math.ceil(values.length / 2)))
-      records.push(...(await fetchRecords(name, half)));
-    return records;
-  }
+async function fetchRecords(name: string, ids: string[]): Promise<SyncRecord[]> {
+  const records: SyncRecord[] = [];
+  const fetch = async (values: readonly string[]): Promise<string | undefined> => {
+    const valueMap = [{ key: "TX_OBJECT", value: name, values: [...values] }];
+    const data = { eventType: "SYNC", eventName: "TX_FETCH", valueMap };
+    try {
+      const reply = await askServer<ServerReply>({ methodName: "DataSyncRequest", data });
+      records.push(...recordsIn(serviceDataToObject(reply)[0]));
+    } catch (error) {
+      if (values.length > 1 && JSON.stringify(error).includes("APEX_ERROR")) return "APEX_ERROR";
+      throw error;
+    }
+  };
+  await sendInEverSmallerParts(ids, fetch, async () => undefined);
+  return records;
 }
