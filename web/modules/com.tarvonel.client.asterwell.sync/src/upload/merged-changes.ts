@@ -142,7 +142,7 @@ function contested(
 ): string[] {
   const { edits, disputed } = merge([...earlier, edit], version, kinds);
   const { mine } = edits.at(-1)!;
-  return Object.keys(mine).filter((name) => disputed.includes(name) || mine[name] !== edit.mine[name]);
+  return Object.keys(mine).filter((name) => name in disputed || mine[name] !== edit.mine[name]);
 }
 
 /** When the run began, by the org's clock and in the format of records' dates. */

@@ -45,7 +45,7 @@ export async function mergeEdits(
     if (edits.slice(0, own.length).every(isAgreed)) agreed.add(id);
     else agreed.delete(id); // a save has come in between
     const stored = storing(own, edits);
-    const asked = disputed.length > 0 ? disputing(id) : [];
+    const asked = Object.keys(disputed).length > 0 ? disputing(id) : [];
     return [...asked, ...rewritten, ...stored, ...dating(record, stored.length > 0)];
   };
   await writeOnceSaved([...byId.keys()], (ids) =>

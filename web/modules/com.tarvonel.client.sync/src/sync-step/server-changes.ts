@@ -111,7 +111,8 @@ export class StepServerChanges extends StepRecordDownloads {
       const arrived = areOnTheirWay ? edits.flatMap(versionsOf) : [];
       const kinds = { ...kindsIn(record, computed), ...kindsOfLinks(edits, record, this.#parts.get(id)) };
       const merged = merge([...edits, ...arrived, gone], record, kinds);
-      if (merged.disputed.length > 0) this.__logger.warning(`Others have changed ${merged.disputed} of ${id}, too`);
+      const disputed = Object.keys(merged.disputed);
+      if (disputed.length > 0) this.__logger.warning(`Others have changed ${disputed} of ${id}, too`);
       else if (merged.isComputedElsewhere) this._noteAtServer(id, { isComputedElsewhere: true });
       return merged;
     };

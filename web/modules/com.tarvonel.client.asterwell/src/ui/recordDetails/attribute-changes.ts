@@ -78,7 +78,7 @@ export class AttributeChanges {
       const lost = changes.filter((change) => !apply(change, payload));
       const data = { ...row, [column]: JSON.stringify(payload) };
       const edit = { base: { [column]: shown }, mine: { [column]: data[column] } };
-      const isDisputed = merge([edit], { [column]: row[column] }, { [column]: "measured" }).disputed.length > 0;
+      const isDisputed = column in merge([edit], { [column]: row[column] }, { [column]: "measured" }).disputed;
       const asRead = isDisputed ? { ...row, [column]: shown, LastModifiedDate: "" } : undefined;
       const selectedIBNode = this.machine;
       await (histroryData

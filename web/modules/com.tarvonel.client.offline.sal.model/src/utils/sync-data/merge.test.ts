@@ -269,10 +269,12 @@ it.each<Example>([
     disputed: ["city"],
   },
 ])("decides when $when", ({ edits, theirs, kind, merged, disputed = [] }) => {
-  expect(merge(edits, { ...theirs }, kind && { city: kind })).toMatchObject({ edits: merged, disputed });
+  const found = merge(edits, { ...theirs }, kind && { city: kind });
+  expect(found).toMatchObject({ edits: merged });
+  expect(Object.keys(found.disputed)).toEqual(disputed);
 });
 
 it("asks nothing where only formulas have found something else, but has them look again", () => {
   const found = merge([city(10, 20)], { city: 15 }, { city: "computed" });
-  expect(found).toMatchObject({ edits: [city(15, 20)], disputed: [], isComputedElsewhere: true });
+  expect(found).toMatchObject({ edits: [city(15, 20)], disputed: {}, isComputedElsewhere: true });
 });

@@ -10,7 +10,8 @@
  * 4. If they want different values, the technician is asked. Until then, nothing that was typed into the record is sent:
  *    the device shows the technician's values, and the office its own. A technician who insists has the last word on the
  *    fields that the question was about. If others later type into a field that the technician has changed, too, there
- *    is a new question, about that field.
+ *    is a new question, about that field. A technician who takes the office's version gives up everything that waits in
+ *    that record, counts and answers included. The beginning and the end of an appointment count as one field.
  * 5. If the answer to an upload got lost, the office may have the change: its value is then the technician's own, even
  *    if it is spelt differently. The change is sent once more in any case, together with what was typed since. A count
  *    is taken to have arrived if the office's number has grown by as much. If that was a colleague's visit, one is
@@ -30,6 +31,7 @@ import { withoutRoundingErrors } from "#lib/utils";
 import { withBothEnds } from "../data/fields/both-ends.ts";
 import { ANSWERS, isSameAnswer } from "../data/fields/checklist-answers.ts";
 import { READINGS } from "../data/fields/machine-readings.ts";
+import { storedPart } from "../data/writing/column-values.ts";
 import { comparable, wordsIn } from "../data/writing/compare-rows.ts";
 import type { FieldValues } from "./change.ts";
 import { COUNTED, countedIn } from "./counted-fields.ts";
@@ -63,10 +65,16 @@ export interface Merged {
    * Fields about which the technician has to decide. Their edits are based on the server's present values, too: the
    * question is about these, and only later changes can raise another.
    */
-  disputed: string[];
+  disputed: Disputed;
   /** Whether the server has another value in a field that a formula has filled here. */
   isComputedElsewhere: boolean;
 }
+
+/**
+ * The server's values of disputed fields. If people fill a field side by side, such as the answers of a checklist, these are the
+ * values of its disputed parts.
+ */
+export type Disputed = Record<string, unknown>;
 
 /** A field's value before and after an edit. */
 interface Change {
@@ -77,7 +85,8 @@ interface Change {
 
 interface Joined {
   mine: unknown;
-  isDisputed?: boolean;
+  /** The server's value if the technician has to decide. */
+  disputed?: unknown;
 }
 
 /** Applies the technician's change to another value. */
@@ -85,7 +94,7 @@ type Join = (change: Change, theirs: unknown) => Joined;
 
 const keepMine: Join = ({ mine }) => ({ mine });
 const takeTheirs: Join = (_, theirs) => ({ mine: theirs ?? "" });
-const ask: Join = ({ mine }) => ({ mine, isDisputed: true });
+const ask: Join = ({ mine }, theirs) => ({ mine, disputed: theirs ?? "" });
 
 const JOINS: Record<Kind, Join> = {
   answered: joiningParts(ANSWERS),
@@ -105,7 +114,7 @@ const JOINS: Record<Kind, Join> = {
 /** `theirs` are the server's present values. A field that is missing there stays as it is. */
 export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readonly<Record<string, Kind>> = {}): Merged {
   const edits = given.map((edit) => ({ ...edit, base: { ...edit.base }, mine: { ...edit.mine } }));
-  const merged: Merged = { edits, disputed: [], isComputedElsewhere: false };
+  const merged: Merged = { edits, disputed: {}, isComputedElsewhere: false };
   const changedHere = new Set(given.flatMap(changedIn));
   for (const name of new Set(given.flatMap(({ base }) => Object.keys(base)))) {
     if (name === "Id" || name === COUNTED || !(name in theirs)) continue;
@@ -115,7 +124,8 @@ export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readon
     const isChangedThere = kind === "theirs" || !given.some((edit) => explains(edit, name, theirs[name], kind));
     if (isChangedThere && kind === "computed") merged.isComputedElsewhere = true;
     const join = !isChangedThere ? keepMine : kind ? JOINS[kind] : changedHere.has(name) ? ask : takeTheirs;
-    if (putOnTop(touching, name, theirs[name], join)) merged.disputed.push(name);
+    const disputed = putOnTop(touching, name, theirs[name], join);
+    if (disputed !== undefined) merged.disputed[name] = disputed;
   }
   return merged;
 }
@@ -140,19 +150,25 @@ function changedIn({ base, mine, isOnItsWay }: Edit): string[] {
   return Object.keys(withBothEnds(Object.fromEntries(changed), mine));
 }
 
-/** Applies the edits to the server's value, one after the other. Returns whether any of them is in dispute. */
-function putOnTop(edits: readonly Edit[], name: string, theirs: unknown, join: Join): boolean {
+/** Applies the edits to the server's value, one after the other. Returns what is in dispute. */
+function putOnTop(edits: readonly Edit[], name: string, theirs: unknown, join: Join): unknown {
   let latest = theirs;
-  let isAnyDisputed = false;
+  let allDisputed: unknown;
   for (const { base, mine, isOnItsWay } of edits) {
     const change = { base: base[name], mine: mine[name], isOnItsWay };
     if (!isSame(base[name], latest)) base[name] = latest ?? "";
     if (!(name in mine)) continue;
-    const { mine: joined, isDisputed } = join(change, latest);
-    isAnyDisputed ||= Boolean(isDisputed);
+    const { mine: joined, disputed } = join(change, latest);
+    // later edits are joined with the earlier ones, so only the first has met the server's own value
+    allDisputed =
+      isParts(allDisputed) && isParts(disputed) ? { ...disputed, ...allDisputed } : (allDisputed ?? disputed);
     latest = mine[name] = joined;
   }
-  return isAnyDisputed;
+  return allDisputed;
+}
+
+function isParts(disputed: unknown): disputed is Disputed {
+  return typeof disputed === "object" && disputed !== null;
 }
 
 /** Values that are stored as one text, such as the answers of a checklist. */
@@ -168,12 +184,14 @@ function joiningParts({ read, write }: Parts): Join {
     try {
       const [before, there] = [read(base), read(theirs)];
       const own = [...read(mine)].filter(([name, value]) => !isSameAnswer(value, before.get(name)));
-      const contested = own.filter(([name, value]) => {
-        return ![value, before.get(name)].some((each) => isSameAnswer(there.get(name), each));
+      const contested = own.flatMap(([name, value]) => {
+        const isFamiliar = [value, before.get(name)].some((each) => isSameAnswer(there.get(name), each));
+        return isFamiliar ? [] : [[name, storedPart(there.get(name)) ?? ""]];
       });
-      return { mine: write(theirs, own, mine), isDisputed: contested.length > 0 };
+      const disputed = contested.length > 0 ? Object.fromEntries(contested) : undefined;
+      return { mine: write(theirs, own, mine), disputed };
     } catch {
-      return { mine, isDisputed: true }; // a text can't be read, or has no place for one of the parts
+      return { mine, disputed: theirs ?? "" }; // a text can't be read, or has no place for one of the parts
     }
   };
 }

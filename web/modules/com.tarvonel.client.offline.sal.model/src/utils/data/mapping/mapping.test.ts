@@ -200,7 +200,7 @@ it("adds what it counts to what others have counted, whatever comes in between, 
   const merged = () => {
     const [row] = device.read<Row<"ClientSyncLog">>("SELECT * FROM ClientSyncLog");
     const { edits, disputed } = merge([editIn(SyncData.parseSyncRecord(row!))], { [VISITS]: 10 });
-    return disputed.length > 0 ? "to be decided" : edits[0]!.mine[VISITS];
+    return Object.keys(disputed).length > 0 ? "to be decided" : edits[0]!.mine[VISITS];
   };
 
   await count(() => device.run(`UPDATE ${ORDER} SET ${VISITS} = 1`)); // a sync, after the record was read
