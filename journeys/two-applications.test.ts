@@ -1,5 +1,9 @@
 import type { Page } from "playwright-core";
 import { expect, it } from "vitest";
+import {
+  EXPLORER_CLOSED,
+  LACKS_VALUE,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { Refusal } from "#org/refusal";
 import { signIn } from "#org/testing/visitor";
@@ -128,13 +132,13 @@ it("says at whatever waits for a record of a laptop's other application why that
   await saveInExplorer(explorer, "insert", PLACE, hall);
   await saveInApplication(page, ORDER.type, { Id: ORDER.Id, ZAVAZ__Site__c: hall.Id });
   await sync(page);
-  await expect.poll(notes).toEqual([{ Id: ORDER.Id, reason: expect.stringContaining("A value is missing") }]);
+  await expect.poll(notes).toEqual([{ Id: ORDER.Id, reason: expect.stringContaining(LACKS_VALUE) }]);
   await explorer.close();
   // browsers block windows like this if nobody has tapped
   await page.evaluate(() => Object.assign(window, { open: () => null }));
   await waitUntilIdle(page);
   await sync(page);
-  await expect.poll(notes).toEqual([{ Id: ORDER.Id, reason: expect.stringContaining("open the explorer") }]);
+  await expect.poll(notes).toEqual([{ Id: ORDER.Id, reason: expect.stringContaining(EXPLORER_CLOSED) }]);
 
   const again = await page.context().newPage();
   await device.openOwnExplorer(again);

@@ -16,6 +16,7 @@ import {
 import { Query, type QueryColumn } from "#modules/com.tarvonel.client.asterwell.offline.model/src/utils/query";
 import { Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { resetAllJSCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/memory-cache";
+import { noticesAsCodes } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/former-forms";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
 import { execQuery, readOrRetry, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -79,6 +80,7 @@ export class Service extends EventDispatcher implements SyncService {
     if (!sync.isInitial && (!(await cached("LastConfigSyncTime")) || (await this.hasUserChanged()))) {
       throw new Error("This device has no data of yours yet. Please find and get machines first.");
     }
+    if (!sync.isInitial) await runAsOne(noticesAsCodes("Message"));
     await SYNCS[sync.type].perform(sync);
     if (!sync.bringsConfiguration) return;
     resetAllJSCaches();

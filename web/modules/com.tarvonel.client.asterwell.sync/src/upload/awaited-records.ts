@@ -1,6 +1,7 @@
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { AWAITS_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
+import { AWAITS_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+
 import type { SyncRun } from "../sync-run.ts";
 import { notingRefusal } from "./conflicts.ts";
 import { readWaiting } from "./waiting-changes.ts";

@@ -7,20 +7,30 @@ import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { deleteFrom } from "./statements.ts";
 import type { FieldValues } from "./sync-data/change.ts";
 import { COUNTED } from "./sync-data/counted-fields.ts";
-import { STORED_NOTICES } from "./sync-data/notices.ts";
+import { allNotices } from "./sync-data/notices.ts";
 
 /** Run these at each start of the application. */
 export function renewingForms(): Sql[] {
-  return [...noticesInEnglish(), ...countsInLogs(), withoutOthersChanges()];
+  return [...noticesInEnglish(), ...noticesAsCodes("error_message"), ...countsInLogs(), withoutOthersChanges()];
 }
 
 /** Until 30 December, notices about conflicts were stored in the technician's language. */
 function noticesInEnglish(): Sql[] {
-  return STORED_NOTICES.map((notice) => {
-    const translation = sql`(SELECT value FROM MobileDeviceTags WHERE tag_id = ${notice} AND value <> '' LIMIT 1)`;
-    return sql`UPDATE ClientSyncConflict SET error_message = replace(error_message, ${translation}, ${notice})
-      WHERE instr(error_message, ${translation}) > 0`;
+  return allNotices().map(([code, sentence]) => {
+    const translation = sql`(SELECT value FROM MobileDeviceTags WHERE tag_id = ${sentence} AND value <> '' LIMIT 1)`;
+    return replacing("error_message", translation, code);
   });
+}
+
+/** Until 31 December, messages about conflicts held whole sentences. Explorers have them in another column. */
+export function noticesAsCodes(column: "error_message" | "Message"): Sql[] {
+  return allNotices().map(([code, sentence]) => replacing(column, sql`${sentence}`, code));
+}
+
+function replacing(column: string, former: Sql, present: string): Sql {
+  const message = sqlName(column);
+  return sql`UPDATE ClientSyncConflict SET ${message} = replace(${message}, ${former}, ${present})
+    WHERE instr(${message}, ${former}) > 0`;
 }
 
 /** Until 30 December, notes beside the logs said which values each field had got by counting. */

@@ -5,6 +5,7 @@ import {
   CHANGED,
   CHANGED_AND_DELETED,
   INCOMPLETE,
+  inTechniciansLanguage,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { type Org, startOrg } from "#org/org";
 import { SyncDevice } from "../testing/sync-device.ts";
@@ -58,7 +59,9 @@ it("gives tables their new columns, and keeps what they hold", async () => {
 
 it("knows questions again that an earlier version has stored in the technician's language", async () => {
   const texts = { [CHANGED]: "Jemand war hier", [CHANGED_AND_DELETED]: "Jemand war hier, wo nichts mehr ist" };
-  for (const [tag_id, value] of Object.entries(texts)) device.run(insertInto("MobileDeviceTags", { tag_id, value }));
+  for (const [notice, value] of Object.entries(texts)) {
+    device.run(insertInto("MobileDeviceTags", { tag_id: inTechniciansLanguage(notice), value }));
+  }
   for (const [Id, text] of Object.entries(texts)) {
     device.run(insertInto("ClientSyncConflict", { Id, error_message: `${text} (WO-1)` }));
   }
@@ -69,8 +72,8 @@ it("knows questions again that an earlier version has stored in the technician's
 
 it("loses nothing when the disk is full", async () => {
   makeOld();
-  // an earlier version has stored these notices in translation. In English they take more room
-  device.run(insertInto("MobileDeviceTags", { tag_id: INCOMPLETE, value: "Leer." }));
+  // an earlier version has stored these notices in translation, which takes less room
+  device.run(insertInto("MobileDeviceTags", { tag_id: inTechniciansLanguage(INCOMPLETE), value: "Leer." }));
   device.run(insertInto("ClientSyncConflict", { Id: "a0W1", error_message: "Leer.".repeat(1000) }));
   device.run("PRAGMA max_page_count = 1"); // it cannot grow any more
   expect(await device.manager.validateLocalMetadata()).toBe(true);

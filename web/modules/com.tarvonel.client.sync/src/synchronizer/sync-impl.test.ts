@@ -3,7 +3,10 @@ import { KLOR } from "#lib/utils";
 import { Data, FieldSet, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { SetupTableIdPrefixExtension } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { insertInto, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { INCOMPLETE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import {
+  INCOMPLETE,
+  inTechniciansLanguage,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { momentAt } from "#org/crm/times";
 import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
@@ -361,7 +364,13 @@ it.each([
 
 it("knows notices again that an earlier version has stored in the technician's language", async () => {
   await fill();
-  device.run(insertInto("MobileDeviceTags", { module_id: "IPAD", tag_id: INCOMPLETE, value: "Hier fehlt ein Wert." }));
+  device.run(
+    insertInto("MobileDeviceTags", {
+      module_id: "IPAD",
+      tag_id: inTechniciansLanguage(INCOMPLETE),
+      value: "Hier fehlt ein Wert.",
+    }),
+  );
   const error_message = "Locked; Hier fehlt ein Wert.";
   device.run(insertInto("ClientSyncConflict", { Id: "a0I_local_1", operation: "insert", error_message }));
   await open();

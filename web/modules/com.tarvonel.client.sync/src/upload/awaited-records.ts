@@ -1,11 +1,12 @@
 import { packageName } from "#lib/utils";
 import { joined, sql, sqlName } from "#lib/utils/sql";
+
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import {
   AWAITS_EXPLORER,
   EXPLORER_CLOSED,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
-import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { INCOMPLETE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+  INCOMPLETE,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { ExternalAnswer } from "../api.ts";
 import type { SyncStep } from "../sync-step.ts";
 import type { Waiting } from "./plan.ts";

@@ -1,7 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
 import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { AWAITS_EXPLORER } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
+import { AWAITS_EXPLORER } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+
 import { SyncStep } from "../sync-step.ts";
 import { forgetWaiting, tellOfUnsent } from "./awaited-records.ts";
 

@@ -1,4 +1,5 @@
 /** Cases in which a hasty change of the upload would lose work, duplicate it, or ask needless questions. */
+
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { UpdateConflict } from "#modules/com.tarvonel.client.offline.sal.model/src/toolspagesoperations";
@@ -6,6 +7,7 @@ import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/s
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { CLOSED_FIELDS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
+import { CHANGED, CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { passSeconds } from "#org/crm/times";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
@@ -394,7 +396,7 @@ it("still tells what the office no longer takes when others change the record, t
   await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring twice" });
   await device.sync();
   expect(device.read("SELECT error_type, error_message FROM ClientSyncConflict")).toEqual([
-    { error_type: "conflict", error_message: expect.stringMatching(/^Somebody has changed .*City "Oslo"/) },
+    { error_type: "conflict", error_message: `${CHANGED}; ${CLOSED} City "Oslo"` },
   ]);
 });
 

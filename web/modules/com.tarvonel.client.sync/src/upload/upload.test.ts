@@ -1,4 +1,5 @@
 // takes a minute or more
+
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { Deferred, KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
@@ -10,6 +11,7 @@ import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/s
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { insertInto, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
+import { CHANGED, DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { Crm } from "#org/crm/crm";
 import { fullId } from "#org/crm/ids";
 import { findObject } from "#org/crm/objects";
@@ -493,9 +495,7 @@ describe("a record that somebody deletes while the technician changes it", () =>
     await device.sync();
     expect(linesHere().length).toBeGreaterThan(1);
     expect(ordersHere(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo" }]);
-    expect(device.read("SELECT error_message FROM ClientSyncConflict")).toEqual([
-      { error_message: expect.stringContaining("Somebody has deleted this record") },
-    ]);
+    expect(device.read("SELECT error_message FROM ClientSyncConflict")).toEqual([{ error_message: DELETED }]);
     decide("SERVER_OVERRIDE");
     await device.sync();
     expect([...ordersHere(`Id = '${KNOWN}'`), ...linesHere(), ...conflicts(), ...unsent()]).toEqual([]);
@@ -773,7 +773,7 @@ it.each([
     if (sent === "a deletion") await device.delete("a0L000000000001EAA", KNOWN);
     else await device.save(LINE, { ZAVAZ__Service_Order__c: KNOWN, ZAVAZ__Line_Type__c: "Parts" }, KNOWN);
     if (sent.startsWith("nothing")) {
-      device.device.refused = "Somebody has changed this record"; // the order has come, but nobody is asked yet
+      device.device.refused = CHANGED; // the order has come, but nobody is asked yet
       await device.sync();
       device.device.refused = undefined;
       await device.restart();
@@ -1811,7 +1811,7 @@ describe("a new record", () => {
   });
 
   it.each([
-    { filled: "nobody", told: [{ message: expect.stringMatching(/"Ring twice".*: What, Subject$/) }] },
+    { filled: "nobody", told: [{ message: expect.stringMatching(/"Ring twice"; .* What, Subject$/) }] },
     { filled: "the office's own code", told: [] },
   ])(
     "that is an appointment says what it has lost in read-only fields that $filled fills",

@@ -4,7 +4,11 @@ import { AbstractApplication, type Event } from "#lib/api";
 import { packageName } from "#lib/utils";
 import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { Translation } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
+import {
+  CLOSED,
+  inTechniciansLanguage,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+
 import { prepareToolkit } from "#toolkit/testing/page";
 import { addStyles } from "#toolkit/theme/styles";
 import { takeCaptionsAsText } from "#toolkit/toolkit";
@@ -55,7 +59,7 @@ it("keeps what the technician decides about each record", async () => {
   answer("ASTERWELL.GET_SYNC_CONFLICTS", () => CONFLICTS);
   answer("ASTERWELL.UPDATE_SYNC_CONFLICTS", saved);
   globalThis.$TR = Object.assign(new Translation(), {
-    [CLOSED]: "Gesperrt:",
+    [inTechniciansLanguage(CLOSED)]: "Gesperrt:",
     "Conflict: Record modified online": "Konflikt",
   });
   const ended = new Conflict().show();

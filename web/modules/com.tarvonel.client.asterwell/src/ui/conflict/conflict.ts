@@ -4,8 +4,8 @@ import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ev
 import type { SyncConflict } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { openDialog } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { AWAITS_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
-import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
+import { inTechniciansLanguage } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+
 import { type Column, Grid, type Model, Store } from "#toolkit/toolkit";
 import { saving } from "../saving.ts";
 import { application } from "../screen.ts";
@@ -120,16 +120,10 @@ function columns(select: (recordId: string) => void): Column[] {
   ];
 }
 
-/**
- * Translates a conflict's message. It consists of the org's text, of a notice from the device with field names or a reason, or
- * of both.
- */
+/** The org's text, a notice from the device with field names or a reason, or both. */
 function reasonOf({ Message }: SyncConflict): string {
-  const notice = [CLOSED, AWAITS_APPLICATION].find((text) => Message.includes(`${text} `));
-  if (!notice) return translateWords(Message);
-  const [reason, details = ""] = Message.split(`${notice} `);
-  const words = `${translateWords(notice)} ${translateWords(details)}`;
-  return reason ? `${translateWords(reason.slice(0, -2))}; ${words}` : words;
+  const parts = Message.split("; ").map((part) => translateWords(inTechniciansLanguage(part, translateWords)));
+  return parts.join("; ");
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.conflict").Class("Conflict", Conflict);

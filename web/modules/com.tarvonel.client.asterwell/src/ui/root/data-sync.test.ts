@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, it, vi } from "vitest";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { APPLICATION_CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
 import { DataSync } from "./data-sync.ts";
 
@@ -43,8 +44,7 @@ it("lets Ferrodesk send its new records first, and goes on without them when it 
   expect(startSync).toHaveBeenCalledExactlyOnceWith("incremental", { awaited });
   invokeFDSync.mockResolvedValueOnce(false); // Ferrodesk can't be reached
   await sync.start();
-  const reason = expect.stringContaining("open the other application");
   expect(startSync).toHaveBeenLastCalledWith("incremental", {
-    awaited: { a0W_local_1_1: reason, a0W_local_1_2: reason },
+    awaited: { a0W_local_1_1: APPLICATION_CLOSED, a0W_local_1_2: APPLICATION_CLOSED },
   });
 });

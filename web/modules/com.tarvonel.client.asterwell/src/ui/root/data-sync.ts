@@ -1,8 +1,6 @@
 import { foreignIds } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/noted-edits";
-import {
-  APPLICATION_CLOSED,
-  type UnsentReasons,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
+import type { UnsentReasons } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
+import { APPLICATION_CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { Syncs } from "./syncs.ts";
 
 /** Milliseconds that Ferrodesk has to send its new records. */

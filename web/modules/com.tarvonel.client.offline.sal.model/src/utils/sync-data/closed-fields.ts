@@ -1,8 +1,6 @@
 import type { DescribedField } from "../meta-data/describes.ts";
 import type { FieldValues } from "./change.ts";
-
-/** Followed by the names of the fields, and what was typed there. */
-export const CLOSED = "The office no longer takes what you have typed in these fields:";
+import { CLOSED } from "./notices.ts";
 
 /** The cache key for what the device has to remember about closed fields until everything has been sent. */
 export const CLOSED_FIELDS = "CLOSED_FIELDS";
