@@ -1,9 +1,9 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { cellTexts } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
 import { isNumber } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/section-lines";
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
+import { cellTexts } from "#toolkit/fields/cell-texts";
 import type { Column } from "#toolkit/toolkit";
 import type { DetailSection } from "../api/detail-section.ts";
 import { createActionColumn } from "./action-column.ts";

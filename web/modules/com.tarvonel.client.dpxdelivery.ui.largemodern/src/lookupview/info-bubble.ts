@@ -1,9 +1,9 @@
 import { isEmpty, KLOR } from "#lib/utils";
 import type { DPXPageReferenceField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { cellText } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { translatePageWords } from "#toolkit/core/texts";
+import { cellText } from "#toolkit/fields/cell-texts";
 import type { Component } from "#toolkit/toolkit";
 
 /** Shows more fields of a record in the lookup, without choosing it. Only one bubble is open at a time. */

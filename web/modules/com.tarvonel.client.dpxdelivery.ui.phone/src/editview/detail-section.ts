@@ -1,10 +1,10 @@
 import { escapeMarkup } from "#lib/utils";
 import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { cellText } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
 import { SectionLines, type WrongLine } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import type { LineEditingView, LineSection } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { translatePage } from "#toolkit/core/texts";
+import { cellText } from "#toolkit/fields/cell-texts";
 import { type AccordionOptions, KLORAccordionPanel } from "#toolkit/shared/controls";
 import type { KLORStore } from "#toolkit/shared/data";
 import { define, type Item, type Model } from "#toolkit/toolkit";

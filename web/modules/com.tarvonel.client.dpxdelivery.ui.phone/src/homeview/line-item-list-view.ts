@@ -2,8 +2,8 @@ import { html, type TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
 import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens";
-import { cellText } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
 import { translatePage } from "#toolkit/core/texts";
+import { cellText } from "#toolkit/fields/cell-texts";
 import { KLORModel, type KLORStore } from "#toolkit/shared/data";
 import { define, type Model, type Row } from "#toolkit/toolkit";
 

@@ -1,8 +1,8 @@
 import { html, type TemplateResult } from "lit-html";
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { cellText } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/cell-texts";
 import { RecordLookup, resultFieldsOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
+import { cellText } from "#toolkit/fields/cell-texts";
 import type { KLORList } from "#toolkit/shared/data";
 import { define, type Model, type Row } from "#toolkit/toolkit";
 

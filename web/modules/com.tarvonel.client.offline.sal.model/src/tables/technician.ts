@@ -71,6 +71,8 @@ export const technicianTables = {
     /** "conflict" when both sides changed the record, "error" when the server refused it. */
     error_type: oneOf("conflict", "error"),
     error_message: text,
+    /** What a conflict is about: JSON of the disputed fields with the server's values. Empty if only the server knows. */
+    disputed: text,
     /** Empty until the technician has decided. */
     override_flag: oneOf("", "CLIENT_OVERRIDE", "SERVER_OVERRIDE", "CLIENT_DELETE"),
   }),

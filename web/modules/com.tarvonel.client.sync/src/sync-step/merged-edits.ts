@@ -15,37 +15,40 @@ import {
   renewingQuestion,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
 import { adding, countedIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
+import { stillDisputed } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/disputed-fields";
 import { editIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/edits";
 import {
+  type Disputed,
   type Edit,
   isSame,
   type Merged,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
+import type { SyncConflict } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
+import type { SyncStep } from "./sync-step.ts";
 import { beingSaved, writeOnceSaved } from "./waiting-edits.ts";
 
 /**
  * Merges the edits that wait for upload with the server's records, and stores the result in the logs and in the records on the
  * device. A record that is being saved at this moment is merged once the save is in the log: otherwise the server's values
- * would replace what was typed, without a question. Returns the ids of records for which the server had news, and of those where
- * the server already has everything that the technician wants.
+ * would replace what was typed, without a question. Returns the ids of edited records, and of those among them for which the
+ * server had news.
  */
 export async function mergeEdits(
   records: readonly SyncRecord[],
   mergeRecord: (edits: Edit[], record: SyncRecord) => Merged,
-): Promise<{ news: string[]; agreed: string[] }> {
-  const [news, agreed] = [new Set<string>(), new Set<string>()];
+): Promise<{ edited: string[]; news: string[] }> {
+  const [edited, news] = [new Set<string>(), new Set<string>()];
   // an org may send a record twice, but counts must be added to it only once
   const byId = new Map(records.map((record) => [idOf(record), record]));
   const mergeOne = (id: string, own: readonly LoggedChange[]): Sql[] => {
     const record = byId.get(id)!;
     const { edits, disputed } = mergeRecord(own.map(editIn), record);
     const rewritten = own.flatMap((change, index) => rewriting(change, edits[index]!));
+    edited.add(id);
     if (rewritten.length > 0) news.add(id);
-    if (edits.slice(0, own.length).every(isAgreed)) agreed.add(id);
-    else agreed.delete(id); // a save has come in between
     const stored = storing(own, edits);
-    const asked = Object.keys(disputed).length > 0 ? disputing(id) : [];
+    const asked = Object.keys(disputed).length > 0 ? disputing(id, disputed) : [];
     return [...asked, ...rewritten, ...stored, ...dating(record, stored.length > 0)];
   };
   await writeOnceSaved([...byId.keys()], (ids) =>
@@ -57,24 +60,48 @@ export async function mergeEdits(
       return statements.length > 0 ? [...statements, beingSaved(ids)] : [];
     }),
   );
-  return { news: [...news], agreed: [...agreed] };
+  return { edited: [...edited], news: [...news] };
 }
 
 /**
- * Closes the questions about records on which both sides agree. Returns the ids of those that were in dispute. If the technician
- * has saved something else since the merge, that may have raised a new question, which stays.
+ * Closes the questions about fields on which both sides agree by now, even if the records hold other unsent work. Returns the ids
+ * of the records that were in dispute. If the technician has saved something else since the merge, that may have raised a new
+ * question, which stays.
  */
-export async function closeQuestions(ids: readonly string[]): Promise<string[]> {
+export async function closeQuestions(step: SyncStep, ids: readonly string[]): Promise<string[]> {
   if (ids.length === 0) return [];
-  const closed = await rewriteLogs<{ Id: string }>(ids, (changes) => {
-    const open = changes.filter((change) => !change.newValues || !isAgreed(editIn(change))).map(({ Id }) => Id);
-    const Id = ids.filter((id) => !open.includes(id));
-    const question = { Id, operation: "update", error_type: "conflict" } as const;
-    return [
-      sql`${deleteFrom("ClientSyncConflict", question, sql`Id NOT IN (SELECT Id FROM ClientWriteIntent)`)} RETURNING Id`,
-    ];
-  });
+  const isAsked = sql`operation = 'update' AND error_type = 'conflict'`;
+  const query = sql`SELECT Id, disputed FROM ClientSyncConflict WHERE Id IN (${ids}) AND ${isAsked}`;
+  const asked = await step._query<Pick<SyncConflict, "Id" | "disputed">>(query);
+  const closed = await rewriteLogs<{ Id: string }>(
+    asked.map(({ Id }) => Id),
+    (changes) => {
+      const isAgreed = (id: string) => editsOf(id, changes)?.every(wantsNothing) ?? false;
+      const settled = asked.flatMap(({ Id, disputed }) => {
+        const edits = editsOf(Id, changes);
+        if (!disputed || !edits) return [];
+        const left = JSON.stringify(stillDisputed(JSON.parse(disputed), edits));
+        return left === disputed ? [] : [update("ClientSyncConflict", { disputed: left }, { Id, disputed })];
+      });
+      // a technician who prefers the server's version gives up the other work, too
+      const isSettled = sql`(disputed = '{}' AND override_flag IS NOT 'SERVER_OVERRIDE'
+        OR Id IN (${asked.map(({ Id }) => Id).filter(isAgreed)}))`;
+      const question = { Id: asked.map(({ Id }) => Id) };
+      const isOver = sql`${isAsked} AND ${isSettled} AND Id NOT IN (SELECT Id FROM ClientWriteIntent)`;
+      return [...settled, sql`${deleteFrom("ClientSyncConflict", question, isOver)} RETURNING Id`];
+    },
+  );
   return closed.map(({ Id }) => Id);
+}
+
+/** Undefined if the whole record counts as changed. */
+function editsOf(id: string, changes: readonly LoggedChange[]): Edit[] | undefined {
+  const own = changes.filter(({ Id }) => Id === id);
+  return own.every(({ newValues }) => newValues) ? own.map(editIn) : undefined;
+}
+
+function wantsNothing({ base, mine }: Edit): boolean {
+  return Object.entries(mine).every(([field, value]) => field === "Id" || isSame(value, base[field]));
 }
 
 /** The condition that no save of the record is on its way into the log. All statements here have it. */
@@ -87,21 +114,17 @@ function idOf({ Id }: SyncRecord): string {
 }
 
 /** Asks the technician about what has arrived. Whether the server has taken an earlier version no longer matters. */
-function disputing(Id: string): Sql[] {
+function disputing(Id: string, disputed: Disputed): Sql[] {
   return [
     update("ClientSyncLog", { sent: "" }, { Id }, isUnasked(Id), isSaved(Id)),
     renewingQuestion(Id, isSaved(Id)),
-    ...asking(Id, sql`SELECT 1 WHERE ${isSaved(Id)}`),
+    ...asking(Id, sql`SELECT ${JSON.stringify(disputed)} WHERE ${isSaved(Id)}`),
   ];
 }
 
-function isAgreed({ base, mine }: Edit): boolean {
-  return Object.entries(mine).every(([field, value]) => field === "Id" || isSame(value, base[field]));
-}
-
 /**
- * If a record has no date, it gets the date of the version with which its edits were merged. So does one that now holds others'
- * work: a page that was opened before has to notice.
+ * If a record has no date, it gets the date of the version with which its edits were merged, and who made it. So does one that now
+ * holds others' work: a page that was opened before has to notice.
  */
 function dating(record: SyncRecord, hasNews: boolean): Sql[] {
   const Id = idOf(record);
@@ -109,7 +132,9 @@ function dating(record: SyncRecord, hasNews: boolean): Sql[] {
   const table = getTableForId(Id);
   if (!LastModifiedDate || !table) return [];
   const undated = hasNews ? {} : { LastModifiedDate: "" };
-  return [update<string>(table, { LastModifiedDate }, { Id, ...undated }, isSaved(Id))];
+  const { LastModifiedById } = record as { LastModifiedById?: string };
+  const version = { LastModifiedDate, ...(LastModifiedById && { LastModifiedById }) };
+  return [update<string>(table, version, { Id, ...undated }, isSaved(Id))];
 }
 
 function rewriting({ Id, changeType, oldValues, newValues }: LoggedChange, { base, mine }: Edit): Sql[] {

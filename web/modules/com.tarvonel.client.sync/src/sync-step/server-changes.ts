@@ -116,8 +116,8 @@ export class StepServerChanges extends StepRecordDownloads {
       else if (merged.isComputedElsewhere) this._noteAtServer(id, { isComputedElsewhere: true });
       return merged;
     };
-    const { news, agreed } = await mergeEdits(records, mergeRecord);
-    const closed = await closeQuestions(agreed);
+    const { edited, news } = await mergeEdits(records, mergeRecord);
+    const closed = await closeQuestions(this, edited);
     // while a record is in dispute, the device doesn't take what others type into its other fields
     const settled = records.filter(({ Id }) => closed.includes(String(Id)));
     for (const record of settled) await this._updateRecordIncremental(getTableForId(String(record["Id"]))!, record);

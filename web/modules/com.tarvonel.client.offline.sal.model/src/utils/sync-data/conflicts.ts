@@ -32,19 +32,23 @@ export function isUnasked(Id: string): Sql {
 }
 
 /**
- * The statements that ask the technician about somebody else's change, if `found` selects anything. A decision about an
- * earlier version is dropped. If the message also tells of a loss, that part is kept.
+ * The statements that ask the technician about somebody else's change, if `disputed` selects anything: JSON of the disputed
+ * fields with the server's values. A decision about an earlier version is dropped. If the message also tells of a loss, that part
+ * is kept.
  */
-export function asking(Id: string, found = sql`SELECT 1`): Sql[] {
+export function asking(Id: string, disputed: Sql): Sql[] {
   const question = [Id, "update", "conflict", CHANGED, ""];
   const changed = sql`${CHANGED}`;
   const told = sql`iif(${tellsOfLoss()}, '; ' || replace(error_message, ${changed} || '; ', ''), '')`;
   return [
-    sql`UPDATE ClientSyncConflict SET operation = 'update', error_type = 'conflict', override_flag = '', error_message = ${changed} || ${told}
-      WHERE Id = ${Id} AND ${isUnasked(Id)} AND EXISTS (${found})`,
+    sql`UPDATE ClientSyncConflict SET operation = 'update', error_type = 'conflict', override_flag = '', disputed = '',
+        error_message = ${changed} || ${told}
+      WHERE Id = ${Id} AND ${isUnasked(Id)} AND EXISTS (${disputed})`,
     sql`INSERT INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag)
       SELECT ${question}
-      WHERE ${Id} NOT IN (SELECT Id FROM ClientSyncConflict) AND EXISTS (${found})`,
+      WHERE ${Id} NOT IN (SELECT Id FROM ClientSyncConflict) AND EXISTS (${disputed})`,
+    sql`UPDATE ClientSyncConflict SET disputed = json_patch(iif(disputed > '', disputed, '{}'), (${disputed}))
+      WHERE Id = ${Id} AND EXISTS (${disputed})`,
   ];
 }
 

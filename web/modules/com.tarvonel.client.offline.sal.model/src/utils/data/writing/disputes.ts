@@ -50,7 +50,7 @@ export function notingDispute(overwriting: Overwriting): Sql[] {
   return asking(overwriting.Id, disputed(overwriting));
 }
 
-/** Selects the record if it is in dispute at the moment of writing, by the rule of `merge`. */
+/** Selects the fields that are in dispute at the moment of writing, by the rule of `merge`, with the stored values as JSON. */
 function disputed({ Id, objectName, values, known }: Overwriting): Sql {
   const own = ownForms.get(currentIdOf(Id)) ?? {};
   const seen = String(known["LastModifiedDate"] ?? "");
@@ -58,23 +58,43 @@ function disputed({ Id, objectName, values, known }: Overwriting): Sql {
   const typed = Object.entries(values).filter(
     ([column]) => !isFollowingTime(objectName, column) && !notes.includes(column),
   );
-  const isNews = typed.flatMap(([column, value]) => {
-    if (column === answersField()) return newAnswers(known[column], value);
+  const fields = typed.flatMap(([column, value]): Candidate[] => {
+    if (column === answersField()) return [];
     const form = own[column];
     const familiar = [known[column], value, ...(form && form.date >= seen ? [form.value] : [])];
     const cut = familiar.map((each) => (typeof each === "string" ? each.trimEnd() : each)); // as the server does
-    return sql`(${joined(
+    const isNews = joined(
       [...new Set([...familiar, ...cut])].map((each) => differs(column, each)),
       " AND ",
-    )})`;
+    );
+    return [{ name: column, stored: sqlName(column), isNews }];
   });
-  return sql`SELECT 1 FROM ${sqlName(objectName)} WHERE Id IN (${allIdsOf(Id)})
-    AND LastModifiedDate <> ${seen}
-    AND (${joined(isNews, " OR ")})`;
+  const answers = answersField() in values ? newAnswers(known[answersField()], values[answersField()]) : [];
+  const inChecklist = sql`(SELECT json_object(${answersField()}, json(answers)) FROM (SELECT ${newsIn(answers)} AS answers)
+    WHERE answers <> '{}')`;
+  const news = sql`json_patch(${newsIn(fields)}, coalesce(${inChecklist}, '{}'))`;
+  return sql`SELECT news FROM (SELECT ${news} AS news FROM ${sqlName(objectName)}
+    WHERE Id IN (${allIdsOf(Id)}) AND LastModifiedDate <> ${seen}) WHERE news <> '{}'`;
 }
 
-/** For each answer that the technician has changed: the condition that the stored checklist has a third one. */
-function newAnswers(known: unknown, typed: unknown): Sql[] {
+/** A value that may be in dispute. */
+interface Candidate {
+  name: string;
+  stored: Sql;
+  isNews: Sql;
+}
+
+/** Those of the values that are in dispute, as JSON. */
+function newsIn(candidates: readonly Candidate[]): Sql {
+  if (candidates.length === 0) return sql`'{}'`;
+  const rows = candidates.map(
+    ({ name, stored, isNews }) => sql`(${name}, iif(${isNews}, coalesce(${stored}, ''), NULL))`,
+  );
+  return sql`(SELECT json_group_object(column1, column2) FROM (VALUES ${rows}) WHERE column2 IS NOT NULL)`;
+}
+
+/** The answers that the technician has changed. One is in dispute if the stored checklist has a third one. */
+function newAnswers(known: unknown, typed: unknown): Candidate[] {
   const column = sqlName(answersField());
   const stored = sql`iif(json_valid(${column}), ${column}, '{}')`;
   const before = answersIn(known);
@@ -83,7 +103,8 @@ function newAnswers(known: unknown, typed: unknown): Sql[] {
       SELECT iif(type = 'object', json_extract(value, '$.fieldvalue.key'), value)
       FROM json_each(${text}) WHERE key = ${question}), '') || ''`;
     const familiar = [before[question], answer].map((each) => sql`${JSON.stringify({ [question]: each })}`);
-    return sql`${answerIn(stored)} NOT IN (${familiar.map(answerIn)})`;
+    const isNews = sql`${answerIn(stored)} NOT IN (${familiar.map(answerIn)})`;
+    return { name: question, stored: answerIn(stored), isNews };
   });
 }
 

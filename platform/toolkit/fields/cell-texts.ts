@@ -1,10 +1,9 @@
 import { DatetimeUtil, type DateValue } from "#lib/datetimeutils";
 import { isEmpty } from "#lib/utils";
-import { translatePageWords } from "#toolkit/core/texts";
-import { formatNumber } from "#toolkit/fields/number-format";
-import type { DPXPageField } from "../engine.ts";
+import { translatePageWords } from "../core/texts.ts";
+import { formatNumber } from "./number-format.ts";
 
-/** How lines format a value, by field type. Picklist values and record types have already been replaced by their labels. */
+/** How lines and tables format a value, by field type. Picklist values and record types have already been replaced by their labels. */
 export const cellTexts: Record<string, ((value: unknown, decimals: number) => string) | undefined> = {
   double: formatNumber,
   currency: formatNumber,
@@ -20,8 +19,8 @@ export const cellTexts: Record<string, ((value: unknown, decimals: number) => st
   boolean: (value) => (value === true || value === "true" ? translatePageWords("YES") : translatePageWords("NO")),
 };
 
-/** Formats a field's value for a line. Types that aren't listed above show it as it is. */
-export function cellText({ datatype, scale }: Pick<DPXPageField, "datatype" | "scale">, value: unknown): unknown {
+/** Formats a field's value for a line or a table. Types that aren't listed above show it as it is. */
+export function cellText({ datatype, scale }: { datatype: string; scale: number }, value: unknown): unknown {
   return cellTexts[datatype]?.(value, scale) ?? value;
 }
 
