@@ -29,13 +29,13 @@ export class GetOnlineAccountHistory extends onlineHistory(CUSTOMER) {}
 function localHistory(field: string) {
   return class extends Operation<Local> {
     protected override async perform({ woRecord }: Ask<Local>): Promise<HistoryRow[]> {
-      const [id, createdDate] = readKeys(woRecord, field);
-      if (!id || !createdDate) return [];
+      const id = keyOf(woRecord, packageName(field));
+      if (!id) return [];
       const isSame = sql`${sqlName(packageName(field))} IN (${allIdsOf(id)})`;
       const query = sql`SELECT ${(await columnsOfOrders()).map(sqlName)}
         FROM ${sqlName(packageName("Service_Order__c"))}
         WHERE ${sqlName(packageName("Order_Status__c"))} = 'Closed' AND ${isSame}
-        AND CreatedDate < ${createdDate}`;
+        AND nullif(CreatedDate, '') < ${creationOf(woRecord)}`;
       const orders = await execQuery<ClosedOrder>({ query });
       return orders.map(rowOf);
     }
@@ -49,14 +49,13 @@ function localHistory(field: string) {
 function onlineHistory(field: string) {
   return class extends Operation<Online> {
     protected override async perform({ woRecord }: Ask<Online>): Promise<HistoryRow[] | OnlineFailure> {
-      const [key, createdDate] = readKeys(woRecord, field);
-      const id = key && currentIdOf(key);
-      if (!id || !createdDate || isLocalId(id)) return []; // the server has no orders for a record that it doesn't know
+      const id = currentIdOf(keyOf(woRecord, packageName(field)));
+      if (!id || isLocalId(id)) return []; // the server has no orders for a record that it doesn't know
       const manager = getSyncManager()!;
       if (!(await succeeds(manager.checkConnectivity(AT_ONCE)))) return { isSuccess: false, isConnectivityError: true };
       const isClosed = `${packageName("Order_Status__c")} = 'Closed'`;
       const isSame = `${packageName(field)} = ${queryLiteral(id)}`;
-      const isEarlier = `CreatedDate < ${DatetimeUtil.parseGMTDate(createdDate).toISOString()}`;
+      const isEarlier = `CreatedDate < ${DatetimeUtil.parseGMTDate(creationOf(woRecord)).toISOString()}`;
       const orders = `${(await columnsOfOrders()).join(", ")} FROM ${packageName("Service_Order__c")}`;
       const where = [isClosed, isSame, isEarlier].join(" AND ");
       const query = `SELECT ${orders} WHERE ${where} ORDER BY Name DESC LIMIT 50`;
@@ -71,8 +70,13 @@ function onlineHistory(field: string) {
   };
 }
 
-function readKeys(order: Record<string, unknown>, field: string): string[] {
-  return [packageName(field), "CreatedDate"].map((name) => String(storedPart(order[name]) ?? ""));
+function keyOf(order: Record<string, unknown>, name: string): string {
+  return String(storedPart(order[name]) ?? "");
+}
+
+/** An order gets its date from the server. Until it is sent, all others are earlier. */
+function creationOf(order: Record<string, unknown>): string {
+  return keyOf(order, "CreatedDate") || DatetimeUtil.getCurrentDatetimeGMT();
 }
 
 interface ClosedOrder {

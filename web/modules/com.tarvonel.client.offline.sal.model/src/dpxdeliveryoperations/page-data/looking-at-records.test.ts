@@ -53,6 +53,13 @@ describe("earlier orders", () => {
     expect(await Data.getRecord({ Id: recordId })).toMatchObject({ Name: "WO-00090" });
   });
 
+  it("are all those of the machine for an order that hasn't been sent", async () => {
+    const { woRecord } = await shown();
+    const isUnsent = { woRecord: { ...woRecord, CreatedDate: null } };
+    expect(await ask(GetProductHistory, isUnsent)).toContainEqual(expect.objectContaining({ name: "WO-00009" }));
+    expect(await ask(GetOnlineProductHistory, isUnsent)).toContainEqual(expect.objectContaining({ name: "WO-00009" }));
+  });
+
   it("are none on the server for a machine that it doesn't know yet", async () => {
     const { woRecord } = await shown();
     const isNew = { woRecord: { ...woRecord, ZAVAZ__Component__c: "a1P_local_1_1" } };
