@@ -58,7 +58,7 @@ async function saveInVain(): Promise<string[]> {
 async function confirmWarnings(): Promise<void> {
   await page.locator(".dpx-issues[role=button]").filter({ visible: true }).tap();
   await page.locator(".dpx-issue").filter({ visible: true }).first().waitFor();
-  for (const box of await page.getByRole("checkbox", { name: "Save anyway" }).all()) await box.tap();
+  for (const box of await page.getByRole("checkbox", { name: "Confirm" }).all()) await box.tap();
   await page.locator(".dpx-issue").first().waitFor({ state: "hidden" });
 }
 

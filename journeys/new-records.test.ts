@@ -39,7 +39,7 @@ async function sync(): Promise<void> {
 async function saveAnyhow(): Promise<void> {
   await button("Save").tap();
   await page.locator(".dpx-issues[role=button]").filter({ visible: true }).tap();
-  await page.getByRole("checkbox", { name: "Save anyway" }).tap();
+  await page.getByRole("checkbox", { name: "Confirm" }).tap();
   await button("Save").tap();
 }
 

@@ -11,14 +11,18 @@ afterEach(clearScreen);
 it.each([
   { errors: [], left: 0 },
   { errors: [{ message: "No problem description" }], left: 3 },
-])("closes the list with the last warning where $errors.length errors are left", async ({ errors, left }) => {
-  loadModules();
-  prepareToolkit();
-  const indicator = viewport().add<IssueIndicator>({ xtype: "dpx.delivery.issueindicator" });
-  indicator.setIssues({ errors, warnings: [{ message: "Planned for yesterday" }, { message: "No parts" }] });
-  indicator.showIssues();
-  await page.getByText("Issues Found").click();
-  await page.getByLabelText("Save anyway: Planned for yesterday").click();
-  await page.getByLabelText("Save anyway: No parts").click();
-  expect(document.querySelectorAll(".dpx-issue")).toHaveLength(left);
-});
+])(
+  "closes the list and removes its line with the last warning where $errors.length errors are left",
+  async ({ errors, left }) => {
+    loadModules();
+    prepareToolkit();
+    const indicator = viewport().add<IssueIndicator>({ xtype: "dpx.delivery.issueindicator" });
+    indicator.setIssues({ errors, warnings: [{ message: "Planned for yesterday" }, { message: "No parts" }] });
+    indicator.showIssues();
+    await page.getByText("Issues Found").click();
+    await page.getByLabelText("Confirm: Planned for yesterday").click();
+    await page.getByLabelText("Confirm: No parts").click();
+    expect(document.querySelectorAll(".dpx-issue")).toHaveLength(left);
+    expect(indicator.isHidden()).toBe(left === 0);
+  },
+);

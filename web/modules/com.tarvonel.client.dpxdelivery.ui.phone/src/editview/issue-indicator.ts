@@ -33,7 +33,7 @@ class PhoneIssueIndicator extends IssueIndicator {
   protected createItem(issueType: IssueType, issue: Issue, isConfirmed: boolean): ItemSettings {
     const { message = "" } = issue;
     const text = `<span class="x-button-icon icon-${issueType}"></span><span>${markupOf(issue)}</span>`;
-    const tick = this.createTick(message, isConfirmed, translatePage("TAG0037", "Confirm"));
+    const tick = this.createTick(message, isConfirmed);
     const { errorCorrectionhandler: correct } = issue;
     const way = { cls: "dpx-leads-on", iconCls: "icon-chevron-right", iconAlign: "right" };
     const label = correct

@@ -1,5 +1,5 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { translatePageWords } from "#toolkit/core/texts";
+import { translatePage } from "#toolkit/core/texts";
 import { KLORLabel, type KLORPanel } from "#toolkit/shared/controls";
 import type { Defaults, ItemSettings } from "#toolkit/toolkit";
 
@@ -127,11 +127,14 @@ export abstract class IssueIndicator extends KLORLabel {
     if (beginning) beginning.autofocus = true; // otherwise the focus would be on the control that closes the list
   }
 
-  /** A box that confirms a warning. After the last one the list closes, since the page can then be saved. */
-  createTick(message: string, isConfirmed: boolean, label = translatePageWords("Save anyway")): ItemSettings {
+  /** A box that confirms a warning. After the last one the list closes and the line goes, since the page can then be saved. */
+  createTick(message: string, isConfirmed: boolean): ItemSettings {
+    const label = translatePage("TAG0037", "Confirm");
     const confirm = (_box: unknown, isChecked: boolean) => {
       this.confirmWarning(message, isChecked);
-      if (!this.#hasErrors && !this.hasUnconfirmedIssues()) this.closeList();
+      if (this.#hasErrors || this.hasUnconfirmedIssues()) return;
+      this.closeList();
+      this.hide();
     };
     return {
       xtype: "klor.field.checkbox",
