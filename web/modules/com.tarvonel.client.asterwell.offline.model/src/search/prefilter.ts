@@ -1,8 +1,8 @@
 import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { isChosen } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/criteria/sql";
 import {
-  byNumber,
   joinByLogic,
+  numberedSql,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/criteria";
 import { shownAt } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
 import type { SearchField } from "../configuration/explorer-configuration.ts";
@@ -16,7 +16,7 @@ import { compareByType } from "./time-comparison.ts";
  */
 export function prefilter(question: InstalledBaseQuestion, context: SearchContext): Sql | undefined {
   const { referenceFilter, advancedExpression } = question;
-  const conditions = byNumber(
+  const conditions = numberedSql(
     referenceFilter.map((criterion) => ({
       sequence: criterion.sequence,
       condition: conditionOf(criterion, context) ?? sql`1`,

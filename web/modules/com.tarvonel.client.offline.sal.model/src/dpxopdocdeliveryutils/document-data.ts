@@ -8,6 +8,7 @@ import type {
   TemplateFields,
 } from "../dpxopdocdeliveryoperations/requests.ts";
 import type { Row } from "../tables.ts";
+import type { Reasoned } from "../utils/expressions/evaluate.ts";
 import { fieldNamed, shareDescribe } from "../utils/meta-data/describes.ts";
 import { getIdForTable, isTableInDatabase } from "../utils/meta-data/object-maps.ts";
 import { execQuery } from "../utils/query.ts";
@@ -22,7 +23,6 @@ import { type SortCriterion, sortRecords } from "./sort-records.ts";
 
 type Detail = Row<"SFDocTemplateDetail">;
 type Component = Row<"SFProcessComponent">;
-type Reasoned = { result: boolean; message?: string | null };
 
 /**
  * Reads everything that the template of a process shows of a record. Fails if something can't be read. Otherwise the

@@ -1,6 +1,7 @@
 import { packageField } from "#lib/utils";
 import { joined, Sql, sql } from "#lib/utils/sql";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
+import { byNumber } from "../utils/expressions/numbered-conditions.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { criterionFor } from "./criterion.ts";
 
@@ -9,7 +10,7 @@ import { criterionFor } from "./criterion.ts";
  * such a text, all of them must be met.
  */
 export function joinCriteria(rows: readonly SearchFieldRow[], logic: string, searched: Readonly<ObjectDescribe>): Sql {
-  const conditions = byNumber(
+  const conditions = numberedSql(
     rows.map((row) => ({ sequence: packageField(row, "Sequence__c"), condition: criterionFor(row, searched) })),
   );
   if (rows.length > 0 && logic.trim()) {
@@ -22,19 +23,13 @@ export function joinCriteria(rows: readonly SearchFieldRow[], logic: string, sea
   return joined([...conditions.values()], " AND ");
 }
 
-/**
- * Returns the conditions by number, or by position if they have no number. If several conditions have the same number,
- * all of them must be met.
- */
-export function byNumber(criteria: readonly { sequence: unknown; condition?: Sql }[]): ReadonlyMap<number, Sql> {
-  const conditions = new Map<number, Sql>();
-  for (const [at, { sequence, condition }] of criteria.entries()) {
-    if (!condition) continue;
-    const number = Math.trunc(Number(sequence)) || at + 1;
-    const others = conditions.get(number);
-    conditions.set(number, others ? sql`${others} AND (${condition})` : sql`(${condition})`);
-  }
-  return conditions;
+/** Returns the SQL of the conditions by number. Those without any, whose operator is unknown, are left out. */
+export function numberedSql(criteria: readonly { sequence: unknown; condition?: Sql }[]): ReadonlyMap<number, Sql> {
+  const numbered = [...byNumber(criteria)].flatMap(([number, group]): [number, Sql][] => {
+    const known = group.flatMap(({ condition }) => (condition ? sql`(${condition})` : []));
+    return known.length > 0 ? [[number, joined(known, " AND ")]] : [];
+  });
+  return new Map(numbered);
 }
 
 /**

@@ -86,6 +86,28 @@ describe("a record qualifies by", () => {
     expect(await Expressions.evaluate({ expressionId: "E1", data })).toEqual([true, false]);
   });
 
+  it.each(["", "1 AND 2"])("all conditions of the same number, with the logic %j", async (logic) => {
+    configure(logic, [
+      ["City", "string", "eq", "Rome"],
+      ["Zip", "string", "eq", "00184"],
+      ["Street", "string", "isnull", ""],
+    ]);
+    device.run("UPDATE SFExpressionComponent SET sequence = max(sequence - 1, 1)");
+    const data = [order({ City: "Rome", Zip: "00184" }), order({ City: "Rome" }), order({ Zip: "00184" })];
+    expect(await Expressions.evaluate({ expressionId: "E1", data })).toEqual([true, false, false]);
+  });
+
+  it("nothing that can't be read, and says that the office has to change it", async () => {
+    configure("1 AND (2", [["City", "string", "eq", "Rome"]]);
+    const data = order({ City: "Rome" });
+    expect(await Expressions.evaluate({ expressionId: "E1", data })).toEqual([false]);
+    const [verdict] = await Expressions.evaluate({ expressionId: "E1", data, returnMessage: true });
+    expect(verdict).toEqual({
+      result: false,
+      message: "These conditions can't be checked until the office changes them: Not this one (1 AND (2)",
+    });
+  });
+
   it("every condition, unless the expression says otherwise, and with its reason", async () => {
     configure("1 OR 2", [
       ["City", "string", "eq", "Rome"],

@@ -2,7 +2,10 @@ import { NUMBER_TYPES } from "#lib/utils";
 import { functionFor, namedDay, quoted } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import type { Row } from "../../tables.ts";
 
-export type Condition = Pick<Row<"SFExpressionComponent">, "source_field_name" | "field_type" | "operator" | "value">;
+export type Condition = Pick<
+  Row<"SFExpressionComponent">,
+  "sequence" | "source_field_name" | "field_type" | "operator" | "value"
+>;
 
 const DATES = ["date", "datetime"];
 

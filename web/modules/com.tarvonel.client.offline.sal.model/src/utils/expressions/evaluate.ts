@@ -1,7 +1,8 @@
-import { KLOR, type Outcome, unwrapByName } from "#lib/utils";
+import { escapeMarkup, KLOR, type Outcome, unwrapByName } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
 import { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import { combine, dayIn } from "#modules/com.tarvonel.client.runtime/src/jsee";
+import { translatePageWords } from "#toolkit/core/texts";
 import type { Row } from "../../tables.ts";
 import { answer } from "../answer.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memory-cache.ts";
@@ -11,6 +12,7 @@ import { getRecordTypeNameFromId } from "../meta-data/object-maps.ts";
 import { getProcess } from "../meta-data/processes.ts";
 import { logger, readOrRetry } from "../query.ts";
 import { type Condition, comparisonFor } from "./condition.ts";
+import { byNumber } from "./numbered-conditions.ts";
 
 /** An offline record, or any object of field values. */
 type Data = DataRecord | Record<string, unknown>;
@@ -29,7 +31,12 @@ export interface EvaluateRequest {
   onError?(reason: unknown): void;
 }
 
-export type Verdict = boolean | { result: boolean; message?: string | null };
+export type Verdict = boolean | Reasoned;
+
+export interface Reasoned {
+  result: boolean;
+  message?: string | null;
+}
 
 /** An expression with its conditions has one row for each of them. Without any, it has one row with empty conditions. */
 type ExpressionRow = Row<"SFExpression"> & { [Column in keyof Condition]: Condition[Column] | null };
@@ -64,8 +71,8 @@ async function judge(request: EvaluateRequest): Promise<Verdict[]> {
     const { fields, recordTypeInfos } = await shareDescribe(objectName);
     const rows = spellFields(await loadExpression(expressionId || ""), fields);
     return records.map((record) => {
-      const result = meets(valuesOf(record, rows, recordTypeInfos), rows);
-      return returnMessage ? { result, message: rows[0]!.error_message } : result;
+      const verdict = judgeValues(valuesOf(record, rows, recordTypeInfos), rows);
+      return returnMessage ? verdict : verdict.result;
     });
   } catch (reason) {
     logger().error(`evaluateExpressions Failed to find Expression: ${expressionId}; ${reason}`);
@@ -78,10 +85,9 @@ async function loadExpression(expressionId: string): Promise<ExpressionRow[]> {
   const known = readFromJSCache<ExpressionRow[]>(CACHE, expressionId);
   if (known) return known;
   const rows = await readOrRetry<ExpressionRow>({
-    query: sql`SELECT SFExpression.*, source_field_name, field_type, operator, value FROM SFExpression
+    query: sql`SELECT SFExpression.*, sequence, source_field_name, field_type, operator, value FROM SFExpression
       LEFT JOIN SFExpressionComponent ON SFExpressionComponent.expression_id = SFExpression.expression_id
       WHERE SFExpression.expression_id = ${expressionId}
-      GROUP BY coalesce(nullif(sequence, ''), 'row ' || SFExpressionComponent.rowid)
       ORDER BY CAST(sequence AS INTEGER), SFExpressionComponent.rowid`,
   });
   if (rows.length === 0) throw new Error(`No expressions found in DB for ${expressionId}`);
@@ -120,19 +126,33 @@ function hasField(record: Data, field: string): boolean {
   return record instanceof DataRecord ? record.getFieldDef(field)?.name === field : field in record;
 }
 
-function meets(values: Record<string, unknown>, rows: readonly ExpressionRow[]): boolean {
+/** The logic names the conditions by their places in the order of their numbers. */
+function judgeValues(values: Record<string, unknown>, rows: readonly ExpressionRow[]): Reasoned {
+  const { advance_expression: logic, error_message: message } = rows[0]!;
   const conditions = rows.filter(({ operator }) => operator) as Condition[];
   const days = conditions.filter(({ field_type }) => field_type?.toLowerCase() === "date");
   for (const { source_field_name: field } of days) values[field] = dayIn(values[field]);
   const results = KLOR.executeExpressions(conditions.map(comparisonFor), values).map((result) => result === true);
-  const expression = rows[0]?.advance_expression;
-  if (results.length === 0) return false;
-  if (!expression || expression === "1") return results.every(Boolean);
+  if (results.length === 0) return { result: false, message };
+  if (!logic || logic === "1") return { result: results.every(Boolean), message };
+  const groups = byNumber(conditions.map(({ sequence }, at) => ({ sequence, isMet: results[at] }))).values();
   try {
-    return combine(expression, results);
+    return {
+      result: combine(
+        logic,
+        Array.from(groups, (group) => group.every(({ isMet }) => isMet)),
+      ),
+      message,
+    };
   } catch (error) {
     const source = "offline.sal.model.getExpressions";
-    KLOR.getLoggingService().getLogger(source).error(`EXPR:${expression} can't be understood: ${error}`);
-    return false;
+    KLOR.getLoggingService().getLogger(source).error(`EXPR:${logic} can't be understood: ${error}`);
+    return { result: false, message: complaintAbout(logic, message) };
   }
+}
+
+/** The message alone might be false. The office finds its mistake by the logic. */
+function complaintAbout(logic: string, message: string | null): string {
+  const text = translatePageWords("These conditions can't be checked until the office changes them: {{conditions}}");
+  return KLOR.string.substitute(text, { conditions: [message, `(${escapeMarkup(logic)})`].filter(Boolean).join(" ") });
 }
