@@ -18,5 +18,6 @@ export const texts = {
   progress: "Progress",
   scan: "Scan",
   undo: "Undo",
+  writeLike: "write it like {{example}}",
   year: "Year",
 };

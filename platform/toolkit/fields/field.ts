@@ -24,8 +24,8 @@ export interface Validity {
   isInvalid: boolean;
   /** The field must be filled and isn't. */
   isRequired: boolean;
-  /** The limit that an invalid number exceeds, in words that can end a sentence. */
-  limit?: string;
+  /** What the field takes instead of an invalid value, in words that can end a sentence. */
+  demand?: string;
 }
 
 /**

@@ -160,7 +160,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     const count = this.getLen();
     if (verdict.isInvalid || this.getDisabled() || !hasTooManyDigits(this.getValue(), count)) return verdict;
     const text = count === 1 ? texts.atMostOneDigit : texts.atMostDigits;
-    return { ...verdict, isInvalid: true, limit: KLOR.string.substitute(text, { count }) };
+    return { ...verdict, isInvalid: true, demand: KLOR.string.substitute(text, { count }) };
   }
 
   #countByKey(event: KeyboardEvent): void {

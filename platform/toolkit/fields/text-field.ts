@@ -2,7 +2,7 @@ import { Event as ApplicationEvent } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { Accessors, Defaults } from "../core/configurable.ts";
 import { texts } from "../own-texts.ts";
-import { Field, type FieldOptions } from "./field.ts";
+import { Field, type FieldOptions, type Validity } from "./field.ts";
 
 export interface TextFieldOptions extends FieldOptions {
   placeHolder?: string;
@@ -211,6 +211,18 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   override getIsInvalid(): boolean {
     const maxLength = this.getMaxLength();
     return Boolean(maxLength) && String(this.getStored() ?? "").length > maxLength!;
+  }
+
+  /** How a valid value is written, for fields that take only one kind of text. */
+  protected get example(): string {
+    return "";
+  }
+
+  override isValid(): Validity {
+    const verdict = super.isValid();
+    const { example } = this;
+    if (!verdict.isInvalid || !example) return verdict;
+    return { ...verdict, demand: KLOR.string.substitute(texts.writeLike, { example }) };
   }
 
   override scrollIntoView(): void {

@@ -18,6 +18,7 @@ KLOR.toolkit.speak({
     progress: "Fortschritt",
     scan: "Scannen",
     undo: "Rückgängig",
+    writeLike: "schreiben Sie es wie {{example}}",
     year: "Jahr",
   },
 });

@@ -18,6 +18,7 @@ KLOR.toolkit.speak({
     progress: "Progreso",
     scan: "Escanear",
     undo: "Deshacer",
+    writeLike: "escríbalo como {{example}}",
     year: "Año",
   },
 });

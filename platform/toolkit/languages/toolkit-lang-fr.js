@@ -18,6 +18,7 @@ KLOR.toolkit.speak({
     progress: "Progression",
     scan: "Scanner",
     undo: "Rétablir",
+    writeLike: "écrivez-le comme {{example}}",
     year: "Année",
   },
 });

@@ -18,6 +18,7 @@ KLOR.toolkit.speak({
     progress: "Avanzamento",
     scan: "Scansiona",
     undo: "Ripristina",
+    writeLike: "scriverlo come {{example}}",
     year: "Anno",
   },
 });

@@ -18,6 +18,7 @@ KLOR.toolkit.speak({
     progress: "進行状況",
     scan: "スキャン",
     undo: "元に戻す",
+    writeLike: "{{example}}のように入力してください",
     year: "年",
   },
 });

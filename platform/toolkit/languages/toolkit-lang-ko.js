@@ -18,6 +18,7 @@ KLOR.toolkit.speak({
     progress: "진행률",
     scan: "스캔",
     undo: "실행 취소",
+    writeLike: "{{example}}처럼 입력하세요",
     year: "연도",
   },
 });

@@ -18,6 +18,7 @@ KLOR.toolkit.speak({
     progress: "Voortgang",
     scan: "Scannen",
     undo: "Ongedaan maken",
+    writeLike: "schrijf het als {{example}}",
     year: "Jaar",
   },
 });

@@ -18,6 +18,7 @@ KLOR.toolkit.speak({
     progress: "Progresso",
     scan: "Escanear",
     undo: "Desfazer",
+    writeLike: "escreva como {{example}}",
     year: "Ano",
   },
 });

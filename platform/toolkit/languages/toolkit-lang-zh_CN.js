@@ -18,6 +18,7 @@ KLOR.toolkit.speak({
     progress: "进度",
     scan: "扫描",
     undo: "撤销",
+    writeLike: "请按{{example}}的格式输入",
     year: "年份",
   },
 });

@@ -18,6 +18,7 @@ KLOR.toolkit.speak({
     progress: "進度",
     scan: "掃描",
     undo: "復原",
+    writeLike: "請按{{example}}的格式輸入",
     year: "年份",
   },
 });

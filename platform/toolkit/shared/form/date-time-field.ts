@@ -107,6 +107,11 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
     if (this.#typedOver && !this.getIsInvalid()) this.showValue();
   }
 
+  /** On a day that can't be mistaken for a month. */
+  protected override get example(): string {
+    return DatetimeUtil.getFormattedDatetime(`${new Date().getFullYear()}-12-31 14:30:00`, this.getFormat());
+  }
+
   override getIsInvalid(): boolean {
     return this.#typedOver !== undefined && this.#date === undefined && this.input.value.trim() !== "";
   }

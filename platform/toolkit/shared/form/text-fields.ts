@@ -1,3 +1,4 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
 import { isTimeOfDay } from "#lib/datetimeutils/time-of-day";
 import { escapeMarkup } from "#lib/utils";
 import { type Defaults, TextField, type TextFieldOptions } from "#toolkit/toolkit";
@@ -21,9 +22,25 @@ export class KLORTextField<Options extends TextFieldOptions = TextFieldOptions> 
 export class KLORTimeOfDayField extends KLORTextField {
   static override readonly options: Defaults<KLORTimeOfDayField> = { ...KLORTextField.options, enableBarcode: false };
 
+  protected override get example(): string {
+    return "14:30";
+  }
+
   override getIsInvalid(): boolean {
     const text = String(this.getValue() ?? "");
     return text.trim() !== "" && !isTimeOfDay(text);
+  }
+
+  /** Takes "8:30 PM" as "20:30", which is how records hold it. */
+  protected override takeTyped(): void {
+    const text = this.input.value;
+    this.keepOption("value", isTimeOfDay(text) ? text : DatetimeUtil.readTimeOfDay(text) || text);
+    this.showClearIcon();
+  }
+
+  protected override reportTyped(): void {
+    this.showValue(this.getValue());
+    super.reportTyped();
   }
 }
 

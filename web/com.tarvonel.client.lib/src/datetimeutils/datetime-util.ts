@@ -27,6 +27,8 @@ export type DateValue = string | number | Date | Dayjs | null | undefined;
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 const MACRO_DAYS: Record<string, number> = { yesterday: -1, today: 0, tomorrow: 1 };
+/** People type times by either clock, whichever one their device shows. */
+const EITHER_CLOCK = ["HH:mm", "h:mm A"];
 const UNITS = ["years", "months", "days", "hours", "minutes", "seconds"] as const;
 
 /**
@@ -236,17 +238,27 @@ export class DatetimeUtil extends BaseObject {
    * the last two digits of the year of `known` mean that year.
    */
   static readTyped(text: string, format: string, known?: Date): string {
-    const formats = [format, DatetimeUtil.#dateFormat];
-    const whole = readTypedTime(text, formats, DatetimeUtil.#locale, known?.getFullYear());
     const hasTime = format.includes(DatetimeUtil.#timeFormat);
-    const clock = Number.isNaN(whole) && hasTime ? DatetimeUtil.#readTimeOfDay(text, known) : whole;
+    const withTimes = hasTime ? EITHER_CLOCK.map((time) => format.replace(DatetimeUtil.#timeFormat, () => time)) : [];
+    const formats = [format, DatetimeUtil.#dateFormat, ...withTimes];
+    const whole = readTypedTime(text, formats, DatetimeUtil.#locale, known?.getFullYear());
+    const clock = Number.isNaN(whole) && hasTime ? DatetimeUtil.#onDay(DatetimeUtil.#timeOfDayIn(text), known) : whole;
     return Number.isNaN(clock) ? "" : saved(clock);
   }
 
-  static #readTimeOfDay(text: string, day = new Date()): number {
+  /** Reads a time of day that somebody types by either clock, and returns it as "14:30", or else an empty text. */
+  static readTimeOfDay(text: string): string {
+    const time = DatetimeUtil.#timeOfDayIn(text);
+    return Number.isNaN(time) ? "" : saved(time).slice(11, 16);
+  }
+
+  static #timeOfDayIn(text: string): number {
     if (!/\d\d\D*$/.test(text)) return Number.NaN; // 7.5 is a day in May, even where times are written with a point
-    const time = readDisplayedTime(text, [DatetimeUtil.#timeFormat, "HH:mm"], DatetimeUtil.#locale) % DAY;
-    const clock = day.getTime() + DatetimeUtil.#zone.offsetAt(day.getTime());
+    return readDisplayedTime(text, [DatetimeUtil.#timeFormat, ...EITHER_CLOCK], DatetimeUtil.#locale) % DAY;
+  }
+
+  static #onDay(time: number, moment = new Date()): number {
+    const clock = moment.getTime() + DatetimeUtil.#zone.offsetAt(moment.getTime());
     return Math.floor(clock / DAY) * DAY + time;
   }
 

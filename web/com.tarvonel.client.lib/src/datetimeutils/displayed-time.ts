@@ -23,14 +23,14 @@ export function readTypedTime(text: string, formats: string[], locale: string, k
 
 /**
  * Chooses the century of a year with two digits. Birthdays and old machines are up to a hundred years back, but hardly anybody
- * plans for more than twenty years ahead.
+ * plans for more than ten years ahead.
  */
 function inItsCentury(clock: number, text: string, knownYear?: number): number {
   const time = new Date(clock);
   const year = time.getUTCFullYear();
   if (Number.isNaN(clock) || text.includes(String(year))) return clock;
   const isKnown = knownYear !== undefined && (knownYear - year) % 100 === 0;
-  const isFar = year > new Date().getFullYear() + 20;
+  const isFar = year > new Date().getFullYear() + 10;
   return time.setUTCFullYear(isKnown ? knownYear : isFar ? year - 100 : year);
 }
 

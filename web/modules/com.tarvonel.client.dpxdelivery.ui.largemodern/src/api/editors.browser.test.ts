@@ -266,16 +266,18 @@ it("marks what can't be saved until it is mended, and leaves alone what nobody c
     "The field Status is required",
     "The field Mail is invalid",
     "The field Phone is invalid",
-    "The field Opens is invalid",
+    "The field Opens is invalid: write it like 14:30",
   ]);
   expect(marked()).toEqual(["Status", "Mail", "Phone", "Opens"]);
   await choose(editor(page, "Status"), "Open.");
   await userEvent.fill(editor(page, "Mail").focusElement, "anna@dairy.example");
   await userEvent.fill(editor(page, "Phone").focusElement, "0431 5550111");
-  await userEvent.fill(editor(page, "Opens").focusElement, "7:30");
+  await userEvent.fill(editor(page, "Opens").focusElement, "8:30 pm");
+  expect(errors()).toEqual([]);
+  expect(storedValue(data.getReferenceValueFromPath("Opens"))).toBe("20:30");
   await userEvent.tab();
   expect(marked()).toEqual([]);
-  expect(errors()).toEqual([]);
+  expect(editor(page, "Opens").focusElement).toHaveProperty("value", "20:30");
 });
 
 it("takes dates from the keyboard, but none that no calendar has", async () => {
@@ -287,7 +289,10 @@ it("takes dates from the keyboard, but none that no calendar has", async () => {
     const errors = data.readBindings(true).errors.map(({ message }) => message);
     return [errors, storedValue(data.getReferenceValueFromPath("Due"))];
   };
-  expect(await save("2009-6-31")).toEqual([["The field Due is invalid"], "2026-06-16"]);
+  expect(await save("2009-6-31")).toEqual([
+    [expect.stringMatching(/invalid: write it like \d{4}-12-31$/)],
+    "2026-06-16",
+  ]);
   data.readBindings(); // for the draft
   data.executeBinding(true); // after a sync
   expect(input.value).toBe("2009-6-31");

@@ -71,7 +71,7 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
     question.markAsWrong(!verdict.isValid);
     if (verdict.isValid) return verdict;
     const reason = verdict["isInvalid"]
-      ? (verdict["limit"] ?? translatePageWords("the value entered is invalid"))
+      ? (verdict["demand"] ?? translatePageWords("the value entered is invalid"))
       : translatePageWords("required field");
     return {
       ...verdict,

@@ -83,7 +83,7 @@ describe("numbers", () => {
       field.input.blur();
       expect([field.getValue(), field.isValid()]).toMatchObject([
         expected,
-        { isInvalid: true, limit: "at most 3 digits before the point" },
+        { isInvalid: true, demand: "at most 3 digits before the point" },
       ]);
       field.setValue(7); // as when the page shows another record
       expect([field.getValue(), field.getIsInvalid()]).toEqual([7, false]);

@@ -159,12 +159,12 @@ export class RecordView extends Container<RecordViewOptions> {
     this.#record?.holdTyped(Object.assign({}, ...typed.map((field) => field.typed)));
   }
 
-  /** The labels of fields whose text can't be stored, with the limit that a number exceeds. */
+  /** The labels of fields whose text can't be stored, with what the fields take instead. */
   get unusable(): string[] {
     const unusable = this.#fields.filter(({ content }) => content === "unusable");
     return unusable.map(({ label, widget }) => {
-      const { limit } = widget.isValid();
-      return limit ? `${label} (${limit})` : label;
+      const { demand } = widget.isValid();
+      return demand ? `${label} (${demand})` : label;
     });
   }
 

@@ -118,7 +118,8 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
 
   /** Whether the editor holds the number that the record had before the technician changed anything, decimals aside. */
   get isFormerNumber(): boolean {
-    return Math.trunc(Number(this.getValue())) === Math.trunc(Number(this.model.formerValue(this.path)));
+    const former = this.model.formerValue(this.path);
+    return Boolean(former) && Math.trunc(Number(this.getValue())) === Math.trunc(Number(former));
   }
 
   get isChoosing(): boolean {

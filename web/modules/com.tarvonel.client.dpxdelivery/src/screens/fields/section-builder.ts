@@ -144,9 +144,9 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
   protected validationHandler(editor: FieldEditor): Validation {
     const field = editor.compositionMetamodel!;
     const verdict = editor.isValid();
-    const { isRequired, isInvalid, limit } = verdict;
+    const { isRequired, isInvalid, demand } = verdict;
     // the office may have shortened the field since: nobody has to change its number in order to save something else
-    const isWrong = isRequired || (isInvalid && !(limit && field.getDataBinding().isFormerNumber));
+    const isWrong = isRequired || (isInvalid && !(demand && field.getDataBinding().isFormerNumber));
     if (!isWrong || !field.isFieldAccessible() || field.readOnly) return { ...verdict, isValid: true };
     const text = isInvalid
       ? translatePage("TAG0085", "The field {{fieldName}} is invalid")
@@ -155,7 +155,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     return {
       ...verdict,
       isValid: false,
-      message: text.replace("{{fieldName}}", () => fieldLabel) + (limit ? `: ${limit}` : ""),
+      message: text.replace("{{fieldName}}", () => fieldLabel) + (demand ? `: ${demand}` : ""),
       fieldLabel,
       fieldName,
       errorCorrectionhandler: () => this.reveal(editor),
