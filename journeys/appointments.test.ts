@@ -47,6 +47,8 @@ it("keeps what was typed of a new event until it is stored, and then shows its o
   await page.getByText("Subject is required field.").waitFor();
   await acknowledge();
   const subject = page.getByRole("textbox", { name: "Subject" });
+  const isSubjectMarked = () => subject.evaluate((input) => input === document.activeElement && input.ariaInvalid);
+  await expect.poll(isSubjectMarked).toBe("true");
   const description = page.getByRole("textbox", { name: "Description" });
   await description.waitFor();
   await subject.fill("Fetch <b>seals</b>");
@@ -79,6 +81,7 @@ it("keeps what was typed of a new event until it is stored, and then shows its o
 
   await execute("DROP TRIGGER full");
   await button("Save").tap();
+  await page.getByText("Saved Successfully").waitFor();
   await see(button("Actions"));
   await page.getByText("Not Scheduled").waitFor({ state: "detached" });
   const stored = await execute("SELECT Subject, WhatId FROM Event WHERE Subject LIKE 'Fetch%'");

@@ -3,10 +3,12 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/discard-question";
+import { markAsWrong } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/mark-as-wrong";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { NewEventAnswer } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 import { isPlanningClosed } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations/event-times";
+import { Module } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/activator";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
@@ -148,7 +150,19 @@ export class CreateEventView extends View {
       if (!subject.trim()) errors.push(translatePageWords("Subject is required field."));
       const warnings = findWarnings(times, this.deliveryEngine.getDataModel(), { begunAt: this.#begunAt });
       if (await mayBeStored(errors, warnings)) await this.confirmValidationWarning();
+      else this.#showMissing();
     });
+  }
+
+  /** Marks the fields that still have to be filled, and goes to the first of them. */
+  #showMissing(): void {
+    const fields = ["startDateTime", "endDateTime", "subject"].map((id) => this.down<Field>(`#${id}`)!);
+    const missing = fields.filter((field) => !String(field.getValue() ?? "").trim());
+    for (const field of missing) {
+      markAsWrong(field, true);
+      field.on("change", () => markAsWrong(field, false), undefined, { single: true });
+    }
+    missing[0]?.scrollIntoView();
   }
 
   /** Goes back to the calendar only once the event is stored, so that nobody has to type it again. */
@@ -162,6 +176,7 @@ export class CreateEventView extends View {
       this.#addToRecents(answer);
       if (this.#recordId) this.#tellOthers(answer.objectName);
       this.done({ refreshEvents: true });
+      Module.instance.checkResponseStatus();
       return;
     }
     this.#logger.info("Unable to add record in Recent items table, due to incomplete information");

@@ -18,6 +18,7 @@ import { EDITORS, type EditorRow } from "./editor-table.ts";
 import { runFieldEvent } from "./field-event.ts";
 import { type FieldEditor, FieldTaps } from "./field-taps.ts";
 import { arrangeLabels } from "./labels.ts";
+import { markAsWrong } from "./mark-as-wrong.ts";
 
 /** The settings of an editor. */
 export interface EditorSettings extends ItemSettings {
@@ -282,9 +283,4 @@ function leadingValue({ owner }: DPXPageField, controllingPicklist: string): str
 /** Marks the text that is shown instead of a missing value. */
 function showEmptiness(editor: FieldEditor): void {
   if (editor.getReadOnly()) editor.toggleCls("klor-empty-editor", !editor.getReadOnlyValue(editor.getValue()));
-}
-
-function markAsWrong(editor: FieldEditor, isWrong: boolean): void {
-  editor.toggleCls("x-invalid", isWrong);
-  editor.focusElement.ariaInvalid = isWrong ? "true" : null;
 }
