@@ -23,6 +23,8 @@ export interface RecordViewOptions extends ComponentOptions {
   emptyText?: string;
   /** Shows no `emptyText` before the first records are there. */
   deferEmptyText?: boolean;
+  /** Markup shown below the last row. */
+  endText?: string;
   disableSelection?: boolean;
   mode?: "SINGLE" | "SIMPLE" | "MULTI";
   scrollToTopOnRefresh?: boolean;
@@ -59,6 +61,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     striped: false,
     emptyText: "",
     deferEmptyText: true,
+    endText: "",
     disableSelection: false,
     mode: "SINGLE",
     scrollToTopOnRefresh: true,
@@ -71,6 +74,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   /** The element that scrolls. It contains `bodyElement`, which is as high as all rows together. */
   readonly viewElement = Object.assign(document.createElement("div"), { className: "x-rows-view" });
   protected readonly bodyElement = Object.assign(document.createElement("div"), { className: "x-rows" });
+  #end?: HTMLElement;
   #window?: RowWindow;
   #scroller?: Scroller;
   #selected: Model[] = [];
@@ -135,6 +139,16 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     if (!this.#isReady) return;
     if (height) this.#window?.setHeights({ rowHeight: height, headroom: this.headroom });
     this.draw();
+  }
+
+  protected updateEndText(markup: string): void {
+    this.#end?.remove();
+    if (!markup) return;
+    this.#end = Object.assign(document.createElement("p"), {
+      className: "x-empty-text",
+      innerHTML: captionMarkup(markup),
+    });
+    this.viewElement.append(this.#end);
   }
 
   protected updatePinHeaders(arePinned: boolean): void {

@@ -170,6 +170,18 @@ it("says why it finds nothing: there is nothing, or the office has made a mistak
   await expect.element(complaint).not.toBeInTheDocument();
 });
 
+it("says when there may be more records than it shows", async () => {
+  const { engine } = await open(() => ({ ...answerWith([ANNA, BEN]), isFull: true }));
+  const hint = page.getByText("Refine search to narrow results");
+  await expect.element(hint).toBeVisible();
+  await expect.element(page.getByRole("columnheader", { name: "Name (first 2)" })).toBeVisible();
+  engine.answer("DPXDELIVERY.GET_LOOKUPCONFIG", () => answerWith([ANNA]));
+  await userEvent.keyboard("{Shift}");
+  await tap("Search");
+  await expect.element(page.getByRole("columnheader", { name: "Name (1)" })).toBeVisible();
+  await expect.element(hint).not.toBeInTheDocument();
+});
+
 it("searches with the filters that were applied, and forgets those that were only tried", async () => {
   const more = Array.from({ length: 20 }, (_, at) => filter(`Region ${at}`)); // taller than the screen
   const filters = [filter("Mobile"), filter("Active", { defaultOn: "true", allowOverride: "false" }), ...more];

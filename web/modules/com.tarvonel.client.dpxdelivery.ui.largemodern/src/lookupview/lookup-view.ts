@@ -216,7 +216,9 @@ export class LookupView extends RecordLookup {
   }
 
   protected __updateFirstColumn(label: string, count: number): void {
-    this.list.changeColumn(this.#firstColumn!.column, { text: `${label} (${count})` });
+    const isFull = this.lookup!.__lookupData?.isFull;
+    const shown = isFull ? KLOR.string.substitute(translatePageWords("first {{count}}"), { count }) : count;
+    this.list.changeColumn(this.#firstColumn!.column, { text: `${label} (${shown})` });
   }
 
   protected createColumns(fields: ShownField[]): Column[] {

@@ -45,6 +45,8 @@ export interface LookupAnswer {
   /** Always one search, with one entry of details. */
   namesearchinfo: { namedSearch: { namedSearchHdr: object; namedSearchDetails: { fields: LookupColumn[] }[] }[] };
   data: FoundRecord[];
+  /** There are as many records as the search may show, so others may be missing. */
+  isFull?: boolean;
   /** The server should have been searched too, but that failed. */
   hasFailedOnline?: boolean;
   /**

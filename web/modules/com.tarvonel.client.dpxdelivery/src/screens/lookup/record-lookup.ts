@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { LookupAnswer } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { translatePage, translatePageWords } from "#toolkit/core/texts";
+import { translatePage, translatePageWords, translateSearch } from "#toolkit/core/texts";
 import { endReadNotice } from "#toolkit/shared/popups/notices";
 import type { Model, RecordView, Store } from "#toolkit/toolkit";
 import type { DPXPageLookupModel, DPXPageReferenceField, Search, SearchCallback } from "../../engine.ts";
@@ -52,7 +52,10 @@ export abstract class RecordLookup extends TransactionView {
       this.tellFailure();
       return;
     }
-    this.down<RecordView>("#list")!.setEmptyText(escapeMarkup(this.#reasonForNothing(outcome)));
+    const list = this.down<RecordView>("#list")!;
+    list.setEmptyText(escapeMarkup(this.#reasonForNothing(outcome)));
+    const hint = outcome.isFull ? translateSearch("TAG0020", "Refine search to narrow results") : "";
+    list.setEndText(escapeMarkup(hint));
     this.showRows(this.lookup!.getResultData());
     if (!outcome.hasFailedOnline) return;
     KLOR.Msg.toast({ text: translatePageWords("The online search failed. These are the results on this device.") });

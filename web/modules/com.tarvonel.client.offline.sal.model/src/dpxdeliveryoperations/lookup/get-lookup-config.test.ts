@@ -90,12 +90,14 @@ it.each<[string, Partial<LookupQuestion>, string[]]>([
   expect(await namesFor(question)).toEqual(names);
 });
 
-it("shows the first by name where there are more than it shows", async () => {
+it("shows the first by name where there are more than it shows, and says so", async () => {
   device.run(`INSERT INTO Product2 (Id, Name) VALUES
     ('01t000000000999AAA', '1st Aid Kit'), ('01t998', 'Äußerer Ring'), ('01t997', 'Čerpadlo')`);
   const names = await namesFor({ ObjectName: "Product2" });
   expect(names[0]).toBe("1st Aid Kit");
   expect(names).toEqual(expect.arrayContaining(["Äußerer Ring", "Čerpadlo"]));
+  expect(await lookUp({ ObjectName: "Product2" })).toMatchObject({ isFull: true });
+  expect(await lookUp({ ObjectName: "Product2", KeyWord: "Aid" })).toMatchObject({ isFull: false });
 });
 
 it("lets several filters on one object hold until they are switched off", async () => {

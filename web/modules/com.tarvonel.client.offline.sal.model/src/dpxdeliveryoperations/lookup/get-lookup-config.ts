@@ -12,6 +12,7 @@ export class GetLookupConfig extends Operation<"DPXDELIVERY.GET_LOOKUPCONFIG"> {
     return {
       namesearchinfo: describeSearch(found?.search),
       data: found?.records ?? [],
+      isFull: found?.isFull,
       hasFailedOnline: found?.hasFailedOnline,
       mistake: found?.mistake,
       advFilters: found ? shownFilters(found.search.filters) : [],

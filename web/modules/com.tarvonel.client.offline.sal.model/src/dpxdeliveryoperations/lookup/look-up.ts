@@ -8,7 +8,7 @@ import { lookupStatement, searchDevice } from "./local-search.ts";
 import { findNamedSearch, type NamedSearch } from "./named-search.ts";
 import { searchServer } from "./server-search.ts";
 
-interface Found extends Pick<LookupAnswer, "mistake"> {
+interface Found extends Pick<LookupAnswer, "mistake" | "isFull"> {
   search: NamedSearch;
   records: FoundRecord[];
   hasFailedOnline: boolean;
@@ -33,5 +33,11 @@ export async function lookUp(asked: LookupQuestion): Promise<Found | undefined> 
   rows.push(...(online ?? []));
   logger().info("Lookup results retrieved");
   const records = joinSources(rows, limit).map((row) => toFoundRecord(row, search.brought));
-  return { search, records, hasFailedOnline: !online, mistake: unreadableIn(filters) ?? missing };
+  return {
+    search,
+    records,
+    isFull: records.length === limit,
+    hasFailedOnline: !online,
+    mistake: unreadableIn(filters) ?? missing,
+  };
 }
