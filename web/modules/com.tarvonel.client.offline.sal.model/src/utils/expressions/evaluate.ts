@@ -136,14 +136,9 @@ function judgeValues(values: Record<string, unknown>, rows: readonly ExpressionR
   if (results.length === 0) return { result: false, message };
   if (!logic || logic === "1") return { result: results.every(Boolean), message };
   const groups = byNumber(conditions.map(({ sequence }, at) => ({ sequence, isMet: results[at] }))).values();
+  const areMet = Array.from(groups, (group) => group.every(({ isMet }) => isMet));
   try {
-    return {
-      result: combine(
-        logic,
-        Array.from(groups, (group) => group.every(({ isMet }) => isMet)),
-      ),
-      message,
-    };
+    return { result: combine(logic, areMet), message };
   } catch (error) {
     const source = "offline.sal.model.getExpressions";
     KLOR.getLoggingService().getLogger(source).error(`EXPR:${logic} can't be understood: ${error}`);
