@@ -109,6 +109,24 @@ it("shows whatever the office puts into a template, runs nothing, and hands in w
   expect(device.finished[0]!.htmlContent).not.toMatch(/stop|else\.where|<form/);
 });
 
+it("fills texts wherever the template has them, and never with a record's markup", async () => {
+  const Note = "</textarea></xmp><img src=x onerror=stop()>\nSeal changed";
+  const place = "{{$D.WO.Name}}";
+  const { engine, root } = await openDocument({
+    template: `<label>${place} <input></label><center>${place}</center><a href="https://office.invalid">${place}</a>
+      <svg><text>${place}</text></svg><select><option>${place}</option></select><xmp>{{$D.WO.Note}}</xmp>
+      <textarea>{{$D.WO.Note}}{{$F.SIGNATURE('Customer','','true')}}</textarea><textarea>{{$D.WO.Lines}}</textarea>`,
+    aliases: { WO: { records: { Name: "WO-1", Note, Lines: "Seal\nHose" } } },
+  });
+  const texts = [...root.querySelectorAll("label, center, a, text, option")].map(({ textContent }) => textContent.trim());
+  expect(texts).toEqual(["WO-1", "WO-1", "WO-1", "WO-1", "WO-1"]);
+  expect(engine.__signaturesPending.isPending()).toBe(false); // nobody can sign within a text field
+  engine.handleFinalizeButtonClick();
+  const finished = new DOMParser().parseFromString(device.finished[0]!.htmlContent, "text/html");
+  expect([...finished.querySelectorAll("textarea")].map(({ value }) => value)).toEqual([Note, "Seal\nHose"]);
+  expect(finished.querySelector("img")).toBeNull();
+});
+
 it("enters again what was entered, unless the document has other places for it by now", async () => {
   const fields = `<div contenteditable>Write <i>here</i></div><input><input type="checkbox" checked><input type="radio" name="a" checked>
     <input type="radio" name="a"><select><option>Open</option><option>Repaired</option></select>

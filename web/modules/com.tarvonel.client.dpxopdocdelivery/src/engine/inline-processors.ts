@@ -4,7 +4,7 @@ import { fillSlots } from "../expressions/functions.ts";
 import { SIGNATURE_END, SIGNATURE_START } from "../expressions/signature.ts";
 import { textOf } from "../expressions/values.ts";
 import { AbstractNodeProcessor, type NodeToFill } from "./node-processor.ts";
-import { fillWithMarkup, markLines } from "./record-text.ts";
+import { fillWithMarkup, markLines, TEXT_ONLY } from "./record-text.ts";
 import { safeStyles } from "./safe-markup.ts";
 
 export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
@@ -29,11 +29,15 @@ export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
     return fillSlots(text, texts);
   }
 
-  /** Turns a text with a place to sign into markup, piece by piece. */
+  /** Turns a text with a place to sign into markup, piece by piece. Where only text can be, the place is left out. */
   processSignatureNodes(text: string, node: Text): boolean {
     const ends = [SIGNATURE_START, SIGNATURE_END] as const;
     const pieces = this.processTextWithDelimiters(text, ...ends, SIGNATURE_START.length, SIGNATURE_END.length);
     if (pieces.length === 0) return false;
+    if (node.parentElement!.closest(TEXT_ONLY)) {
+      node.data = pieces.filter((_, index) => index % 2 === 0).join("");
+      return true;
+    }
     const spans = pieces.map((piece) => {
       const span = document.createElement("span");
       fillWithMarkup(span, piece);

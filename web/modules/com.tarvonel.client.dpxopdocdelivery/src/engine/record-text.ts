@@ -32,8 +32,8 @@ export function fillWithMarkup(element: Element, markedText: string): void {
   else element.textContent = text;
 }
 
-/** Elements that hold only text, and drawings: neither can contain line breaks. */
-const UNBREAKABLE = "style, textarea, option, title, svg";
+/** Elements that hold only text, and drawings: neither can contain line breaks or places to sign. */
+export const TEXT_ONLY = "style, textarea, option, title, svg";
 /** A run of characters without a blank that is too long for a word: a link, or a drawn line. */
 const LONG_WORD = /[!-~]{30}(?=[!-~])/g;
 /** Separates the pieces of a long word until they are put on the page. */
@@ -49,7 +49,9 @@ export function breakLines(root: Element): void {
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   while (walker.nextNode()) {
     const text = walker.currentNode as Text;
-    if (/\u2028|[!-~]{31}/.test(text.data) && !text.parentElement!.closest(UNBREAKABLE)) texts.push(text);
+    if (!/\u2028|[!-~]{31}/.test(text.data)) continue;
+    if (text.parentElement!.closest(TEXT_ONLY)) text.data = text.data.replaceAll(LINE_END, "\n");
+    else texts.push(text);
   }
   for (const text of texts) {
     const parts = text.data.replace(LONG_WORD, `$&${WORD_BREAK}`).split(/([\u2028\u2029])/);

@@ -196,6 +196,24 @@ it("takes the latest of a template's files, and says so when there is none", asy
   expect(await ask(GetTemplate, { processId: "Nothing" })).toBe(false);
 });
 
+it("finds the pictures that a template names by their addresses at the org", async () => {
+  device.run("CREATE TABLE Document (Id TEXT, DeveloperName TEXT)");
+  device.fill("Document", [{ Id: "015000000000001AAA", DeveloperName: "Pump" }]);
+  const address = "/servlet/servlet.FileDownload?file=015000000000001";
+  const picture = `klor-data="{{$F.IMAGE('Pump')}}">`;
+  const pictures = [
+    [`<img alt="a > b" src="${address}" width="90"/>`, `<img alt="a > b" width="90" ${picture}`],
+    [`<IMG SRC='https://office.invalid${address}AAA&amp;oid=00D1'>`, `<IMG ${picture}`],
+    ['<img src="https://office.invalid/logo.png">'],
+    [`<img src="${address.replace("1", "2")}">`], // deleted at the org
+    [`<p>src="${address}"</p>`],
+  ] as const;
+  device.files.set("{DownloadDirectory}/report.html", pictures.map(([written]) => written).join("\n"));
+  device.fill("SFAttachments", [{ Id: "1", parent_id: "a2T1", file_path: "{DownloadDirectory}/report.html" }]);
+  const Template = pictures.map(([written, read = written]) => read).join("\n");
+  expect(await ask(GetTemplate, REPORT)).toEqual({ Template });
+});
+
 it("answers all of a document or nothing, whichever read fails", async () => {
   const [type, belongs] = ["ZAVAZ__Line_Type__c", "ZAVAZ__Service_Order__c"];
   device.fill(LINE, [

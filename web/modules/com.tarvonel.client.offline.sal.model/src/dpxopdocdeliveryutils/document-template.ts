@@ -7,6 +7,7 @@ import { execQuery } from "../utils/query.ts";
 import { selectFrom } from "../utils/statements.ts";
 import { findDocumentProcess } from "./document-process.ts";
 import { logger } from "./logger.ts";
+import { nameOwnPictures } from "./template-pictures.ts";
 
 /**
  * Reads the markup of a process's template, or returns false if there is none. Until the latest version is downloaded,
@@ -21,8 +22,8 @@ export async function readTemplate(processId: string): Promise<DocumentTemplate 
   }
   for (const file of files) {
     try {
-      const { data: Template } = await Facade.createFileRequest().execute({ operation: "READ", file });
-      return { Template };
+      const { data } = await Facade.createFileRequest().execute({ operation: "READ", file });
+      return { Template: await nameOwnPictures(data) };
     } catch (reason) {
       logger().error(` __readTemplate  Failed. Error Info : ${reason}`);
     }
