@@ -17,6 +17,7 @@ it.each([
   ["app://x", [field("w", "Wear"), field("s", "Serial"), field("n", "No")], "app://x?w=0&s=&n="],
   ["x:find?a=1", [field("w", "Wear")], "x:find?a=1&w=0"],
   ["x.example/?a=1#/find", [field("w", "Wear")], "http://x.example/?a=1#/find?w=0"],
+  ["x.example/?a=1#parts", [field("w", "Wear")], "http://x.example/?a=1&w=0#parts"],
   ["x:", [value("u", "klor.UserName"), value("k", "KLOR.DATAACCESSAPIKEY")], "x:?u=tech%40demo.example&k=k%26y"],
   ["x:", [value("o", "KLOR.GEARLENSWORKORDERID"), value("v", "toString")], "x:?o=&v=toString"],
 ])("opens %s with what it says of the record", (targetURL, urlParameters, address) => {
