@@ -377,7 +377,7 @@ export class HomeView extends View implements ToolActions {
     this.blockApplication();
     syncManager().getDetailedSyncConflicts(([first]) => {
       this.unblockApplication();
-      if (first) openConflict(first);
+      if (first) openConflict(first, { applyHandler: () => this.onShow() });
     });
   }
 

@@ -42,10 +42,7 @@ export function toolPanels(isLaptop: boolean, offersApiKey: boolean, actions: To
 function dataSync(actions: ToolActions): Item {
   const about =
     "Data sync keeps your work orders, appointments and lists up to date. Data Sync runs according to a schedule set by your administrator; Use Sync Data Now to after resolving conflicts and to sync new or updated items.";
-  const resolve = button("dataSyncResolveButton", T("Resolve"), actions.resolveConflict, {
-    hidden: true,
-    cls: "x-main-button",
-  });
+  const resolve = button("dataSyncResolveButton", T("Resolve"), actions.resolveConflict, { hidden: true });
   return panel(
     T("Data Sync"),
     [

@@ -54,7 +54,18 @@ export class StatusArea {
       this.conflicts = found.count;
       if (found.count > 0) this.#write("dataSyncStatus", conflictText(run, found.count), "failure");
       this.sections.down("#dataSyncResolveButton")?.setHidden(found.count === 0);
+      this.#showNext();
       void this.showBadges();
+    });
+  }
+
+  /** Highlights what conflicts wait for: the technician's decisions, and then the sync that carries these out. */
+  #showNext(): void {
+    syncManager().getConflicts((conflicts) => {
+      const decisions = Object.values(conflicts ?? {}).map(({ override_flag }) => Boolean(override_flag));
+      const isUndecided = decisions.includes(false);
+      this.sections.down("#dataSyncResolveButton")?.toggleCls("x-main-button", isUndecided);
+      this.sections.down("#dataSyncButton")?.toggleCls("x-main-button", decisions.length > 0 && !isUndecided);
     });
   }
 

@@ -46,7 +46,12 @@ export async function confirm({
     items: remember ? [box] : [],
     buttons: [
       ...(cancel === null ? [] : [{ text: translate(tag, leave), itemId: "CANCEL", autofocus: isFinal }]),
-      { text: translate(confirm.tag, confirm.text), itemId: "OK", cls: "x-main-button", autofocus: !isFinal },
+      {
+        text: translate(confirm.tag, confirm.text),
+        itemId: "OK",
+        cls: isFinal ? "x-danger-button" : "x-main-button",
+        autofocus: !isFinal,
+      },
     ],
   });
   if (answer !== "OK") return false;
