@@ -80,7 +80,7 @@ it("takes a checklist up where it was left, and accepts it once every required q
   await turnTo("Measurements (2/3)");
   for (const reason of ["required field", "at most 3 digits before the point"]) {
     await turnTo("Remarks (3/3)");
-    await turnTo("Checklist Complete");
+    await turnTo("End of Checklist");
     await tap("Submit");
     await page.getByText("1 Issue Found").tap();
     await page.getByText(`Pressure in bar - ${reason}`).tap();
@@ -93,7 +93,7 @@ it("takes a checklist up where it was left, and accepts it once every required q
   await pressure().selectText();
   await page.keyboard.type("12.5");
   await turnTo("Remarks (3/3)");
-  await turnTo("Checklist Complete");
+  await turnTo("End of Checklist");
   await tap("Submit");
   await expect.poll(() => row("Site safety").innerText()).toContain("1 Complete");
   const [checklist] = await stored();
@@ -141,7 +141,7 @@ it("asks before a new checklist is left, and goes on with it later", async () =>
   expect(await tablet.readDrafts()).toBe("[]"); // otherwise the next new checklist would begin with these answers
   await row("Van stock").tap();
   await expect.poll(() => missing().inputValue()).toBe("Filter");
-  await turnTo("Checklist Complete");
+  await turnTo("End of Checklist");
   await tap("Submit");
   await expect.poll(() => row("Van stock").innerText()).toContain("3 Complete");
   expect(await stored()).toHaveLength(before + 1);

@@ -118,7 +118,9 @@ it("fills texts wherever the template has them, and never with a record's markup
       <textarea>{{$D.WO.Note}}{{$F.SIGNATURE('Customer','','true')}}</textarea><textarea>{{$D.WO.Lines}}</textarea>`,
     aliases: { WO: { records: { Name: "WO-1", Note, Lines: "Seal\nHose" } } },
   });
-  const texts = [...root.querySelectorAll("label, center, a, text, option")].map(({ textContent }) => textContent.trim());
+  const texts = [...root.querySelectorAll("label, center, a, text, option")].map(({ textContent }) =>
+    textContent.trim(),
+  );
   expect(texts).toEqual(["WO-1", "WO-1", "WO-1", "WO-1", "WO-1"]);
   expect(engine.__signaturesPending.isPending()).toBe(false); // nobody can sign within a text field
   engine.handleFinalizeButtonClick();

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { changedValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
-import { WITHIN_ITSELF } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/own-parts";
+import { tellOfCircle } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/own-parts";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { checkRules } from "../configuration/validation.ts";
 import type { Edit } from "../edits/planned-edit.ts";
@@ -18,7 +18,7 @@ export class SaveRecord extends Operation<Name> {
   protected override async perform(question: Ask<Name>): Promise<SaveOutcome> {
     const verdicts = await judge(question);
     const errors: SaveOutcome["errors"] = (await belongsToItself(question))
-      ? [{ message: WITHIN_ITSELF }]
+      ? [{ message: tellOfCircle() }]
       : verdicts.errors;
     const { warnings } = verdicts;
     if (errors.length > 0 || (warnings.length > 0 && !question.isConfirmed))

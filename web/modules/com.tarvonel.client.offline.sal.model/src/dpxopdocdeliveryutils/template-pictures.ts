@@ -16,10 +16,7 @@ export async function nameOwnPictures(template: string): Promise<string> {
   const idIn = (tag: string) => wholeId(ADDRESS.exec(tag)?.[2] ?? "");
   const Id = (template.match(PICTURE) ?? []).map(idIn).filter(Boolean);
   if (Id.length === 0) return template;
-  const pictures = await withFallback(
-    execQuery<Row<"Document">>({ query: selectFrom("Document", { Id }) }),
-    () => [],
-  );
+  const pictures = await withFallback(execQuery<Row<"Document">>({ query: selectFrom("Document", { Id }) }), () => []);
   const names = new Map(pictures.map((picture) => [picture.Id, picture.DeveloperName]));
   return template.replace(PICTURE, (tag) => {
     const name = names.get(idIn(tag));

@@ -23,7 +23,7 @@ const PHASES: Record<string, string> = {
 };
 
 const DOWNLOADING =
-  "We're downloading the latest work orders, appointments, and other information you need to deliver flawless field service.This process can take a few minutes.";
+  "We're downloading the latest work orders, appointments, and other information you need to deliver flawless field service. This process can take a few minutes.";
 const STAY =
   "<b>Please do not press the home button or switch to another application because this will stop the download process.</b>";
 

@@ -2,6 +2,7 @@
 
 import { packageName } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
+import { translateWords } from "#toolkit/core/texts";
 import type { ObjectDescribe } from "../../meta-data/describes.ts";
 import { execQuery } from "../../query.ts";
 import { knownRow } from "../../records/row-as-read.ts";
@@ -9,7 +10,7 @@ import { allIdsOf } from "../../sync-data/open-records.ts";
 import { storedPart } from "./column-values.ts";
 import type { WriteRequest } from "./write-record.ts";
 
-export const WITHIN_ITSELF = "This can't belong to itself, or to a part of itself.";
+export const tellOfCircle = () => translateWords("This can't belong to itself, or to a part of itself.");
 
 /** Whether the save puts a record below itself, or below one of its own parts. */
 export async function belongsToItself(

@@ -7,7 +7,7 @@ import { execQuery, logger } from "../../query.ts";
 import { knownRow } from "../../records/row-as-read.ts";
 import { type Change, isLocalId } from "../../sync-data/change.ts";
 import { type DeleteRequest, deleteRecord, planDeletion } from "./delete-record.ts";
-import { belongsToItself, WITHIN_ITSELF } from "./own-parts.ts";
+import { belongsToItself, tellOfCircle } from "./own-parts.ts";
 import { type Plan, type PlannedWrite, runPlans, type Written } from "./write-intent.ts";
 import { planInsert, planUpdate, type WriteRequest, writeRecord } from "./write-record.ts";
 
@@ -70,7 +70,7 @@ class BundleWriter {
   async refuseCircles(): Promise<void> {
     for (const request of this.bundle.requests) {
       if (!isWrite(request) || !(await belongsToItself(request, this.describes.get(request.type)!))) continue;
-      this.#failures.set(request, WITHIN_ITSELF);
+      this.#failures.set(request, tellOfCircle());
     }
   }
 
