@@ -62,5 +62,5 @@ export function idsOf(records: Iterable<CrmRecord>): string[] {
 
 /** All records that the technician's device holds without being asked to. */
 export function heldRecords(call: Call): RecordSet {
-  return calendarRecords(call).add(...criteriaObjects.flatMap((object) => recordsByCriteria(object, call)));
+  return calendarRecords(call).add(criteriaObjects.flatMap((object) => recordsByCriteria(object, call)));
 }

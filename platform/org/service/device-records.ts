@@ -100,7 +100,7 @@ function withContext(crm: Crm, records: CrmRecord[]): RecordSet {
   const toSee = records.filter(leavesServer);
   for (const record of toSee) {
     if (found.has(record)) continue;
-    found.add(record);
+    found.add([record]);
     toSee.push(...related(crm, record).filter(leavesServer)); // the loop visits them too
   }
   return found;

@@ -6,10 +6,10 @@ export class RecordSet {
   readonly #byObject = new Map<string, Map<string, CrmRecord>>();
 
   constructor(records: Iterable<CrmRecord> = []) {
-    this.add(...records);
+    this.add(records);
   }
 
-  add(...records: CrmRecord[]): this {
+  add(records: Iterable<CrmRecord>): this {
     for (const record of records) {
       const { name } = objectOf(record.Id)!;
       const known = this.#byObject.get(name) ?? new Map<string, CrmRecord>();

@@ -29,7 +29,7 @@ function pagesOf(isAsked: (record: CrmRecord, since: string) => boolean): SyncEv
       const records = run.byCriteria?.get(object) ?? recordsByCriteria(object, call);
       run.byCriteria?.set(object, records);
       const waiting = records.filter((record) => !handled.has(record.Id) && isAsked(record, since));
-      page.add(...waiting.slice(0, room));
+      page.add(waiting.slice(0, room));
       if (waiting.length > room) return { valueMap: [...namedRecords(page), ...following(String(at))] };
       room -= waiting.length;
     }
