@@ -61,6 +61,9 @@ it("leads from the day to the customer: when, where, and whom to call", async ()
   expect(await button("Sections").isDisabled()).toBe(true); // a contact has no sections
   await phone.pressBack();
   await expect.poll(title).toBe("WO-00001");
+  await button("Menu").tap();
+  await button("Back: Calendar").waitFor(); // beside the calendar's own entry
+  await phone.pressBack();
 });
 
 it("has room for each tab on a small phone", async () => {
@@ -86,7 +89,11 @@ it("leads to the lines of an order, to each line, and back by the device's key",
   await expect.poll(title).toBe("Parts");
   await expect
     .poll(rows)
-    .toEqual(["Seal Kit SK-1\nComponent:", "Seal Kit SK-1\nComponent:", "Dosing Pump P-4\nComponent: Seal Kit"]);
+    .toEqual([
+      "Seal Kit SK-1\nActual Quantity: 3.00",
+      "Seal Kit SK-1\nActual Quantity: 1.00",
+      "Dosing Pump P-4\nActual Quantity: 1.00",
+    ]);
 
   await seen("Dosing Pump P-4").dblclick();
   await expect.poll(title).toBe("WD-00000003");
@@ -127,7 +134,7 @@ it("keeps up with what is saved while somebody reads the lines", async () => {
   await button("Save").tap();
   await seen("500.00").first().waitFor();
   await phone.pressBack();
-  await expect.poll(rows).toEqual(["Seal Kit SK-1\nComponent:", "Dosing Pump P-4\nComponent: Seal Kit"]);
+  await expect.poll(rows).toEqual(["Seal Kit SK-1\nActual Quantity: 1.00", "Dosing Pump P-4\nActual Quantity: 1.00"]);
 });
 
 it("leaves a record with its lines when a sync has taken it away", async () => {

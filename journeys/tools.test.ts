@@ -101,7 +101,7 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   });
   await page.locator("#resetAppButton").tap();
   await page.getByText("2 records have changes that were never sent").waitFor();
-  await button("Yes").tap();
+  await button("Yes").and(page.locator(".x-danger-button")).tap();
   await page.getByText("Welcome to Tarvonel Field Service").waitFor();
   await goToTools();
 

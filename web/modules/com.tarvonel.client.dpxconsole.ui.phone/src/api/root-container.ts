@@ -102,7 +102,8 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
       this.hideBackButton();
       return;
     }
-    this.setBackText(prior.backText || translateWords("Back"));
+    const back = translateWords("Back");
+    this.setBackText(prior.backText ? `${back}: ${prior.backText}` : back); // the menu may also lead to a screen of that name
     this.showBackButton();
   }
 
