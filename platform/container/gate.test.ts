@@ -1,6 +1,8 @@
 import { readFile, stat, writeFile } from "node:fs/promises";
 import { request } from "node:http";
+import { connect } from "node:net";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { fileURLToPath } from "node:url";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { Stage } from "#container/testing/stage";
@@ -89,6 +91,13 @@ it.each([
   expect(text).not.toMatch(/business|technicians/);
 });
 
+it("hangs up on a program that it refuses, which could keep it from ending", async () => {
+  const { port } = new URL(stage.container.origin);
+  const socket = connect(Number(port), "127.0.0.1");
+  socket.write("GET /container HTTP/1.1\r\nHost: localhost\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n");
+  expect(await text(socket)).toContain("403 Forbidden");
+});
+
 it("hangs up on a page without the secret", async () => {
   const closes = await stage.page.evaluate(async () => {
     const socket = new WebSocket("/container");
@@ -96,6 +105,17 @@ it("hangs up on a page without the secret", async () => {
     return new Promise((resolve) => socket.addEventListener("close", () => resolve(true)));
   });
   expect(closes).toBe(true);
+});
+
+it("is out of reach for a page of another site that opens it, and could replace it by a false sign-in", async () => {
+  const stranger = await stage.page.context().newPage();
+  await stranger.goto(stage.org.address);
+  const isCutOff = stranger.evaluate(async (application) => {
+    const opened = window.open(application)!;
+    while (!opened.closed) await new Promise((resolve) => setTimeout(resolve, 50));
+    return true;
+  }, stage.container.origin);
+  expect(await isCutOff).toBe(true);
 });
 
 it("keeps the way in and the key for the technician alone", async () => {

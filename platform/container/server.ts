@@ -98,8 +98,9 @@ type Destinations = Map<string | null, string>;
 export async function createServer(host: Host, serving: Serving): Promise<FastifyInstance> {
   const server = fastify({ forceCloseConnections: true });
   const destinations: Destinations = new Map();
-  guard(server, host, serving, destinations);
+  // before the guard: it closes the connections that are refused, which would keep the program from ending
   await server.register(fastifyWebsocket, { options: { maxPayload: LONGEST_MESSAGE } });
+  guard(server, host, serving, destinations);
   await server.register(fastifyStatic, { root: serving.webFolder, cacheControl: false });
   serveEntrance(server, serving);
   serveSignIn(server, host, serving, destinations);
@@ -125,6 +126,8 @@ function guard(
       "X-Content-Type-Options": "nosniff",
       "X-Frame-Options": "SAMEORIGIN",
       "Referrer-Policy": "same-origin",
+      // a page that opens the application could otherwise replace its window with a false sign-in page
+      "Cross-Origin-Opener-Policy": "same-origin",
     });
     const isRead = method === "GET" || method === "HEAD";
     const isEntrance = method === "POST" && url === "/enter" && gate.isForUs(headers);
