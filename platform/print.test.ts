@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { printDocument } from "./print.ts";
 import { textOfPages } from "./testing/pdf-pages.ts";
 
@@ -67,4 +67,10 @@ it("prints all that was typed, also where the template left little room for it",
   const field = `<textarea style="height:40px">${lines.join("\n")}</textarea>`;
   const text = textOfPages(await printDocument(field, { format: "A4" })).join();
   for (const line of lines) expect(text).toContain(line);
+});
+
+it("prints also where the browser's sandbox can't start", async () => {
+  const user = vi.spyOn(process, "getuid").mockReturnValue(1000); // root, as whom tests mostly run, has none
+  expect(textOfPages(await printDocument("Pump", { format: "A4" })).join()).toContain("Pump");
+  user.mockRestore();
 });

@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { findChromium } from "../tools/chromium.mjs";
 
 /** Any address will do: it lets a document name its pictures by their paths. */
@@ -50,8 +50,7 @@ export async function printDocument(html: string, settings: PrintSettings): Prom
   const { format, locale } = settings;
   const executablePath = findChromium();
   if (!executablePath) throw new Error("A PDF needs Chromium, and this machine has none");
-  const { chromium } = await import("playwright-core"); // too large to be read before the first document
-  const browser = await chromium.launch({ executablePath });
+  const browser = await launch(executablePath);
   try {
     const context = await browser.newContext({ javaScriptEnabled: false, ...(locale && { locale }) });
     const page = await context.newPage();
@@ -79,6 +78,13 @@ export async function printDocument(html: string, settings: PrintSettings): Prom
   } finally {
     await browser.close();
   }
+}
+
+/** What comes from a template is shut into the browser's sandbox, except where it can't start: as root, and on some systems. */
+async function launch(executablePath: string): Promise<Browser> {
+  const { chromium } = await import("playwright-core"); // too large to be read before the first document
+  const open = (chromiumSandbox: boolean) => chromium.launch({ executablePath, chromiumSandbox });
+  return process.getuid?.() === 0 ? open(false) : open(true).catch(() => open(false));
 }
 
 async function findPicture(
