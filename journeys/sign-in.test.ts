@@ -75,6 +75,12 @@ async function signIn(): Promise<void> {
   await device.waitUntilRunning();
 }
 
+/** Signs in anew on a device that still has a sign-in, whether or not the org has refused that one in time. */
+async function openLoginPage(): Promise<void> {
+  await device.page.waitForURL(/index/);
+  await device.page.goto(`${device.container.origin}/sign-in`);
+}
+
 describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
   it("the technician signs in on the org's own page, and out again", async () => {
     const realOrg = await startOrg();
@@ -203,7 +209,8 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
         answer(response, request);
       });
       await device.start();
-      await signIn();
+      await openLoginPage();
+      await device.waitUntilRunning();
       await expect.poll(() => org.seen.map(({ body }) => body)).toContain("token=refresh-1"); // the new sign-in replaces it
     });
 
@@ -316,7 +323,7 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
         answer(response, request);
       });
       await device.start((page) => loseQuestions(page, 1, "INTO kloro_User"));
-      await device.tapSignIn();
+      await openLoginPage();
       await device.page.locator("[data-lost]").waitFor({ state: "attached" });
       await device.stop();
       org.answers.delete("/services/oauth2/token");

@@ -1,6 +1,6 @@
 import type { Configuration } from "#lib/core";
 import { ask, reasonOf } from "../mobile/android/bridge.ts";
-import { type Credentials, setCredentials } from "../mobile/android/credentials.ts";
+import { type Credentials, credentials, setCredentials } from "../mobile/android/credentials.ts";
 import { DBAL } from "../mobile/android/database.ts";
 import { external } from "../mobile/android/external.ts";
 import { FILEIO } from "../mobile/android/file.ts";
@@ -99,8 +99,9 @@ async function start(session: Credentials, configurationFile: string): Promise<v
   setCredentials(session);
   await KLORPlugin.hideMenu();
   hideSplash();
+  const { session_id, instance_url } = credentials(); // new tokens may have come meanwhile
   loadApplication({
-    appParams: { "session-id": session.session_id, "instance-url": session.instance_url },
+    appParams: { "session-id": session_id, "instance-url": instance_url },
     configType: configuration ? "local" : "remote",
     configData: configuration ?? configurationFile,
     loadVersion: __KLOR_LOAD_VERSION__,

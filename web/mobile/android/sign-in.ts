@@ -48,11 +48,10 @@ interface ServerError {
   message?: string;
 }
 
-/**
- * Milliseconds to wait at a start that still has an older access token, since the first refused request renews it anyway. Also
- * used for signing out, where the technician could otherwise go on working meanwhile, and lose that work.
- */
-const SHORT_PATIENCE = 3000;
+/** Milliseconds to wait at a start that still has an older access token: the first refused request renews it anyway. */
+const START_PATIENCE = 300;
+/** Milliseconds to wait while signing out: the technician could otherwise go on working meanwhile, and lose that work. */
+const END_PATIENCE = 3000;
 const NO_GROUP_PROFILE =
   "Profile : Your Salesforce Profile is not associated with any active Tarvonel Group Profile. Please contact your Tarvonel administrator to resolve this.";
 
@@ -117,7 +116,7 @@ async function renew(stored: Connection, clientId: string): Promise<Connection |
 
 /** Waits neither for a silent login server nor for a busy one: the technician can begin with the older access token. */
 async function unlessSlow(exchange: Promise<LoginAnswer>): Promise<LoginAnswer> {
-  const answer = await Promise.race([exchange, silence(SHORT_PATIENCE)]);
+  const answer = await Promise.race([exchange, silence(START_PATIENCE)]);
   // a late answer still counts: the login server may not accept the old refresh token again
   if (answer === "silence") void exchange.then((late) => (typeof late === "object" ? adopt(late) : undefined));
   return answer === "silence" || answer === "busy" ? "not now" : answer;
@@ -334,6 +333,6 @@ async function revoke({ loginUrl, refreshToken }: Connection): Promise<void> {
   if (!refreshToken) return;
   await HTTP.sendRequest({
     ...posted(`${loginUrl}/services/oauth2/revoke`, { token: refreshToken }),
-    timeout: SHORT_PATIENCE,
+    timeout: END_PATIENCE,
   });
 }
