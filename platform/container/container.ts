@@ -4,7 +4,7 @@ import { pathToFileURL } from "node:url";
 import { Device } from "#container/device";
 import { lockFolder } from "#container/folder-lock";
 import { Gate } from "#container/gate";
-import { openInstallation } from "#container/installation";
+import { derive, openInstallation } from "#container/installation";
 import { Laptop } from "#container/laptop/laptop";
 import { Log } from "#container/log";
 import type { Org } from "#container/logins";
@@ -14,6 +14,8 @@ import { type Opener, openWithSystem } from "#container/opener";
 import { startPage } from "#container/own-pages";
 import type { Page } from "#container/page";
 import { Phone } from "#container/phone/phone";
+import { type Revocable, Revocations } from "#container/revocations";
+import { SealedFile } from "#container/sealed-file";
 import { createServer, type Host, type MapScript } from "#container/server";
 import { allOff, type Switches } from "#container/switches";
 
@@ -65,6 +67,7 @@ export interface SharedParts {
   timeout: number;
   settings: Record<string, string>;
   network: Network;
+  revocations: Revocations;
   device: Device;
   switches: Switches;
   log: Log;
@@ -101,14 +104,18 @@ async function open(options: Options, unlock: () => void): Promise<Container> {
   const switches = allOff();
   const gate = new Gate();
   const pages = new Set<Page>();
+  const installation = openInstallation(dataFolder);
+  const network = new Network(org.address, switches);
+  const revocable = new SealedFile<Revocable>(join(dataFolder, "revocable"), derive(installation.key, "revocable"));
   const shared: SharedParts = {
     org,
     gate,
     dataFolder,
-    ...openInstallation(dataFolder),
+    ...installation,
     timeout,
     settings: { ...SETTINGS, ...options.settings },
-    network: new Network(org.address, switches),
+    network,
+    revocations: new Revocations(org, network, revocable),
     device: new Device(switches, options.open ?? openWithSystem, options.programs),
     switches,
     log: new Log(join(dataFolder, "log")),
@@ -141,6 +148,7 @@ async function open(options: Options, unlock: () => void): Promise<Container> {
       rmSync(entrance, { force: true });
       await server.close();
       host.close();
+      shared.revocations.stop();
       process.off("unhandledRejection", note);
       unlock();
     },

@@ -29,6 +29,12 @@ export function readLoginAnswer(status: number, text: string): LoginAnswer {
   return CLOSED.test(error_description) ? "not now" : "refused";
 }
 
+/** Whether a sign-in is over at the login server: it has taken the refresh token back, or doesn't know it any more. */
+export function isRevoked(status: number, text: string): boolean {
+  if (status === 200) return /^\s*($|\{)/.test(text); // a foreign network answers with a page
+  return /^(invalid_token|unsupported_token_type)$/.test(parse<Partial<Refusal>>(text)?.error ?? "");
+}
+
 interface Refusal {
   error: string;
   error_description?: string;

@@ -1,6 +1,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import { type HttpRequest, type Network, textOf } from "#container/network";
 import { parse } from "#container/parse";
+import type { Revocations } from "#container/revocations";
 
 /** The org that a technician signs in to, and the id under which it knows the container. */
 export interface Org {
@@ -42,6 +43,7 @@ export class Logins {
   constructor(
     private readonly org: Org,
     private readonly network: Network,
+    private readonly revocations: Revocations,
   ) {}
 
   /** The address of a fresh login page, which leads to `callback` in the end; undefined if the org can't be reached. */
@@ -79,16 +81,10 @@ export class Logins {
       redirect_uri: login.callback,
       code_verifier: login.verifier,
     };
-    return readAnswer<Tokens>(await exchange(this.network, posted(`${this.org.address}/services/oauth2/token`, grant)));
-  }
-
-  /**
-   * Ends a sign-in at the org, if the org can be reached. An org keeps only a few for each technician: one that nobody uses would
-   * cost another device its own.
-   */
-  async revoke(token: string): Promise<void> {
-    const request = posted(`${this.org.address}/services/oauth2/revoke`, { token });
-    await exchange(this.network, request).catch(() => undefined);
+    const request = posted(`${this.org.address}/services/oauth2/token`, grant);
+    const tokens = readAnswer<Tokens>(await exchange(this.network, request));
+    this.revocations.spare(tokens.refresh_token);
+    return tokens;
   }
 }
 

@@ -1,8 +1,9 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { Network } from "#container/network";
-import type { SealedFile } from "#container/sealed-file";
-import { Session, type SignedIn } from "#container/session";
+import { Revocations } from "#container/revocations";
+import { Session } from "#container/session";
 import { allOff } from "#container/switches";
+import { inMemory } from "#container/testing/in-memory";
 import { json, ScriptedOrg } from "#container/testing/scripted-org";
 import type { Occupied } from "#container/turns";
 
@@ -10,13 +11,19 @@ const TOKEN = "/services/oauth2/token";
 
 let org: ScriptedOrg;
 let session: Session;
+const switches = allOff();
 
 beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["setInterval"] });
   org = await ScriptedOrg.start();
-  const inMemory = { read: () => undefined, write: () => {}, remove: () => {} } as unknown as SealedFile<SignedIn>;
-  session = new Session({ address: org.address, clientId: "client" }, new Network(org.address, allOff()), inMemory);
+  const known = { address: org.address, clientId: "client" };
+  const network = new Network(org.address, switches);
+  session = new Session(known, network, inMemory(), new Revocations(known, network, inMemory()));
 });
-afterEach(() => org.stop());
+afterEach(() => {
+  vi.useRealTimers();
+  org.stop();
+});
 
 /** Comes back from a login page. The org hands over the tokens when the returned function is called. */
 async function comeBack(technician: string, refresh_token: string, isAtWork = false) {
@@ -86,6 +93,18 @@ it("ends each sign-in at the org that it doesn't keep, but none that it works wi
   answer();
   expect(await renewal).toBe("unknown");
   await expect.poll(revoked).toEqual(["refresh-0", "refresh-1", "refresh-2"]);
+});
+
+it("ends at the org once there is a connection again, unless the org has given the same token anew", async () => {
+  for (const token of ["refresh-1", "refresh-2"]) {
+    await signIn(token);
+    switches.noNetwork = true;
+    await session.end();
+    switches.noNetwork = false;
+  }
+  await signIn("refresh-2");
+  vi.advanceTimersByTime(60_000);
+  await expect.poll(revoked).toEqual(["refresh-1"]);
 });
 
 it("is renewed soon after the line broke, while the org still works on the first request", async () => {

@@ -1,6 +1,7 @@
 import { type LoginAnswer, LoginQuestions, readLoginAnswer } from "#container/login-answers";
 import { exchange, Logins, type Org, posted, readAnswer, type Tokens } from "#container/logins";
 import { type Network, NoAnswer } from "#container/network";
+import type { Revocations } from "#container/revocations";
 import type { SealedFile } from "#container/sealed-file";
 import { Turns } from "#container/turns";
 
@@ -25,8 +26,9 @@ export class Session {
     private readonly org: Org,
     private readonly network: Network,
     private readonly store: SealedFile<SignedIn>,
+    private readonly revocations: Revocations,
   ) {
-    this.#logins = new Logins(org, network);
+    this.#logins = new Logins(org, network, revocations);
     const stored = store.read();
     if (stored?.login_url === org.address) this.#current = stored;
   }
@@ -114,15 +116,15 @@ export class Session {
 
   /** Ends a sign-in at the org, unless the session works with it: an org may give the same refresh token again. */
   #drop(token: string | undefined): void {
-    if (token && token !== this.#current?.refresh_token) void this.#logins.revoke(token);
+    if (token && token !== this.#current?.refresh_token) void this.revocations.revoke(token);
   }
 
-  /** Forgets the tokens at once, and tells the org if it can be reached. */
+  /** Forgets the tokens at once, and tells the org as soon as it can be reached. */
   async end(): Promise<void> {
     const token = this.#current?.refresh_token;
     this.#current = undefined;
     this.store.remove();
-    if (token) await this.#logins.revoke(token);
+    if (token) await this.revocations.revoke(token);
   }
 
   #keep(session: SignedIn): void {

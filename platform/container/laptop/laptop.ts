@@ -25,9 +25,9 @@ export class Laptop implements Host {
   readonly #applications = new Applications();
 
   constructor(private readonly shared: SharedParts) {
-    const { org, network, log, dataFolder, key, timeout } = shared;
+    const { org, network, revocations, log, dataFolder, key, timeout } = shared;
     const store = new SealedFile<SignedIn>(join(dataFolder, "session"), derive(key, "session"));
-    this.#session = new Session(org, network, store);
+    this.#session = new Session(org, network, store, revocations);
     this.#requests = new OrgRequests(this.#session, network, timeout * 60_000, () => void this.#endRevoked());
     this.#workspaces = new Workspaces(join(dataFolder, "technicians"), key, log);
     log.secrets = () => {

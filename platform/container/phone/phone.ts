@@ -41,7 +41,7 @@ export class Phone implements Host {
     this.startPage = isTablet ? "/unified-index.html" : "/android-index.html";
     this.#connection = shared.network.connection();
     this.#workspaces = new Workspaces(join(shared.dataFolder, "technicians"), shared.key, shared.log);
-    this.#logins = new Logins(shared.org, shared.network);
+    this.#logins = new Logins(shared.org, shared.network, shared.revocations);
     this.#lastOwner = new SealedFile(join(shared.dataFolder, "technician"), derive(shared.key, "technician"));
     this.#owner = this.#lastOwner.read() ?? NOBODY;
     this.#signIn = {
@@ -98,7 +98,7 @@ export class Phone implements Host {
 
   /** Ends a sign-in at the org, unless it counts: an org may give the same refresh token again. */
   #drop(token: string | undefined): void {
-    if (token && token !== this.#latest?.refresh_token) void this.#logins.revoke(token);
+    if (token && token !== this.#latest?.refresh_token) void this.shared.revocations.revoke(token);
   }
 
   /** The page ends the sign-in that it has stored. Here end those that no page will ever store. */

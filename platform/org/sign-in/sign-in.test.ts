@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { Network } from "#container/network";
-import type { SealedFile } from "#container/sealed-file";
-import { Session, type SignedIn } from "#container/session";
+import { Revocations } from "#container/revocations";
+import { Session } from "#container/session";
 import { allOff } from "#container/switches";
+import { inMemory } from "#container/testing/in-memory";
 import { type Org, startOrg } from "#org/org";
 import { Sessions } from "#org/sign-in/sessions";
 import { signIn } from "#org/testing/visitor";
@@ -33,12 +34,9 @@ async function renewal(refresh_token: string): Promise<[status: number, answer: 
 
 describe("a device", () => {
   function device(): Session {
-    const inMemory = { read: () => undefined, write: () => {}, remove: () => {} } as unknown as SealedFile<SignedIn>;
-    return new Session(
-      { address: org.address, clientId: "field-service" },
-      new Network(org.address, allOff()),
-      inMemory,
-    );
+    const known = { address: org.address, clientId: "field-service" };
+    const network = new Network(org.address, allOff());
+    return new Session(known, network, inMemory(), new Revocations(known, network, inMemory()));
   }
 
   it("signs in with a code, renews its session and signs out", async () => {

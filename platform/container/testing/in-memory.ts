@@ -1,0 +1,16 @@
+import type { SealedFile } from "#container/sealed-file";
+
+/** Keeps a value as a sealed file does, but without a disk. */
+export function inMemory<T>(): SealedFile<T> {
+  let text: string | undefined;
+  const file: Pick<SealedFile<T>, "read" | "write" | "remove"> = {
+    read: () => (text === undefined ? undefined : JSON.parse(text)),
+    write: (value) => {
+      text = JSON.stringify(value);
+    },
+    remove: () => {
+      text = undefined;
+    },
+  };
+  return file as SealedFile<T>;
+}
