@@ -2,8 +2,9 @@ import { createHmac, randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { writeDurably } from "#container/durable-files";
+import { refuseForeign } from "#container/foreign-files";
 
-/** What only this installation has: the key to everything that it stores, and the id by which the server knows the device. */
+/** What only this installation has: the key to its database and tokens, and the id by which the server knows the device. */
 export interface Installation {
   key: Buffer;
   deviceId: string;
@@ -11,12 +12,13 @@ export interface Installation {
 
 /**
  * Reads the installation's key, or makes it at the first start. The key is kept beside the data folder, never in it, so that
- * nobody can read a mere copy of the data, such as a backup.
+ * nobody can read the database in a mere copy of that folder, such as a backup.
  */
 export function openInstallation(dataFolder: string): Installation {
   const keyFile = `${dataFolder}.key`;
   mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
   if (!existsSync(keyFile)) makeKey(keyFile, dataFolder);
+  for (const path of [dataFolder, keyFile]) refuseForeign(path);
   const key = Buffer.from(readFileSync(keyFile, "utf8"), "hex");
   if (key.length !== 32) throw new Error(`${keyFile} holds no key`);
   return { key, deviceId: derive(key, "device").toString("hex").slice(0, 32) };
