@@ -313,6 +313,19 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       await device.page.getByRole("button", { name: offer }).waitFor();
     });
 
+    it("a full disk is told, and what to do about it", async () => {
+      await device.page.getByRole("button", { name: "Sign in" }).waitFor();
+      await device.page.evaluate(`(async () => {
+        await DBAL.query({ query: "PRAGMA max_page_count = 1" }); // no more than there are
+        await DBAL.query({ query: "DROP TABLE kloro_User" });
+        let isFull = false;
+        for (let made = 0; !isFull; made++)
+          await DBAL.query({ query: "CREATE TABLE Filler" + made + " (Id)" }).catch(() => (isFull = true));
+      })()`);
+      await device.page.reload();
+      await device.waitForAlert(/no space left on this device\. Nothing is lost: make room/);
+    });
+
     it("the device still knows its technician after another sign-in that was cut off", async () => {
       await signIn();
       await device.stop();

@@ -209,9 +209,13 @@ export class OutsideRoot extends Error {
   }
 }
 
+/** The database's names for a full disk; the second one comes while it is opened. */
+const NO_ROOM = ["SQLITE_FULL", "SQLITE_IOERR_SHMSIZE"];
+
 /** Explains in plain words why something failed, without the paths of this machine. */
 export function explain(error: unknown): string {
   const { code = "", syscall, path, message } = error as NodeJS.ErrnoException;
+  if (NO_ROOM.includes(code)) return REFUSALS["ENOSPC"]![1];
   if (!syscall) return message;
   const [, reason = "The file can't be used"] = REFUSALS[code] ?? [];
   const isDraft = !path || basename(dirname(path)) === DRAFTS;

@@ -34,7 +34,7 @@ export async function bootPhone(configurationFile: string): Promise<void> {
     const state = await Promise.race([wakeDevice(configurationFile), silence]);
     await signIn(state, configurationFile);
   } catch (failure) {
-    tell(`The application could not start. ${reasonOf(failure)}`, "Try again", () => location.reload());
+    tell(`The application could not start. ${explain(failure)}`, "Try again", () => location.reload());
   }
 }
 
@@ -90,7 +90,7 @@ async function signIn(state: SignInState, configurationFile: string): Promise<vo
     }
   } catch (failure) {
     // the menu stays until somebody tries again: with it the container would forget a sign-in that may still succeed
-    tell(reasonOf(failure), "Sign in", again);
+    tell(explain(failure), "Sign in", again);
   }
 }
 
@@ -106,6 +106,11 @@ async function start(session: Credentials, configurationFile: string): Promise<v
     configData: configuration ?? configurationFile,
     loadVersion: __KLOR_LOAD_VERSION__,
   });
+}
+
+function explain(failure: unknown): string {
+  const reason = reasonOf(failure);
+  return /no space left/.test(reason) ? `${reason}. Nothing is lost: make room, and try again.` : reason;
 }
 
 function tell(message: string, label: string, onClick: () => void): void {

@@ -30,7 +30,7 @@ export class CallRunner {
           try {
             return workspace.database.run(statements, rollBack, writesBefore);
           } catch (error) {
-            throw new Failure({ code: codeOf(error), message: (error as Error).message });
+            throw new Failure({ code: codeOf(error), message: explain(error) });
           }
         },
       },

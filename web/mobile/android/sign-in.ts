@@ -1,7 +1,7 @@
 import { type Grant, type LoginAnswer, LoginQuestions } from "#container/login-answers";
 import type { AuthorizationState } from "#container/page/bridge-types";
 import { parse } from "#container/parse";
-import { ask } from "./bridge.ts";
+import { ask, reasonOf } from "./bridge.ts";
 import { type Credentials, credentials, setCredentials } from "./credentials.ts";
 import { KLORPlugin } from "./general-plugin.ts";
 import { askIdentity, HTTP, type HttpAnswer, refusesToken } from "./http.ts";
@@ -240,8 +240,8 @@ async function refuse(reason: string): Promise<never> {
 async function keep(what: string, store: () => Promise<void>): Promise<void> {
   try {
     await store();
-  } catch {
-    throw new SignInFailure(`Unable to save ${what}.`);
+  } catch (error) {
+    throw new SignInFailure(`Unable to save ${what}. ${reasonOf(error)}`);
   }
 }
 
