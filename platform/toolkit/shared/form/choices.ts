@@ -43,7 +43,7 @@ export class KLORCheckboxField<Options extends CheckFieldOptions = CheckFieldOpt
   }
 }
 
-export class KLORRadioField extends RadioField {}
+export class KLORRadioField<Options extends CheckFieldOptions = CheckFieldOptions> extends RadioField<Options> {}
 
 export interface KLORFieldSetOptions extends FieldSetOptions {
   labelAlign?: LabelAlign;

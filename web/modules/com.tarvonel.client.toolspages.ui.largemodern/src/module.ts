@@ -15,13 +15,14 @@ import "./conflicts/conflict-list-view.ts";
 import "./home/home-view.ts";
 import "./progress/reset-app-view.ts";
 import "./sync-home/sync-home-view.ts";
+import stakes from "../../com.tarvonel.client.toolspages/src/screens/stakes.css?inline";
 import conflicts from "./conflicts.css?inline";
 import progress from "./progress.css?inline";
 import tools from "./tools.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    for (const css of [tools, conflicts, progress]) addStyles(css);
+    for (const css of [tools, conflicts, stakes, progress]) addStyles(css);
   }
 }
 

@@ -13,13 +13,14 @@ import "./console-app.ts";
 import "./home-view.ts";
 import progress from "./progress.css?inline";
 import "./sync-home-view.ts";
+import stakes from "../../com.tarvonel.client.toolspages/src/screens/stakes.css?inline";
 import { SyncProgress } from "./sync-progress.ts";
 import { SyncStatus } from "./sync-status.ts";
 import tools from "./tools.css?inline";
 
 class Module extends ModuleActivator {
   override initialize(): void {
-    for (const css of [tools, progress]) addStyles(css);
+    for (const css of [tools, stakes, progress]) addStyles(css);
   }
 }
 

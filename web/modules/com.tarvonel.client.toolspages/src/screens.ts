@@ -10,6 +10,7 @@ export * from "./screens/location-consent.ts";
 export * from "./screens/log-rows.ts";
 export * from "./screens/run-view.ts";
 export * from "./screens/sign-out.ts";
+export * from "./screens/stakes.ts";
 export * from "./screens/status-card.ts";
 export * from "./screens/sync-home-view.ts";
 export * from "./screens/sync-progress.ts";

@@ -14,6 +14,7 @@ import { toStoredTime } from "../sqlschema.ts";
 import type { SyncConflict } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import { idsIn } from "../sync-step/service-data.ts";
+import { partAndOrder } from "../utils/line-names.ts";
 import { deleteUnsentFilesOf } from "./delete-here.ts";
 import { mayGo, readVerdicts } from "./turns.ts";
 import { type Responder, UploadStep } from "./upload-step.ts";
@@ -94,12 +95,13 @@ export class SyncPutDelete extends UploadStep implements Responder {
       for (const record of records.filter((each) => isOpen(String(each["Id"])) || isNews(each))) {
         const Id = String(record["Id"]);
         if (!isOpen(Id) || !asked.has(Id)) {
+          const names = [record[MetaData.getNameField(objectName)], await partAndOrder(objectName, record)];
           await this._insertUpdateSyncConflict({
             Id,
             operation: "delete",
             error_type: "conflict",
             // the server's name for the record, which is gone from the device
-            error_message: `${CHANGED_AND_DELETED} (${record[MetaData.getNameField(objectName)]})`,
+            error_message: `${CHANGED_AND_DELETED} (${names.filter(Boolean).join(", ")})`,
           });
           asked.add(Id);
         }

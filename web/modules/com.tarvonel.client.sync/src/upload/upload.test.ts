@@ -288,6 +288,15 @@ describe("when two devices have changed the same record", () => {
     expect([...conflicts(), ...unsent()]).toEqual([]);
   });
 
+  it("nobody has to decide any more once both agree on the disputed field, whatever else the technician has typed", async () => {
+    device.set("IPAD018_SET016", "true");
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen", ZAVAZ__Visit_Note__c: "Knock" });
+    passSeconds(5);
+    await device.sync();
+    expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Bergen", note: "Knock" }]);
+    expect([...conflicts(), ...unsent()]).toEqual([]);
+  });
+
   it("nothing that others have typed meanwhile is lost where the technician agrees with them", async () => {
     await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring" });
     passSeconds(5);
@@ -1348,7 +1357,8 @@ it.each([
   tablet.device.run(update<string>(CHECKLIST, after, { Id }));
   page.setValue("ChecklistJSON", JSON.stringify({ Q6: "Mine", Q7: "" }));
   await page.writeRecord();
-  expect(tablet.read("SELECT Id FROM ClientSyncConflict")).toEqual(isAsked ? [{ Id }] : []);
+  const disputed = JSON.stringify({ [field]: { Q6: "Theirs" } });
+  expect(tablet.read("SELECT Id, disputed FROM ClientSyncConflict")).toEqual(isAsked ? [{ Id, disputed }] : []);
   const [{ [field]: text } = {}] = tablet.read<Record<string, string>>(`SELECT ${field} FROM ${CHECKLIST}`);
   expect(JSON.parse(text!)).toEqual({ ...theirs, Q6: "Mine" });
 });

@@ -3,17 +3,23 @@ import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { withoutSqlValues } from "#lib/utils/sql-literal";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import {
   CHANGED,
+  CHANGED_BY_SELF,
   inTechniciansLanguage,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { translate } from "#toolkit/core/texts";
+import { partAndOrder } from "./line-names.ts";
+import { readStakes, type Stakes } from "./stakes.ts";
+
+export type { Stakes };
 
 export type Conflict = Row<"ClientSyncConflict">;
 
 /** A conflict as screens list it. */
-export interface DetailedConflict extends Conflict {
+export interface DetailedConflict extends Conflict, Partial<Stakes> {
   object_name?: string;
   label?: string;
   /** The order of a line. */
@@ -27,6 +33,10 @@ export interface DetailedConflict extends Conflict {
   detailId: string;
   /** False if no record could be read. */
   nameValue: string | false;
+  /** The message without the times at its beginning. */
+  reason?: string;
+  /** When both sides have changed the record, in UTC. */
+  times?: { server: string; device: string };
 }
 
 /** The conflicts by id, or null if there are none. */
@@ -58,8 +68,11 @@ async function withName(conflict: DetailedConflict): Promise<DetailedConflict> {
   const id = String(conflict.parent_id || conflict.Id).split(",")[0]!;
   const label = conflict.label ?? undefined; // of an object that the device doesn't know
   const record = object_name ? await readRecord(id, object_name) : undefined;
-  const message = inTechniciansLanguage(conflict.error_message?.replace("Error: ", "") ?? "");
-  const error_message = [...timesOfChanges(conflict, record), message].join("; ");
+  const reason = await reasonOf(conflict, record);
+  const times = timesOfChanges(conflict, record);
+  const error_message = [...(times ? namedTimes(times) : []), reason].join("; ");
+  const isAboutFields = record && !conflict.parent_id && conflict.operation === "update";
+  const stakes = isAboutFields ? await readStakes(conflict, object_name, record).catch(complain) : undefined;
   const nameField = MetaData.getNameField(object_name);
   const nameValue = record
     ? (record[nameField] ?? "")
@@ -71,21 +84,35 @@ async function withName(conflict: DetailedConflict): Promise<DetailedConflict> {
   const hasPage = MetaData.doesObjectHaveViewProcess(object_name);
   const order = record?.[KLOR.getCustomObjectName("Service_Order")] || header_id;
   const detailId = (isChecklist && served) || (!hasPage && order) || id;
-  return { ...conflict, label, error_message, detailId, nameValue };
+  return { ...conflict, label, error_message, detailId, nameValue, reason, times, ...stakes };
 }
 
-/**
- * When the record was changed on the server, and when here. The server begins its own messages about conflicts with the same two
- * times, and screens look for them there.
- */
-function timesOfChanges(conflict: DetailedConflict, record?: Record<string, string>): string[] {
+/** The message in the technician's language. It also says which line it is about. */
+async function reasonOf(conflict: DetailedConflict, record?: Record<string, string>): Promise<string> {
+  const { error_message, object_name = "" } = conflict;
+  const stored = error_message?.replace("Error: ", "") ?? "";
+  if (!record) return inTechniciansLanguage(stored);
+  const isOwn = record["LastModifiedById"] === getUserInfo().UserId;
+  const reason = inTechniciansLanguage(isOwn ? stored.replace(CHANGED, CHANGED_BY_SELF) : stored);
+  const line = await partAndOrder(object_name, record);
+  return line ? `${reason} (${line})` : reason;
+}
+
+/** When the record was changed on the server, and when here. */
+function timesOfChanges(conflict: DetailedConflict, record?: Record<string, string>): DetailedConflict["times"] {
   const { error_message, operation, changed_at } = conflict;
   const changedOnServer = record?.["LastModifiedDate"];
   // a deletion leaves nothing to compare
-  if (operation !== "update" || !error_message?.startsWith(CHANGED) || !changedOnServer || !changed_at) return [];
+  if (operation !== "update" || !error_message?.startsWith(CHANGED) || !changedOnServer || !changed_at)
+    return undefined;
+  return { server: `${changedOnServer}Z`, device: `${changed_at}Z` };
+}
+
+/** The server begins its own messages about conflicts with the same two times, and screens look for them there. */
+function namedTimes({ server, device }: NonNullable<DetailedConflict["times"]>): string[] {
   return [
-    `${translate("IPAD006_TAG162", "last modified on server")}: ${changedOnServer}Z`,
-    `${translate("IPAD006_TAG161", "last modified on mobile device")}: ${changed_at}Z`,
+    `${translate("IPAD006_TAG162", "last modified on server")}: ${server}`,
+    `${translate("IPAD006_TAG161", "last modified on mobile device")}: ${device}`,
   ];
 }
 
@@ -99,13 +126,13 @@ async function read<Found extends object>(query: Sql): Promise<Found[] | null> {
     return await execQuery<Found>({ query });
   } catch (reason) {
     // before the first sync there are no tables, which isn't worth logging
-    if (MetaData.isTableInDatabase("ClientSyncConflict")) {
-      KLOR.getLoggingService()
-        .getLogger("SYNC-API")
-        .error(`${withoutSqlValues(String(query))}: ${reason}`);
-    }
+    if (MetaData.isTableInDatabase("ClientSyncConflict")) complain(`${withoutSqlValues(String(query))}: ${reason}`);
     return null;
   }
+}
+
+function complain(reason: unknown): undefined {
+  KLOR.getLoggingService().getLogger("SYNC-API").error(String(reason));
 }
 
 function ofOperation(operation?: string): Sql {

@@ -5,8 +5,11 @@ import {
   type Choice,
   convertErrorMessageTimezone,
   type DetailedConflict,
+  differencesOf,
+  formatErrorTime,
   isFile,
   nameToShow,
+  priceOf,
   recordOpener,
   resolutionPanel,
   tellChoiceCameLate,
@@ -61,7 +64,11 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
         },
         { xtype: "klor.label", text: translateWords(showViewInfo ? `${explanation}.` : explanation) },
         ...(showViewInfo ? [this.#identity(objectType, name)] : []),
-        { xtype: "klor.label", cls: "tools-conflict-details", text: linesOf(syncDetails) },
+        {
+          xtype: "klor.label",
+          cls: "tools-conflict-details",
+          text: linesOf(syncDetails) + differencesOf(record) + timesOf(record),
+        },
         ...(choices ? resolutionPanel(choices, this.#choice, (choice) => this.#choose(choice)) : []),
       ],
     };
@@ -121,14 +128,15 @@ export function openConflict(
   record: DetailedConflict,
   { applyHandler, showViewInfo = true }: Pick<ConflictResolveOptions, "applyHandler" | "showViewInfo"> = {},
 ): void {
-  const { error_type, error_message = "", label, nameValue } = record;
+  const { error_type, error_message = "", label, nameValue, times, reason } = record;
+  const details = error_type === "conflict" ? convertErrorMessageTimezone(error_message) : error_message;
   KLOR.showDialog(
     {
       xtype: "tools.conflictresolvemsgbox",
       record,
       objectType: label,
       name: nameToShow(nameValue),
-      syncDetails: error_type === "conflict" ? convertErrorMessageTimezone(error_message) : error_message,
+      syncDetails: times ? reason : details,
       showViewInfo,
       applyHandler,
     },
@@ -147,6 +155,13 @@ function outcomeOf(choice: Resolution | null, record: DetailedConflict): string 
   return OUTCOMES[choice ?? ""] ?? UNDECIDED;
 }
 
+function timesOf({ times }: DetailedConflict): string {
+  if (!times) return "";
+  const [server, device] = [times.server, times.device].map((time) => formatErrorTime(time.replace(" ", "T")));
+  const text = translateWords("Office: {{server}} · this device: {{device}}", { server, device });
+  return `<span class="tools-times">${escapeMarkup(text)}</span>`;
+}
+
 function linesOf(text = ""): string {
   return escapeMarkup(text).replaceAll("\n", "<br>");
 }
@@ -161,7 +176,11 @@ function choicesOf(record: DetailedConflict): Choice[] | undefined {
   if (error_type === "conflict") {
     return [
       { label: translateWords("Keep my changes and replace server version"), value: "CLIENT_OVERRIDE" },
-      { label: translateWords("Lose my changes and use server version"), value: "SERVER_OVERRIDE" },
+      {
+        label: translateWords("Lose my changes and use server version"),
+        value: "SERVER_OVERRIDE",
+        price: priceOf(record),
+      },
       { label: translateWords("Decide later"), value: "" },
     ];
   }
@@ -172,7 +191,11 @@ function choicesOf(record: DetailedConflict): Choice[] | undefined {
     { label: translate("IPAD006_TAG185", "Retry"), value: "CLIENT_OVERRIDE" },
     isNew
       ? { label: translateWords(removal), value: "CLIENT_DELETE" }
-      : { label: translateWords("Lose my changes and use server version"), value: "SERVER_OVERRIDE" },
+      : {
+          label: translateWords("Lose my changes and use server version"),
+          value: "SERVER_OVERRIDE",
+          price: priceOf(record),
+        },
     { label: translate("IPAD006_TAG151", "Decide Later"), value: "" },
   ];
 }

@@ -8,6 +8,7 @@ import { tellChoiceNotStored } from "./confirmation.ts";
 import { type Choice, recordOpener, resolutionPanel, tellChoiceCameLate } from "./conflict-resolution.ts";
 import { convertErrorMessageTimezone, TIMES } from "./conflict-times.ts";
 import { type DetailedConflict, isFile } from "./conflicts-model.ts";
+import { differencesOf, priceOf } from "./stakes.ts";
 
 interface Row extends DetailedConflict {
   displayValue?: string;
@@ -76,9 +77,18 @@ export class SyncConflictDetailView extends View {
   }
 
   #identity(): Item[] {
-    const { label = "", displayValue = "", error_type, error_message = "", operation } = this.#row;
+    const {
+      label = "",
+      displayValue = "",
+      error_type,
+      error_message = "",
+      operation,
+      times: known,
+      reason,
+    } = this.#row;
     // if the record was deleted, here or on the server, there aren't two times to compare
     const hasTimes = error_type === "conflict" && operation !== "delete" && /:\s*\d{4}-/.test(error_message);
+    const differences = differencesOf(this.#row);
     const times = hasTimes ? convertErrorMessageTimezone(error_message).split("\n") : [];
     // with an ordinary blank, so that in large letters the hour moves to the next line as a whole
     const [server, device] = times.map((line) =>
@@ -110,9 +120,13 @@ export class SyncConflictDetailView extends View {
           ...(recordOpener() ? [details as Item] : []),
         ],
       },
+      ...(known ? [{ xtype: "klor.label", text: escapeMarkup(reason ?? "") }] : []),
+      ...(differences ? [{ xtype: "klor.label", text: differences }] : []),
       ...field("IPAD006_TAG161", "last modified on mobile device", device),
       ...field("IPAD006_TAG162", "last modified on server", server),
-      ...field("IPAD006_TAG156", "error message", hasTimes ? times.slice(TIMES).join(" ") : error_message),
+      ...(known
+        ? []
+        : field("IPAD006_TAG156", "error message", hasTimes ? times.slice(TIMES).join(" ") : error_message)),
     ];
   }
 
@@ -126,7 +140,11 @@ export class SyncConflictDetailView extends View {
   getConflictDataButtons(): Choice[] {
     return [
       { label: translate("IPAD006_TAG160", "Keep My Changes"), value: "CLIENT_OVERRIDE" },
-      { label: translate("IPAD006_TAG220", "Use Server Version<br/>(Lose My Changes)"), value: "SERVER_OVERRIDE" },
+      {
+        label: translate("IPAD006_TAG220", "Use Server Version<br/>(Lose My Changes)"),
+        value: "SERVER_OVERRIDE",
+        price: priceOf(this.#row),
+      },
       later(),
     ];
   }
@@ -141,7 +159,11 @@ export class SyncConflictDetailView extends View {
   getErrorButtons(): Choice[] {
     return [
       { label: translate("IPAD006_TAG185", "Retry"), value: "CLIENT_OVERRIDE" },
-      { label: translate("IPAD006_TAG184", "Restore record from online"), value: "SERVER_OVERRIDE" },
+      {
+        label: translate("IPAD006_TAG184", "Restore record from online"),
+        value: "SERVER_OVERRIDE",
+        price: priceOf(this.#row),
+      },
       later(),
     ];
   }

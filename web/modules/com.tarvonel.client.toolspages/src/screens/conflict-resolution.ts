@@ -1,17 +1,35 @@
 import { KLOR } from "#lib/utils";
 import type { PlatformSpecifics as RecordOpener } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/platform-specifics";
 import { translate, translateWords } from "#toolkit/core/texts";
-import type { Item } from "#toolkit/toolkit";
+import { KLORRadioField } from "#toolkit/shared/form";
+import { type CheckFieldOptions, define, type Item } from "#toolkit/toolkit";
 import type { Resolution } from "../commands.ts";
 
 export interface Choice {
   label: string;
   value: Resolution;
+  /** What else it costs. */
+  price?: string;
 }
 
 export function recordOpener(): RecordOpener | undefined {
   return KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics");
 }
+
+interface ResolutionOptions extends CheckFieldOptions, Pick<Choice, "price"> {}
+
+class ResolutionField extends KLORRadioField<ResolutionOptions> {
+  protected override initialize(): void {
+    super.initialize();
+    const { price } = this.settings;
+    if (!price) return;
+    this.labelElement.append(
+      Object.assign(document.createElement("span"), { className: "tools-price", textContent: price }),
+    );
+  }
+}
+
+define("com.tarvonel.client.toolspages.screens.ResolutionField", "tools.resolution", ResolutionField);
 
 /** The choices as radio buttons, below a heading. */
 export function resolutionPanel(
@@ -19,8 +37,9 @@ export function resolutionPanel(
   current: Resolution | null,
   onChoice: (value: Resolution) => void,
 ): Item[] {
-  const items = choices.map(({ label, value }) => ({
-    xtype: "klor.field.radio",
+  const items = choices.map(({ label, value, price }) => ({
+    xtype: "tools.resolution",
+    price,
     name: "conflictOperation",
     label: label.replace(/<br\s*\/?>/g, "\n"),
     value,

@@ -14,6 +14,11 @@ export const CHANGED_AND_DELETED = notice(
   "Somebody has changed this record, which you have deleted",
 );
 export const CHANGED = notice("changed", "Somebody has changed this record");
+/** In place of the notice above, if the other change came in the technician's own name. */
+export const CHANGED_BY_SELF = notice(
+  "changed by self",
+  "This record has also been changed in your name, perhaps on another device of yours",
+);
 export const DELETED = notice(
   "deleted",
   "Somebody has deleted this record or given it to others. Your changes can only be kept once the office brings it back.",
