@@ -248,7 +248,7 @@ export function isDescribed(describe?: Partial<ReducedDescribe>): describe is Re
   return Boolean(describe?.name);
 }
 
-function valuesIn(text?: string | null): SyncRecord | undefined {
+export function valuesIn(text?: string | null): SyncRecord | undefined {
   const values = KLOR.toObject(text || undefined);
   return values && typeof values === "object" ? (values as SyncRecord) : undefined;
 }

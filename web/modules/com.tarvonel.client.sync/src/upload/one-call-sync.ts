@@ -44,7 +44,7 @@ const BREAK = { key: "After_Insert_Web_Service", value: "true" };
 /** How long the server may go on with what a web service has set off. */
 const SERVER_WORK = 2000;
 
-/** The server objects to whole records that others have changed in the second of its last answer, or later. */
+/** The server may object to records that others have changed in the second of its last answer, or later. */
 const A_SECOND = 1000;
 
 /**
@@ -75,8 +75,7 @@ export class OneCallSync extends UploadStep {
     // all kinds: a call after an insert may have failed in an earlier sync, and an update may have gone without the call before
     // it
     const served = await this._triggerWebserviceActions(["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
-    const isRepeating =
-      !this._getState("IsFieldMergeEnabled") && Object.values(this._getState("TURNS") ?? {}).some(goesAgain);
+    const isRepeating = Object.values(this._getState("TURNS") ?? {}).some(goesAgain);
     if (served.length > 0 || isRepeating) {
       await OneCallSync.letPass(served.length > 0 ? SERVER_WORK : A_SECOND);
       if (!this.__stopped) await this.#fetchAnew(served);

@@ -9,7 +9,7 @@ import {
   type Standing,
   standingOf,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
-import { WAITING_COUNTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
+import { countedIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import {
   type Machine,
   notingGivenUp,
@@ -20,7 +20,7 @@ import { idsAtServer } from "../download/at-server.ts";
 import { settle } from "../download/forget-records.ts";
 import { readShared } from "../download/untold-changes.ts";
 import { readGivenUpMoves } from "../steps/left-behind-machines.ts";
-import type { LogRow, SyncRecords } from "../sync-step/change-log.ts";
+import { type LogRow, type SyncRecords, valuesIn } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import { idsIn } from "../sync-step/service-data.ts";
 import { askAgainAfterFiles, ordersClosedForFiles, recordsAwaitingFiles } from "./awaited-files.ts";
@@ -46,7 +46,9 @@ export class SyncPutUpdate extends UploadStep implements Responder {
   readonly #sent = new Map<string, SyncRecord>();
   readonly #logged: LogRow[] = [];
 
-  /** The time of the server's last answer. It objects to whole records that others have changed since. */
+  /** Records without their former values. The server objects if others have changed anything in them. */
+  readonly #withoutFormer = new Set<string>();
+  /** The time of the server's last answer, since which it looks for such changes. */
   #lastAnswer = "";
 
   protected override async perform(): Promise<void> {
@@ -55,10 +57,6 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const isMerging = await this.getIsFieldMergeEnabled();
     this._setState("IsFieldMergeEnabled", isMerging);
     this.__logger.info(`SyncPutUpdate: Is Field Merge Enabled IPAD018_SET016 : ${isMerging}`);
-    // these are fetched as late as possible: two people who have each counted one visit send the same number, and the server
-    // objects to neither
-    const counted = isMerging ? await this._byObject(await this._readIds(WAITING_COUNTS)) : [];
-    await this._commonSyncObjectRecords(counted, "update.incremental");
     await tellOfLateEdits(this);
     const rows = Object.values(await this._getSyncConflicts("update"));
     const idsOf = (...standings: Standing[]) =>
@@ -165,8 +163,10 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const news = new Set<string>();
     await this._commonSyncObjectRecords(await this._byObject(disputed), "update.incremental", async (records) => {
       for (const id of await this._findConflicts(records)) news.add(id);
-      const isLate = ({ LastModifiedDate }: SyncRecord) => String(LastModifiedDate) >= this.#lastAnswer;
-      if (!isMerging) for (const record of records.filter(isLate)) news.add(String(record["Id"]));
+      for (const { Id, LastModifiedDate } of records) {
+        const isLate = String(LastModifiedDate) >= this.#lastAnswer;
+        if (isLate && this.#withoutFormer.has(String(Id))) news.add(String(Id));
+      }
     });
     const contested = await this._getSyncConflicts("update");
     const isIn = (standing: Standing) => (id: string) => contested[id] && standingOf(contested[id]) === standing;
@@ -212,10 +212,17 @@ export class SyncPutUpdate extends UploadStep implements Responder {
       for (const [id, record] of own) this.#sent.set(id, record);
       this.#logged.push(...own.flatMap(([id]) => syncLogRecords[id] ?? []));
       const keyOf = (id: string) => (isInsisted(id) ? "CLIENT_OVERRIDE" : "UPDATE");
-      const valueMap: ValueMapEntry[] = own.map(([id, record]) => ({ key: keyOf(id), value: JSON.stringify(record) }));
-      const before = own.map(([id]) => JSON.stringify(oldRecords[id] ?? {}));
-      if (isMerging) valueMap.push({ key: "BEFORE_SAVE", values: before });
-      return [{ key: "object_name", value, valueMap: [{ key: "Fields", valueMap }] }];
+      const entryFor = (ids: string[], more: ValueMapEntry[] = []): ValueMapEntry[] => {
+        const changes = ids.map((id) => ({ key: keyOf(id), value: JSON.stringify(records[id]) }));
+        const valueMap = [{ key: "Fields", valueMap: [...changes, ...more] }];
+        return ids.length > 0 ? [{ key: "object_name", value, valueMap }] : [];
+      };
+      const ids = own.map(([id]) => id);
+      const withFormer = ids.filter((id) => isMerging && !isCounted(syncLogRecords[id]));
+      const without = ids.filter((id) => !withFormer.includes(id));
+      for (const id of without) this.#withoutFormer.add(id);
+      const before = withFormer.map((id) => JSON.stringify(oldRecords[id] ?? {}));
+      return [...entryFor(withFormer, [{ key: "BEFORE_SAVE", values: before }]), ...entryFor(without)];
     });
   }
 
@@ -235,6 +242,11 @@ export class SyncPutUpdate extends UploadStep implements Responder {
       await noteComputedFields({ ...fields, values });
     }
   }
+}
+
+/** Two people who have each counted one visit send the same number, which the server would take for the same change. */
+function isCounted({ old_values }: Partial<LogRow> = {}): boolean {
+  return countedIn(valuesIn(old_values) ?? {}).length > 0;
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncPutUpdate", SyncPutUpdate);

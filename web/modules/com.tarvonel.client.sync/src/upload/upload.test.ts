@@ -36,6 +36,7 @@ import { SyncFetchUntoldChanges } from "../download/untold-changes.ts";
 import { SyncPutDelete } from "./put-delete.ts";
 import { SyncPutInsert } from "./put-insert.ts";
 import { SyncPutUpdate } from "./put-update.ts";
+import { Visits } from "./testing/visits.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";
 
 const KNOWN = "a0W000000000001EAA";
@@ -1492,6 +1493,29 @@ it.each(["somebody is just saving it", "the office has changed something else"])
     expect(conflicts()).toMatchObject([{ error_type: "conflict", override_flag: "" }]);
   },
 );
+
+it.each([1, 2])("counts a visit also where others count in the moment of %i uploads", async (times) => {
+  const count = "ZAVAZ__Visit_Count__c";
+  const colleague = await Office.open(org);
+  device.set("IPAD018_SET016", "true");
+  const [known] = device.read<{ [count]: number }>(`SELECT ${count} FROM ${ORDER} WHERE Id = '${KNOWN}'`);
+  const before = Number(known![count]);
+  await new Visits().count(device, KNOWN, "");
+  const { technician } = device.device;
+  const { post } = technician;
+  let others = 0;
+  technician.post = async (path, body, headers) => {
+    if (String(body).includes('"PUT_UPDATE"') && others < times) {
+      await colleague.change(ORDER, { Id: KNOWN, [count]: before + ++others });
+    }
+    return post<never>(path, body, headers);
+  };
+  await device.sync();
+  await device.sync();
+  expect([...conflicts(), ...unsent()]).toEqual([]);
+  const q = `SELECT ${count} FROM ${ORDER} WHERE Id = '${KNOWN}'`;
+  expect(await office.query(q)).toMatchObject([{ [count]: before + times + 1 }]);
+});
 
 it("asks nobody about an order that goes up once more, also where it waits for a line that was saved meanwhile", async () => {
   const service = await Office.open(org, USERNAME);

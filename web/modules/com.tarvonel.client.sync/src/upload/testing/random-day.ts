@@ -183,6 +183,11 @@ export class RandomDay {
     const isKilled = this.chance.happens(0.3);
     if (isKilled && this.chance.happens(0.4)) device.device.lastWords = "PUT_";
     else if (isKilled) device.device.requestsLeft = Math.floor(this.chance.next() * 150);
+    // after a lost answer, a colleague's visit would be taken for the technician's
+    const isHeard = !isKilled && switches.mishaps.length === 0;
+    const { technician } = device.device;
+    const { post } = technician;
+    if (isHeard && this.chance.happens(0.3)) this.#countAtArrival(device);
     const type = this.chance.happens(0.08) ? "PURGE" : this.chance.happens(0.05) ? "CONFIG" : "ONECALLSYNC";
     this.diary.push(`${device.name} begins ${type}`);
     const steps = type === "ONECALLSYNC" ? [...UPLOAD, ["SyncFetchUpdatedRecords"]] : SYNCS[type]!;
@@ -200,6 +205,7 @@ export class RandomDay {
     await device.device.letPass(Number.POSITIVE_INFINITY, isIdle);
     if (isKilled) await this.#goOnAfterCut(device);
     else await end;
+    technician.post = post;
     switches.mishaps.length = 0;
     switches.objections = 0;
     this.org.ownCode.length = 0;
@@ -207,6 +213,25 @@ export class RandomDay {
     this.diary.push(`${device.name} ${isKilled ? "was without power" : "has finished"}`, ...waitingOn(device));
     const unheard = `Id IN (${WAITING_COUNTS} AND sent = 'true')`;
     for (const { name } of this.#sheetsOn(device, ORDERS, unheard)) this.visits.forget(name);
+  }
+
+  /** Somebody at the office counts the same visits as the device, in the moment in which its next upload arrives. */
+  #countAtArrival(device: WorkingDevice): void {
+    const { technician } = device.device;
+    const { post } = technician;
+    technician.post = async (path, body, headers) => {
+      if (String(body).includes('"PUT_UPDATE"')) {
+        technician.post = post;
+        for (const { Id, name } of this.#sheetsOn(device, ORDERS, `Id IN (${WAITING_COUNTS})`)) {
+          const order = (await this.ordersAtOrg()).find((each) => each.Id === Id);
+          if (!order) continue;
+          await this.office.change(ORDER, { Id, [COLUMNS.visits]: Number(order.visits) + 1 });
+          this.visits.noteOthers(name);
+          this.diary.push(`The office counts a visit of ${name}`);
+        }
+      }
+      return post<never>(path, body, headers);
+    };
   }
 
   /** The device starts again, and often the technician changes a new order that the org may have received already. */

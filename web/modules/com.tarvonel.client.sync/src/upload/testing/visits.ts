@@ -25,6 +25,11 @@ export class Visits {
     if (isConfigured && device.device.requestsLeft > 0) this.#counted.set(name, { least: least + 1, most: most + 1 });
   }
 
+  noteOthers(name: string): void {
+    const { least, most } = this.#counted.get(name) ?? { least: 0, most: 0 };
+    this.#counted.set(name, { least: least + 1, most: most + 1 });
+  }
+
   /**
    * Lets visits be missing from now on: the technician has given up their changes of the order, or doesn't know whether the org
    * has got them. A colleague's visit is then taken for theirs.
