@@ -48,9 +48,10 @@ export class SQLRequest<Reply = unknown> extends RequestBase<Reply> {
   }
 }
 
-const FOREIGN_NETWORK = "The server could not be reached. This network may want you to log in first.";
+/** What the technician reads if something else answers in place of the server, such as a hotel's log-in page. */
+export const FOREIGN_NETWORK = "The server could not be reached. This network may want you to log in first.";
 
-/** Returns the server's reply, or throws its failure. A hotel's log-in page doesn't count as a reply. */
+/** Returns the server's reply, or throws its failure. */
 export async function askServer<Reply>(call: ServerCall): Promise<Reply> {
   const { data } = await new ServerRequest<Reply>().execute(call);
   if (typeof data === "string") throw translateWords(FOREIGN_NETWORK);

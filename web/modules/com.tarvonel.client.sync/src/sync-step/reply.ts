@@ -4,6 +4,7 @@ import { BUSY, isOverloaded } from "#modules/com.tarvonel.client.offline.sal.mod
 import { isSoapAnswer, soapFaultOf } from "#modules/com.tarvonel.client.sal/src/impl";
 import { translateWords } from "#toolkit/core/texts";
 import type { ErrorRecord, ServerReply, ServerRequest, ServerRequestBody } from "../api.ts";
+import { FOREIGN_NETWORK } from "../server-questions/requests.ts";
 import { withoutSecrets } from "./secrets.ts";
 
 /** Why there is no usable reply. */
@@ -29,6 +30,8 @@ const TO_DO: Record<string, string> = {
   INVALID_SESSION_ID:
     "The server doesn't let you in at the moment. Your office may allow it only at some hours, or from some networks. Please stay signed in, and sync again later.",
 };
+
+const SOAP_API = 'The setting "soap-api" is missing, or doesn\'t fit this server. Please tell your administrator.';
 
 /** The errors with which the server says that the technician may not see an object. Asking again wouldn't help. */
 const HIDDEN = /INSUFFICIENT_ACCESS|NOT_FOUND|INVALID_TYPE/;
@@ -62,7 +65,7 @@ export function judgeReply(
   const isSoap = protocol === "SOAP" || protocol === "WSSOAP";
   if (isSoap ? !isSoapAnswer(reply) : typeof reply === "string" || isSilent(request, reply)) {
     const message = `${step} Response data structure: invalid`;
-    return { kind: "failed", message, errorData: [{ errorMsg: message }], isReason: true };
+    return { kind: "failed", message, errorData: [{ errorMsg: translateWords(FOREIGN_NETWORK) }], isReason: true };
   }
   const fault = protocol === "WSSOAP" ? soapFaultOf(reply) : undefined;
   const { success, errors, message } = (
@@ -116,7 +119,11 @@ function isSilent(request: ServerRequest, reply: unknown): boolean {
 }
 
 function reasonOf({ protocol }: ServerRequest, body: unknown): { errorCode?: string; reason?: string } {
-  if (protocol === "SOAP" || protocol === "WSSOAP") return { reason: soapFaultOf(body) };
+  if (protocol === "SOAP" || protocol === "WSSOAP") {
+    const reason = soapFaultOf(body);
+    // an org that understands the call gives its reason a code
+    return { reason: protocol === "WSSOAP" || /^[A-Z_]+:/.test(reason ?? "") ? reason : translateWords(SOAP_API) };
+  }
   const [first] = [jsonOf(body) ?? []].flat() as { errorCode?: string; message?: string }[];
   const { errorCode = "", message } = first ?? {};
   const toDo = TO_DO[errorCode];

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { KLOR } from "#lib/utils";
 import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
 import type { RequestState, RunState, ServerRequest, StepParent } from "../api.ts";
@@ -134,6 +135,18 @@ describe("a request to the server", () => {
     org.switches.mishaps = [{ kind: "expired", on: "describeLayout", times: 1 }];
     expect(await step._initHTTPServiceRequest(layouts)).toBeTruthy();
     expect(questions()).toBe(2);
+  });
+
+  it.each([
+    ["whose setting is missing", undefined, "Account", '"soap-api"'],
+    ["with another address", { address: "/services/Soap/u/28.0" }, "Account", '"soap-api"'],
+    ["about an object that the org doesn't have", {}, "Nothing", "Nothing"],
+  ])("says what is wrong with a SOAP call %s", async (_, setting, sObjectType, expected) => {
+    const usual = KLOR.getClient().getApplicationParameter<object>("soap-api");
+    KLOR.getClient().addApplicationParameter("soap-api", setting && { ...usual, ...setting });
+    const layouts = { protocol: "SOAP", methodName: "describeLayout", soapData: { sObjectType } } as const;
+    expect(await createStep()._initHTTPServiceRequest(layouts)).toBeNull();
+    expect(ended.at(-1)!.errorData![0]!.errorMsg).toContain(expected);
   });
 
   it("keeps the technician's session out of what it reports", async () => {

@@ -22,6 +22,16 @@ it.each<[string, Partial<ServerReply>, string[]]>([
   expect(messagesOf({ allFailures: [failure] }).errorMessages).toEqual(expected);
 });
 
+it("tells a technician in a hotel to log in, and keeps what is wrong with the answer for the details", () => {
+  const page = { success: true, data: "<html>Welcome to our guests</html>" };
+  const failure = judgeReply({ protocol: "APEXREST" }, page, "SyncInitServer") as RequestState;
+  const reason = "SyncInitServer Response data structure: invalid";
+  expect(messagesOf({ errorMessage: reason, allFailures: [failure] })).toEqual({
+    errorMessages: [expect.stringContaining("log in")],
+    errorDetails: [reason],
+  });
+});
+
 const refusal = (errorCode: string, message: string) => JSON.stringify([{ errorCode, message }]);
 
 it.each([

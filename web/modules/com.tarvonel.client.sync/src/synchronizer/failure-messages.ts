@@ -6,7 +6,7 @@ export interface FailedRun {
 }
 
 /** Codes, addresses and whole answers, which only help somebody who looks for the cause. */
-const TECHNICAL = /^(Error Code|Request error):|[[{]"/;
+const TECHNICAL = /^(Error Code|Request error):|Response data structure: invalid$|[[{]"/;
 
 /** What the technician reads about a failed run: the server's sentences as messages, and the rest as details. */
 export function messagesOf({ errorMessage = "", allFailures = [] }: FailedRun = {}) {
