@@ -431,12 +431,18 @@ it("asks nobody to stay for the sake of a page that a configuration sync has clo
 });
 
 it("keeps what was typed just before Save, even if the tablet goes off before the office's snippet lets the save begin", async () => {
-  await edit(7);
-  await button("Quick Save").waitFor();
-  await page.evaluate(() => {
-    const query = "UPDATE ZAVAZ__Code_Snippet__c SET ZAVAZ__Data__c = 'setTimeout($RETURN, 600000, context);'";
-    return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  await device.showRecord("a0W000000000007EAA");
+  await seen("WO-00007").first().waitFor();
+  await page.evaluate(async () => {
+    const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+    const snippet = "setTimeout($RETURN, 600000, context);";
+    await execQuery({ query: `UPDATE ZAVAZ__Code_Snippet__c SET ZAVAZ__Data__c = '${snippet}'` });
+    // like a new order, which gets its name from the server
+    await execQuery({ query: "UPDATE ZAVAZ__Service_Order__c SET Name = '' WHERE Name = 'WO-00007'" });
   });
+  await button("Actions").tap();
+  await button("Edit work order").tap();
+  await button("Quick Save").waitFor();
   const save = await button("Save").elementHandle();
   await field("Customer Down").evaluate((box: HTMLElement, save) => {
     box.click();
@@ -446,6 +452,6 @@ it("keeps what was typed just before Save, even if the tablet goes off before th
   await device.stop();
   await device.start();
   page = device.page;
-  await seen(/^"Edit work order WO-00007" was closed before it was saved/).waitFor();
+  await seen(/^"Edit work order Northfield Dairy" was closed before it was saved/).waitFor();
   await button("OK").tap();
 });

@@ -1,5 +1,5 @@
 import type { Event } from "#lib/api";
-import { escapeMarkup, KLOR } from "#lib/utils";
+import { escapeMarkup, KLOR, packageName } from "#lib/utils";
 import type {
   Navigation,
   RestoreData,
@@ -11,6 +11,7 @@ import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import type { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { translatePageWords } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
+import { pairOf } from "../../engine/values.ts";
 import {
   type DPXPageAction,
   type DPXPageDetail,
@@ -108,7 +109,9 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
 
   get titleOfWork(): string {
     const { processTitle = "" } = this.pageModel.getRawPageMetaData();
-    return `${processTitle} ${this.recordName}`.trim();
+    // a new order gets its name from the server
+    const customer = pairOf(this.dataModel?.getHeldValue(packageName("Company__c"))).value;
+    return `${processTitle} ${this.recordName || (customer ?? "")}`.trim();
   }
 
   takeInput(elsewhere?: Record<string, unknown>): object | undefined {
