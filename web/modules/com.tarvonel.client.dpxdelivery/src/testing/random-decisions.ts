@@ -1,6 +1,9 @@
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import {
+  DELETED,
+  DELETED_WHILE_TYPING,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import type { DayBook } from "#modules/com.tarvonel.client.sync/src/testing/day-book";
 import type { BookedDevice } from "./booked-device.ts";
@@ -53,7 +56,7 @@ export class RandomDecisions {
   /** If the technician accepts that a record was deleted in the org, its new lines are lost as well. */
   forgetGivenUp(): void {
     const givenUp = `SELECT Id FROM ClientSyncConflict WHERE override_flag = 'CLIENT_DELETE'
-      OR override_flag = 'SERVER_OVERRIDE' AND error_message LIKE '${DELETED}%'`;
+      OR override_flag = 'SERVER_OVERRIDE' AND (error_message LIKE '${DELETED}%' OR error_message = '${DELETED_WHILE_TYPING}')`;
     for (const { Id } of this.device.technician.device.read<{ Id: string }>(givenUp)) this.giveUpNew(Id);
   }
 

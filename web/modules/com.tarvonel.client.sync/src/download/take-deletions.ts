@@ -1,6 +1,11 @@
 import { KLOR } from "#lib/utils";
 import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
-import { DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import {
+  DELETED,
+  DELETED_WHILE_TYPING,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import { noteDeleted } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { DRAFTED_IDS, IS_LOCAL, inWork } from "../purge/pending-work.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { CHECKLISTS, linesOf, ownerIn } from "./belonging-records.ts";
@@ -18,31 +23,52 @@ const idsToSend = (column: "Id" | "parent_id") =>
 export const TO_SEND = idsToSend("Id");
 
 /**
- * Selects the ids of records that stay although somebody has deleted them at the server: those that have something to upload,
- * and those that such records belong to; those with unsaved input; those with a report that has just been finished, which the
- * log doesn't name yet; and those that the technician is being asked about, even if their new lines have gone up meanwhile.
+ * Selects the ids of records with saved work: those that have something to upload, and those that such records belong to; those
+ * with a report that has just been finished, which the log doesn't name yet; and those that the technician is being asked about,
+ * even if their new lines have gone up meanwhile.
  */
-const NEEDED = sql`${TO_SEND} UNION ${idsToSend("parent_id")} UNION ${DRAFTED_IDS}
-  UNION SELECT record_id FROM QuillsheetHTML WHERE ${IS_LOCAL}
-  UNION SELECT Id FROM ClientSyncConflict WHERE operation = 'update' AND error_type = 'conflict'`;
+async function worked(step: SyncStep): Promise<Sql> {
+  const owner = await ownerIn(step, CHECKLISTS); // the log doesn't say which record an unsent checklist is about
+  const answered = owner
+    ? sql` UNION SELECT ${sqlName(owner.field)} FROM ${sqlName(owner.table)} WHERE Id IN (${TO_SEND})`
+    : sql``;
+  return sql`${TO_SEND} UNION ${idsToSend("parent_id")}${answered}
+    UNION SELECT record_id FROM QuillsheetHTML WHERE ${IS_LOCAL}
+    UNION SELECT Id FROM ClientSyncConflict
+      WHERE operation = 'update' AND error_type = 'conflict' AND error_message IS NOT ${DELETED_WHILE_TYPING}`;
+}
 
 /**
- * Deletes records that somebody has deleted at the server. If the technician's unsent work needs such a record, it stays until
- * they have decided about it.
+ * Deletes records that somebody has deleted at the server. If the technician's unsent work or unsaved input needs such a record,
+ * it stays until they have decided about it.
  */
 export async function takeDeletions(step: SyncStep, objectName: string, ids: string[]): Promise<void> {
-  const owner = await ownerIn(step, CHECKLISTS); // the log doesn't say which record an unsent checklist is about
-  const needed = owner
-    ? sql`${NEEDED} UNION SELECT ${sqlName(owner.field)} FROM ${sqlName(owner.table)} WHERE Id IN (${TO_SEND})`
-    : NEEDED;
+  noteDeleted(ids);
+  const work = await worked(step);
   // the question is asked even if the record itself is gone already
   const typedMeanwhile = sql`SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update'`;
   const staying = sql`SELECT Id FROM ${sqlName(objectName)} UNION ${typedMeanwhile}`;
-  const removed = await remove(step, objectName, ids, needed, staying);
+  const removed = await remove(step, objectName, ids, sql`${work} UNION ${DRAFTED_IDS}`, staying);
   if (!removed) return;
-  const question = { operation: "update", error_type: "conflict", error_message: DELETED } as const;
-  await step._insertUpdateSyncConflict({ ...question, Id: removed.kept });
+  const question = { operation: "update", error_type: "conflict" } as const;
+  const saved = await step._readIds(sql`SELECT Id FROM (${work}) WHERE Id IN (${removed.kept})`);
+  const typed = removed.kept.filter((id) => !saved.includes(id));
+  await step._insertUpdateSyncConflict({ ...question, Id: saved, error_message: DELETED });
+  await step._insertUpdateSyncConflict({ ...question, Id: typed, error_message: DELETED_WHILE_TYPING });
   await takeDeletions(step, KLOR.getCustomObjectName("Service_Order_Line"), await linesOf(step, removed.gone));
+}
+
+/**
+ * Looks again at the questions about deleted records with unsaved input. If it has been saved, the question stays until the
+ * technician has decided. If it has been discarded, nothing is left to decide, and the record goes.
+ */
+export async function reviewDeletedWhileTyping(step: SyncStep): Promise<void> {
+  const asked = { error_message: DELETED_WHILE_TYPING };
+  const queryArray = [
+    update("ClientSyncConflict", { error_message: DELETED }, asked, sql`Id IN (${await worked(step)})`),
+    update("ClientSyncConflict", { override_flag: "SERVER_OVERRIDE" }, asked, sql`Id NOT IN (${DRAFTED_IDS})`),
+  ];
+  await step._initSQLServiceRequest({ queryArray });
 }
 
 /**

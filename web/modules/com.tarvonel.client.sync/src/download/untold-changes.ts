@@ -17,6 +17,7 @@ import { SyncStep } from "../sync-step.ts";
 import { readChangedLines, refreshWaitingHeaders } from "../upload/completed-orders.ts";
 import { findComputedLines } from "../upload/only-computed.ts";
 import { goesAgain } from "../upload/turns.ts";
+import { reviewDeletedWhileTyping } from "./take-deletions.ts";
 
 /** As many as fit into the address of a query. */
 const IDS_PER_QUERY = 400;
@@ -33,6 +34,7 @@ type LastChange = Record<"Id" | "LastModifiedDate" | "LastModifiedById", string>
 export class SyncFetchUntoldChanges extends SyncStep {
   protected override async perform(): Promise<void> {
     await refreshWaitingHeaders(this);
+    await reviewDeletedWhileTyping(this);
     const query = sql`SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'update'
       EXCEPT SELECT Id FROM ClientSyncLog WHERE operation <> 'update'`;
     const ids = await this._readIds(query);

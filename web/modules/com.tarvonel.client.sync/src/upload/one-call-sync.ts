@@ -44,7 +44,7 @@ const BREAK = { key: "After_Insert_Web_Service", value: "true" };
 /** How long the server may go on with what a web service has set off. */
 const SERVER_WORK = 2000;
 
-/** The server may object to records that others have changed in the second of its last answer, or later. */
+/** The server objects to whole records that others have changed in the second of its last answer, or later. */
 const A_SECOND = 1000;
 
 /**
@@ -62,7 +62,7 @@ export class OneCallSync extends UploadStep {
     const uploads = uploadsIn(request);
     this._goOn(idsOf(uploads), whenSent);
     await this.#exchange(request, isBroken);
-    if (!this._getState("FAILED")) await this.#finish(uploads.length > 0); // otherwise everything waits for the next sync
+    if (!this._getState("FAILED")) await this.#finish(uploads); // otherwise everything waits for the next sync
   }
 
   override stop(): void {
@@ -70,12 +70,13 @@ export class OneCallSync extends UploadStep {
     for (const step of this.#running) step.stop();
   }
 
-  async #finish(hasSent: boolean): Promise<void> {
+  async #finish(uploads: readonly Upload[]): Promise<void> {
     for (const name of UPLOAD_PARTS) this._setState(`ONE_CALL_SYNC.${name}`, undefined);
     // all kinds: a call after an insert may have failed in an earlier sync, and an update may have gone without the call before
     // it
     const served = await this._triggerWebserviceActions(["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
-    const isRepeating = Object.values(this._getState("TURNS") ?? {}).some(goesAgain);
+    const turns = this._getState("TURNS") ?? {};
+    const isRepeating = uploads.some(({ id, isWhole }) => isWhole && goesAgain(turns[id]));
     if (served.length > 0 || isRepeating) {
       await OneCallSync.letPass(served.length > 0 ? SERVER_WORK : A_SECOND);
       if (!this.__stopped) await this.#fetchAnew(served);
@@ -88,7 +89,7 @@ export class OneCallSync extends UploadStep {
     await withFallback(extensions, () => undefined);
     const hasNewSums = !hadNewSums && this._getState("HAS_COMPUTED_ANEW");
     // if nothing has gone up, nothing that waits for it can go either
-    if (hasNewSums || (hasSent && this._getState("RECURSIVE_DATA_SYNC"))) {
+    if (hasNewSums || (uploads.length > 0 && this._getState("RECURSIVE_DATA_SYNC"))) {
       await new Promise<void>((done) => this.getSyncManager().triggerRecursiveDataSync(done));
     }
     this._setState("RECURSIVE_DATA_SYNC", false);

@@ -6,12 +6,17 @@ import type { UploadBody, UploadEntry } from "./run-state.ts";
 export interface Upload {
   part: string;
   id: string;
+  /** Set for a change without its former values. The server objects to it if others have changed anything in the record. */
+  isWhole?: boolean;
 }
 
 export function uploadsIn({ valueMap }: UploadBody): Upload[] {
   return valueMap.flatMap(({ key = "", lstInternal_Request: [body] = [] }) => {
     const lists = body?.valueMap.flatMap(({ valueMap: [fields] = [] }) => fields ?? []) ?? [];
-    return lists.flatMap((fields) => recordsIn(fields).map((record) => ({ part: key, id: idOf(record) })));
+    return lists.flatMap((fields) => {
+      const isWhole = key === "PUT_UPDATE" && !fields.valueMap?.some(isBefore);
+      return recordsIn(fields).map((record) => ({ part: key, id: idOf(record), isWhole }));
+    });
   });
 }
 

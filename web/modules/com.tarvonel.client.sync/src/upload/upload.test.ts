@@ -602,6 +602,19 @@ it.each<[string, () => Promise<unknown>]>([
   },
 );
 
+it("asks nothing more about a deleted order once the technician has discarded what they had typed there", async () => {
+  const input = new Draft(() => `PAGE_INPUT.${KNOWN}.WO_EDIT`);
+  input.writeAtOnce({ city: "Oslo" });
+  await sendFromOffice("PUT_DELETE", { value: KNOWN });
+  await device.sync();
+  await device.sync();
+  expect(conflicts()).toMatchObject([{ Id: KNOWN, override_flag: "" }]);
+  input.forget();
+  await device.sync();
+  const lines = device.read(`SELECT Id FROM ${LINE} WHERE ${ORDER} = '${KNOWN}'`);
+  expect([...ordersHere(`Id = '${KNOWN}'`), ...lines, ...conflicts()]).toEqual([]);
+});
+
 it.each([
   { rights: "final", count: 1 }, // the technician may make orders, but not change them
   { rights: "private", count: 0 }, // the office gives new orders to others
@@ -706,9 +719,10 @@ it("says so when somebody has deleted what is open on the screen, and typed on t
   record.setValue("City", "Oslo");
   const { change } = await record.writeRecord();
   await SyncData.writeSyncRecords({ updateRecords: [change!] });
+  const asked = [{ Id: KNOWN, operation: "update", error_type: "conflict", override_flag: "" }];
+  expect(conflicts()).toEqual(asked);
   await device.sync();
-  expect(ordersHere(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Oslo" }]);
-  expect(conflicts()).toMatchObject([{ Id: KNOWN, operation: "update" }]);
+  expect([ordersHere(`Id = '${KNOWN}'`), conflicts()]).toMatchObject([[{ city: "Oslo" }], asked]);
 });
 
 it("says so, too, when that is saved in the very moment in which the sync takes the record away", async () => {

@@ -3,7 +3,7 @@ import { withFallback } from "#lib/utils";
 import { joined, type Sql, sql } from "#lib/utils/sql";
 import type { Row } from "../../tables.ts";
 import { execQuery, logger } from "../query.ts";
-import { CHANGED, tellsOfLoss } from "./notices.ts";
+import { CHANGED, DELETED, tellsOfLoss } from "./notices.ts";
 import { allIdsOf } from "./open-records.ts";
 
 /** The state of a record to which the server objects. */
@@ -50,6 +50,17 @@ export function asking(Id: string, disputed: Sql): Sql[] {
     sql`UPDATE ClientSyncConflict SET disputed = json_patch(iif(disputed > '', disputed, '{}'), (${disputed}))
       WHERE Id = ${Id} AND EXISTS (${disputed})`,
   ];
+}
+
+/**
+ * The statement that asks about a record that is saved after somebody has deleted it. Nothing is asked about the lines of such an
+ * order.
+ */
+export function askingAboutDeleted(Id: string, parentId?: string | null): Sql {
+  return sql`INSERT INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag)
+    SELECT ${[Id, "update", "conflict", DELETED, ""]}
+    WHERE ${Id} NOT IN (SELECT Id FROM ClientSyncConflict)
+      AND ${parentId ?? ""} NOT IN (SELECT Id FROM ClientSyncConflict WHERE error_message = ${DELETED})`;
 }
 
 /**

@@ -23,6 +23,11 @@ export const DELETED = notice(
   "deleted",
   "Somebody has deleted this record or given it to others. Your changes can only be kept once the office brings it back.",
 );
+/** For a record that stays on the device only because of input that isn't saved. */
+export const DELETED_WHILE_TYPING = notice(
+  "deleted while typing",
+  "Somebody has deleted this record or given it to others. What you have typed on its page can only be kept once the office brings it back.",
+);
 export const CLOSED = notice("closed", "The office no longer takes what you have typed in these fields:");
 export const EMPTIED = notice(
   "emptied",

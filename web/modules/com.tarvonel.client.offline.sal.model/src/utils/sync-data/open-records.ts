@@ -12,6 +12,9 @@ const recordsByOwner = new Map<Owner, string[]>();
 const serverIds: Record<string, string> = Object.create(null);
 const localIds = new Map<string, string>();
 
+/** Records that somebody has deleted at the server since the page was loaded. They may still be open here. */
+const deletedIds = new Set<string>();
+
 /** Replaces whatever the owner has shown before. */
 export function addOpenRecords(owner: Owner, recordIds: string[]): void {
   recordsByOwner.set(owner, [...recordIds]);
@@ -71,8 +74,17 @@ export function getOpenRecordRemoteId(localId: string): string | undefined {
   return serverIds[localId];
 }
 
+export function noteDeleted(recordIds: readonly string[]): void {
+  for (const id of recordIds) deletedIds.add(id);
+}
+
+export function wasDeleted(recordId: string): boolean {
+  return deletedIds.has(recordId);
+}
+
 /** Has the same effect as loading the page again. */
 export function forgetRemoteIds(): void {
+  deletedIds.clear();
   for (const localId of Object.keys(serverIds)) delete serverIds[localId];
   localIds.clear();
 }

@@ -38,7 +38,7 @@ export interface PlannedWrite extends Pick<Change, "Id" | "parentId"> {
   joined?: Record<string, Sql>;
   /** Columns that were only counted up or down, and not typed. */
   counted?: string[];
-  /** Statements that run before an update, since they need the record as it was. */
+  /** Statements that run before an insert or update, since they need the record as it was. */
   first?: Sql[];
   /** For a deletion: the date of the version that the technician has seen, if it may not be the stored one. */
   seen?: string;
@@ -143,7 +143,8 @@ function statementsFor(write: PlannedWrite): Sql[] {
   const noted = known ? { operation: "update" as const, before: JSON.stringify(known) } : { operation, before: "" };
   const note = { Id, object_name: objectName, parent_id: parentId ?? "", ...noted };
   const ids = { Id: allIdsOf(Id) };
-  if (operation === "insert") return [insertInto<string>(objectName, values), insertInto("ClientWriteIntent", note)];
+  if (operation === "insert")
+    return [...first, insertInto<string>(objectName, values), insertInto("ClientWriteIntent", note)];
   if (operation === "update") {
     const assignments = Object.entries({ ...values, Id }).map(
       ([column, value]) => sql`${sqlName(column)} = ${joined[column] ?? value}`,

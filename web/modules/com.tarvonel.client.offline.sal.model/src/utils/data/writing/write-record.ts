@@ -6,8 +6,9 @@ import { getTableForId } from "../../meta-data/object-maps.ts";
 import { logger } from "../../query.ts";
 import { knownRow, rememberSaved } from "../../records/row-as-read.ts";
 import { type Change, type FieldValues, isLocalId } from "../../sync-data/change.ts";
+import { askingAboutDeleted } from "../../sync-data/conflicts.ts";
 import { additionsSince } from "../../sync-data/counted-fields.ts";
-import { addOpenLine, currentIdOf } from "../../sync-data/open-records.ts";
+import { addOpenLine, currentIdOf, wasDeleted } from "../../sync-data/open-records.ts";
 import { withBothEnds } from "../fields/both-ends.ts";
 import { answersField, changedAnswers, withAnswers } from "../fields/checklist-answers.ts";
 import { changedValues, columnValues, completedFields, type RecordData, storedPart } from "./column-values.ts";
@@ -67,8 +68,9 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
   const isInsert = !changed?.oldValues;
   // tells the upload that the other values may be outdated
   if (!isInsert && "CreatedDate" in values) values["CreatedDate"] = "";
+  const first = !isInsert && wasDeleted(data.Id) ? [askingAboutDeleted(data.Id, change.parentId)] : [];
   return {
-    write: { ...change, operation: "insert", values, isBack: Boolean(known), known: changed?.oldValues },
+    write: { ...change, operation: "insert", values, isBack: Boolean(known), known: changed?.oldValues, first },
     takeBack,
     finish: ({ intents, logged }) => ({ isInsert, change: { ...change, ...changed, intents, logged } }),
   };
@@ -88,7 +90,6 @@ function changesSince(
 ): { oldValues?: FieldValues; newValues: FieldValues } {
   // the technician has deleted it, and the server may just be receiving its earlier version
   if (isLocalId(data.Id!)) return { newValues: filledValues(known, values, describe) };
-  // a sync has removed it: the server's answer to the change will tell the technician why
   const after = { ...changedValues(data, known, describe), Id: data.Id! };
   const { oldValues, newValues } = compareRows(known as StoredRow, after, describe.fields);
   return { oldValues, newValues };
