@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { type Cached, caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
+import { logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { explorerSync } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -93,12 +94,16 @@ function ownTables({ isInitial, keepsUnsent }: SyncRun): Sql[] {
  * again.
  */
 function forgettingGivenUp({ givenUp }: SyncRun): Sql[] {
-  if (givenUp.length === 0) return [];
-  const conflicts = sql`FROM ClientSyncConflict WHERE Action = 'SERVER_OVERRIDE' AND Id IN (${givenUp})`;
-  const logs = ["ClientSyncLog", "ClientSyncLogTransient"].map(
-    (log) => sql`DELETE FROM ${sqlName(log)} WHERE Id IN (SELECT Id ${conflicts})`,
-  );
-  return [...logs, sql`DELETE ${conflicts}`];
+  return givenUp.flatMap(({ Id, kept }) => {
+    const conflict = sql`FROM ClientSyncConflict WHERE Action = 'SERVER_OVERRIDE' AND Id = ${Id}`;
+    const logs = ["ClientSyncLog", "ClientSyncLogTransient"].map((log) => {
+      const change = kept
+        ? sql`UPDATE ${sqlName(log)} SET Fields = ${logged(kept).Fields}`
+        : sql`DELETE FROM ${sqlName(log)}`;
+      return sql`${change} WHERE Id IN (SELECT Id ${conflict})`;
+    });
+    return [...logs, sql`DELETE ${conflict}`];
+  });
 }
 
 /** Edits that the technician has taken back leave nothing to decide. If they have edited the record again since, all stays. */

@@ -9,10 +9,12 @@
  * All these statements run in one transaction, so that the device has either the old tables or the new ones.
  */
 import { Sql, sql, sqlName } from "#lib/utils/sql";
+import { logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { orUpdateInPlace, withoutPoint } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { isHidden, readStoredDescribe } from "./describes.ts";
 import { UNSENT_IDS_OF_EXPLORER } from "./own-tables.ts";
 import { copyOf, dataObjects, type SyncRun } from "./sync-run.ts";
@@ -82,6 +84,11 @@ async function merging(sync: SyncRun, objectName: string): Promise<Sql[]> {
   return [
     copying(copy, objectName, columns, isFree),
     ...(visible.length > 0 ? [copying(copy, objectName, visible, waitsForHidden(visible))] : []),
+    ...sync.givenUp.flatMap(({ Id, objectName: name, kept }) => {
+      if (name !== objectName || !kept) return [];
+      const others = columns.filter((column) => !(column in kept));
+      return copying(copy, objectName, others, sql`Id = ${Id} AND Id IN (${hasOnly(kept)})`);
+    }),
     sql`DROP TABLE ${sqlName(copy)}`,
   ];
 }
@@ -94,6 +101,12 @@ function waitsForHidden(visible: string[]): Sql {
   return sql`Id IN (SELECT Id FROM ClientSyncLog WHERE Operation = 'update' AND Fields LIKE '{_%}' AND NOT EXISTS (
       SELECT 1 FROM json_each(Fields) AS edit WHERE edit.key IN (${visible})))
     AND Id NOT IN (SELECT Id FROM ClientSyncLogTransient)`;
+}
+
+/** Records of which only these changes are left, since the technician has given up the others. */
+function hasOnly(kept: FieldValues): Sql {
+  const { Fields } = logged(kept);
+  return sql`SELECT Id FROM ClientSyncLog WHERE Fields = ${Fields} UNION SELECT Id FROM ClientSyncLogTransient WHERE Fields = ${Fields}`;
 }
 
 function thinningOut(objectName: string): Sql[] {

@@ -16,6 +16,7 @@ import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import type { UnsentReasons } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import { askDescribe, withHiddenFields } from "./describes.ts";
 import { useOwnSchemas } from "./own-tables.ts";
+import type { GivenUp } from "./upload/given-up.ts";
 
 interface ServerUser {
   UserId?: string;
@@ -55,8 +56,8 @@ export class SyncRun {
   fdaccounts: string[] = [];
   /** The templates of all machines. */
   templates: ProductTemplate[] = [];
-  /** Ids of changed records for which the technician prefers the org's version. */
-  readonly givenUp: string[] = [];
+  /** Changes for which the technician prefers the org's version. */
+  readonly givenUp: GivenUp[] = [];
   /** Changes that the technician has taken back. Their records get the org's version unless they are edited once more. */
   readonly takenBack: { Id: string; objectName: string; changedAt: string }[] = [];
   /** Fetch only what has changed in the org since this time. Without it, everything is fetched. */

@@ -33,6 +33,8 @@ export interface CachedOfRecord {
   "SentValues.": string;
   /** The org's version that the technician was asked about. */
   "AskedAbout.": string;
+  /** The fields that the question is about, with the org's values. None if it is about the whole record. */
+  "Disputed.": string;
   /** What the technician typed into a record that the office has deleted, until they have been told. */
   "LostEdit.": string;
 }

@@ -25,6 +25,7 @@ import { tellOfAwaited } from "../upload/awaited-records.ts";
 import { sendChanges } from "../upload/changes.ts";
 import { tellOfClosedFields } from "../upload/closed-fields.ts";
 import { discardRecords, takeDeletions } from "../upload/deletions.ts";
+import { readGivenUp } from "../upload/given-up.ts";
 import { bringPartsAlong, readGivenUpMoves } from "../upload/moved-machines.ts";
 import { readSentEarlier, sendNewRecords } from "../upload/new-records.ts";
 import { sentObjects } from "../upload/waiting-changes.ts";
@@ -59,7 +60,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     await finish(sync, [...providers, this]);
     const haveFollowed = await bringPartsAlong();
     await this.#showRestored();
-    if (haveFollowed) await sendChanges(sync);
+    if (haveFollowed || sync.givenUp.some(({ kept }) => kept)) await sendChanges(sync);
     await this.#noteUpdated();
   }
 
@@ -72,7 +73,7 @@ export class IncrementalSyncProvider extends SyncProvider {
    */
   async #showRestored(): Promise<void> {
     const { givenUp, takenBack } = this.sync;
-    const ids = [...givenUp, ...takenBack.map(({ Id }) => Id)];
+    const ids = [...givenUp, ...takenBack].map(({ Id }) => Id);
     if (ids.length === 0) return;
     const restored = sentObjects().map(async (objectName) => {
       const fields = this.sync.describe(objectName).fields.map(({ name }) => sqlName(name));
@@ -123,7 +124,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     for (const [objectName, conflicts] of groupsOf(rows, ({ ObjectName }) => ObjectName)) {
       const ids = conflicts.map(({ Id }) => Id);
       const found = await this.download(objectName, conditionsFor("Id", ids));
-      this.sync.givenUp.push(...found);
+      this.sync.givenUp.push(...(await readGivenUp(found)));
       const gone = ids.filter((id) => !found.includes(id));
       await deleteRecords(gone.map((id) => ({ id, objectName })));
     }

@@ -3,6 +3,7 @@ import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/sr
 import { MODIFIED_ONLINE } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import type { Disputed } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 
 /** The org's message if a record was changed there since the last sync. */
@@ -17,18 +18,24 @@ export function notingRefusal(Id: string, ObjectName: string, Message: string): 
   return noting({ Id, ObjectName, Type: "error", Message, Action });
 }
 
-export const forgettingAskedAbout = sql`DELETE FROM ClientCache WHERE Key LIKE 'AskedAbout.%'
-  AND replace(Key, 'AskedAbout.', '') NOT IN (SELECT Id FROM ClientSyncConflict)`;
+export const forgettingAskedAbout = sql`DELETE FROM ClientCache WHERE (Key LIKE 'AskedAbout.%' OR Key LIKE 'Disputed.%')
+  AND substr(Key, instr(Key, '.') + 1) NOT IN (SELECT Id FROM ClientSyncConflict)`;
 
 /**
  * Notes that others have changed the record, and stores their version: the technician's decision applies to this version, not
- * to later ones.
+ * to later ones, and to the disputed fields only.
  */
-export function notingDispute(Id: string, ObjectName: string, version: { LastModifiedDate: string }): Sql[] {
+export function notingDispute(
+  Id: string,
+  ObjectName: string,
+  version: { LastModifiedDate: string },
+  disputed: Disputed,
+): Sql[] {
   const CreatedDate = `${version.LastModifiedDate.replace(" ", "T")}.000Z`;
   return [
     noting({ Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, CreatedDate, Action: "" }),
     caching(`AskedAbout.${Id}`, JSON.stringify(version)),
+    caching(`Disputed.${Id}`, JSON.stringify(disputed)),
   ];
 }
 

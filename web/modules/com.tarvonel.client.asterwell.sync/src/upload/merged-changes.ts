@@ -9,7 +9,12 @@ import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { type Edit, type Kind, merge } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
+import {
+  type Disputed,
+  type Edit,
+  type Kind,
+  merge,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import { linksOfMachines } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import { kindsOfLinks, readParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/part-links";
 import { UNSENT_IDS_OF_EXPLORER } from "../own-tables.ts";
@@ -44,10 +49,11 @@ export async function mergeWithOrg(
       sync.takenBack.push(before);
       continue;
     }
-    const until = undisputedUntil(sync, change, kinds, version, gone);
+    const disputed = version ? disputedIn(change, kinds, version, gone) : {};
+    const until = undisputedUntil(sync, change, disputed, version);
     const isNews = until !== before.until; // otherwise the org would object again and again
     if (until && isNews) undisputed.push({ ...change, until });
-    else notes.push(...notingDispute(Id, objectName, version ?? { LastModifiedDate: begunAt(sync) }));
+    else notes.push(...notingDispute(Id, objectName, version ?? { LastModifiedDate: begunAt(sync) }, disputed));
     if (change.decided && until && version) notes.push(...beginningAt(version, change));
   }
   return { undisputed, notes };
@@ -112,22 +118,33 @@ async function readVersions(sync: SyncRun, changes: readonly Change[]): Promise<
 function undisputedUntil(
   sync: SyncRun,
   { edits, record, decided }: Change,
-  kinds: Readonly<Record<string, Kind>>,
+  disputed: Disputed,
   version?: Version,
-  sent: readonly FieldValues[] = [],
 ): string | undefined {
   const known = String(record["LastModifiedDate"]);
   const decidedUntil = String(decided?.["LastModifiedDate"] ?? "");
   if (!version) return afterSecond(decidedUntil || known);
   const { LastModifiedDate: changed } = version;
-  const gone = sent.map((mine) => ({ base: {}, mine, isOnItsWay: true }));
-  const familiar = { base: {}, mine: decided ?? {} };
-  // if the old value is unknown, only the dates can tell
-  const isNews = (name: string) => edits?.base[name] !== null || changed > known;
-  const isDisputed = edits ? contested([...gone, familiar], edits, version, kinds).some(isNews) : changed > known;
+  const isDisputed = edits ? Object.keys(disputed).length > 0 : changed > known;
   if (isDisputed && changed > decidedUntil) return undefined;
   // mostly the run's beginning, so that most changes go in one request
   return [afterSecond(changed), `${begunAt(sync).replace(" ", "T")}.000Z`].sort()[1];
+}
+
+/** The org's values of the fields that others have changed, too. Without edits, the dispute is about the whole record. */
+function disputedIn(
+  { edits, record, decided = {} }: Change,
+  kinds: Readonly<Record<string, Kind>>,
+  version: Version,
+  sent: readonly FieldValues[] = [],
+): Disputed {
+  if (!edits) return {};
+  const gone = sent.map((mine) => ({ base: {}, mine, isOnItsWay: true }));
+  // if the old value is unknown, only the dates can tell
+  const isNews = (name: string) =>
+    edits.base[name] !== null || version.LastModifiedDate > String(record["LastModifiedDate"]);
+  const names = contested([...gone, { base: {}, mine: decided }], edits, version, kinds).filter(isNews);
+  return Object.fromEntries(names.map((name) => [name, version[name] ?? ""]));
 }
 
 /**

@@ -1,5 +1,4 @@
 import { sql } from "#lib/utils/sql";
-import { baseIn } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import type { Edit } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/planned-edit";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { objectOf, tableOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
@@ -11,6 +10,7 @@ import {
   type Machine,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import { UNSENT_IDS_OF_EXPLORER } from "../own-tables.ts";
+import type { GivenUp } from "./given-up.ts";
 
 const device: Device = {
   read: (query) => execQuery({ query }),
@@ -28,14 +28,13 @@ export function bringPartsAlong(): Promise<boolean> {
 }
 
 /** The moves among the changes that the technician has given up. */
-export async function readGivenUpMoves(recordIds: readonly string[]): Promise<GivenUpMove[]> {
-  if (recordIds.length === 0) return [];
-  const query = sql`SELECT moved.*, Fields, conflict.Type = 'error' AS isRefused FROM ${tableOf("IB")} AS moved
-    JOIN (SELECT Id, Fields FROM ClientSyncLog UNION ALL SELECT Id, Fields FROM ClientSyncLogTransient) AS log USING (Id)
-    LEFT JOIN ClientSyncConflict AS conflict USING (Id)
-    WHERE moved.Id IN (${recordIds})`;
-  const rows = await execQuery<Machine & { Fields: string; isRefused: number }>({ query });
-  return rows.map(({ Fields, isRefused, ...moved }) => {
-    return { moved: moved as Machine, before: baseIn({ Fields }) ?? {}, isRefused: Boolean(isRefused) };
+export async function readGivenUpMoves(givenUp: readonly GivenUp[]): Promise<GivenUpMove[]> {
+  if (givenUp.length === 0) return [];
+  const before = new Map(givenUp.map((change) => [change.Id, change.before]));
+  const query = sql`SELECT moved.*, conflict.Type = 'error' AS isRefused FROM ${tableOf("IB")} AS moved
+    LEFT JOIN ClientSyncConflict AS conflict USING (Id) WHERE moved.Id IN (${[...before.keys()]})`;
+  const rows = await execQuery<Machine & { isRefused: number }>({ query });
+  return rows.map(({ isRefused, ...moved }) => {
+    return { moved: moved as Machine, before: before.get(moved.Id)!, isRefused: Boolean(isRefused) };
   });
 }

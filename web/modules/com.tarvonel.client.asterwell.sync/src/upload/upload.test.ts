@@ -57,10 +57,10 @@ function change(objectName: string, Id: string, values: Record<string, string>):
   return SyncData.writeRecords([{ objectName, operation: "update", values: { Id, ...values } }]);
 }
 
-/** The technician and the office type into the same field of a machine. */
-async function disagreeAbout(Id: string): Promise<void> {
+/** The technician and the office type into the same field of a machine, unless the office is to change something else there. */
+async function disagreeAbout(Id: string, there: Record<string, unknown> = { ZAVAZ__Wear__c: 3 }): Promise<void> {
   await change(MACHINE, Id, { ZAVAZ__Wear__c: "12" });
-  await (await Office.open(org)).change(MACHINE, { Id, ZAVAZ__Wear__c: 3 });
+  await (await Office.open(org)).change(MACHINE, { Id, ...there });
 }
 
 /** Calls `act` each time the org has carried out a request, before its answer arrives. */
@@ -349,6 +349,30 @@ it("lets the technician give up what the org refuses, and what others have chang
   ]);
 });
 
+it.each([
+  { meanwhile: "nothing else happens", there: { Name: "Typed there", ZAVAZ__Serial_Lot_Number__c: "77" } },
+  { meanwhile: "others go on typing there", there: { Name: "Typed later", ZAVAZ__Serial_Lot_Number__c: "77" } },
+  { meanwhile: "the power goes once the org's version is here", there: { ZAVAZ__Serial_Lot_Number__c: "77" } },
+])("only gives up the disputed field when $meanwhile", async ({ meanwhile, there }) => {
+  const other = await Office.open(org);
+  await change(MACHINE, FILLER, { Name: "Typed here", ZAVAZ__Serial_Lot_Number__c: "77" });
+  await other.change(MACHINE, { Id: FILLER, Name: "Typed there", ZAVAZ__Status__c: "Retired" });
+  await device.sync({ type: "incremental" });
+  device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
+  passSeconds(2);
+  if (meanwhile.includes("others")) await other.change(MACHINE, { Id: FILLER, Name: "Typed later" });
+  if (meanwhile.includes("power")) {
+    org.switches.mishaps.push({ kind: "cut", on: "updateRecords", times: 9 });
+    await device.sync({ type: "incremental" });
+    org.switches.mishaps.length = 0;
+  }
+  await device.sync({ type: "incremental" });
+  expect([...conflicts(), ...waiting()]).toEqual([]);
+  const all = { Name: "Typed there", ZAVAZ__Status__c: "Retired", ...there };
+  expect(await atOrg(MACHINE, `Id = '${FILLER}'`, Object.keys(all).join())).toMatchObject([all]);
+  expect(device.read(`SELECT * FROM ${MACHINE} WHERE Id = '${FILLER}'`)).toMatchObject([all]);
+});
+
 it("brings all that a record refers to when the technician prefers the org's version", async () => {
   const hall = "a0S000000000002EAA";
   await change(PLACE, hall, { Name: "Typed here" });
@@ -364,15 +388,16 @@ it("brings all that a record refers to when the technician prefers the org's ver
 });
 
 it.each([
-  ["the machine", FILLER, FILLER, "a0S000000000002EAA"],
-  ["one of its parts", "a0I000000000002EAA", "a0I000000000004EAA", "a0S000000000001EAA"],
-  ["the machine, and the power goes right then,", FILLER, FILLER, "a0S000000000002EAA"],
-  ["the machine, and the power goes right then, before an update", FILLER, FILLER, "a0S000000000002EAA"],
+  ["the place of the machine", FILLER, FILLER, "a0S000000000004EAA"],
+  ["the wear of the machine", FILLER, "a0I000000000004EAA", "a0S000000000001EAA"],
+  ["the wear of a part", "a0I000000000002EAA", "a0I000000000004EAA", "a0S000000000001EAA"],
+  ["the place, and the power goes right then,", FILLER, FILLER, "a0S000000000004EAA"],
+  ["the place, and the power goes right then, before an update", FILLER, FILLER, "a0S000000000004EAA"],
 ])("keeps a moved machine and its parts together when %s is given up", async (what, Id, top, site) => {
   await device.sync({ type: "ib", IBs: ["a0I000000000004EAA"] });
   const record = { Id: FILLER, Parent: "a0I000000000004EAA", Site: "a0S000000000001EAA" };
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record });
-  await disagreeAbout(Id);
+  await disagreeAbout(Id, what.includes("place") ? { ZAVAZ__Site__c: site } : undefined);
   await device.sync({ type: "incremental" });
   device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
   if (what.includes("power")) {
@@ -484,7 +509,7 @@ it("brings along what others build into a machine while the technician takes it 
 it("leaves a part in the place that others have chosen for it when its machine's move is given up", async () => {
   const [seal, yard] = ["a0I000000000003EAA", "a0S000000000004EAA"];
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: FILLER, Parent: "", Site: "a0S000000000001EAA" } });
-  await disagreeAbout(FILLER);
+  await disagreeAbout(FILLER, { ZAVAZ__Site__c: "a0S000000000003EAA" });
   await device.sync({ type: "incremental" });
   await (await Office.open(org)).change(MACHINE, { Id: seal, ZAVAZ__Site__c: yard });
   device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
@@ -517,13 +542,13 @@ it.each([
 });
 
 it.each([
-  ["the machine", FILLER, "001000000000001AAA"],
-  ["one of its parts", "a0I000000000002EAA", "001000000000002AAA"],
-])("leaves a machine and its parts with one customer when the sale of %s is given up", async (_, Id, owner) => {
+  ["the sale of the machine", FILLER, "001000000000003AAA"],
+  ["the wear of a part", "a0I000000000002EAA", "001000000000002AAA"],
+])("leaves a machine and its parts with one customer when %s is given up", async (what, Id, owner) => {
   const record = { Id: FILLER, ZAVAZ__Company__c: "001000000000002AAA" };
   const meta = [{ name: "ZAVAZ__Company__c", readOnly: false }];
   await ask(SaveRecord, { objectName: MACHINE, meta, record, dataValidationRules: [], requiredFields: {} });
-  await disagreeAbout(Id);
+  await disagreeAbout(Id, what.includes("sale") ? { ZAVAZ__Company__c: owner } : undefined);
   await device.sync({ type: "incremental" });
   device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
   await device.sync({ type: "incremental" });
