@@ -367,6 +367,7 @@ it.each([
 
 it.each([
   ["conflict", ""],
+  ["conflict", "SERVER_OVERRIDE"],
   ["error", "CLIENT_OVERRIDE"],
 ])("says so also where the record waits for something else: %s %s", async (Type, Action) => {
   const values = { Id: MACHINE, ZAVAZ__Status__c: "Retired" };

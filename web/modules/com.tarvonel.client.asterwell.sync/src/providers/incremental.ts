@@ -6,7 +6,6 @@ import {
   readFromFerrodesk,
   updateOf,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
-import { deleteRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/delete-records";
 import { columnOf, type StoredRecord, tableOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { explorerSync, type SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
@@ -24,7 +23,7 @@ import { readServerIds, UNSENT_IDS_OF_EXPLORER } from "../own-tables.ts";
 import { tellOfAwaited } from "../upload/awaited-records.ts";
 import { sendChanges } from "../upload/changes.ts";
 import { tellOfClosedFields } from "../upload/closed-fields.ts";
-import { discardRecords, takeDeletions } from "../upload/deletions.ts";
+import { discardRecords, removeDeleted, takeDeletions } from "../upload/deletions.ts";
 import { readGivenUp } from "../upload/given-up.ts";
 import { bringPartsAlong, readGivenUpMoves } from "../upload/moved-machines.ts";
 import { readSentEarlier, sendNewRecords } from "../upload/new-records.ts";
@@ -124,9 +123,9 @@ export class IncrementalSyncProvider extends SyncProvider {
     for (const [objectName, conflicts] of groupsOf(rows, ({ ObjectName }) => ObjectName)) {
       const ids = conflicts.map(({ Id }) => Id);
       const found = await this.download(objectName, conditionsFor("Id", ids));
-      this.sync.givenUp.push(...(await readGivenUp(found)));
+      this.sync.givenUp.push(...(await readGivenUp(this.sync, found)));
       const gone = ids.filter((id) => !found.includes(id));
-      await deleteRecords(gone.map((id) => ({ id, objectName })));
+      await removeDeleted(this.sync, objectName, gone);
     }
   }
 }

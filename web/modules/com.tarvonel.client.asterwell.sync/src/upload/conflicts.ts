@@ -10,8 +10,14 @@ import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils
 export const CHANGED_SINCE = "LMD conflict";
 
 /**
+ * Conflicts in which the technician has given up everything that they typed into the record. If they prefer the org's version in
+ * a dispute, that is only about the disputed fields.
+ */
+export const ALL_GIVEN_UP = sql`(Action = 'CLIENT_DELETE' OR (Type = 'error' AND Action = 'SERVER_OVERRIDE'))`;
+
+/**
  * Notes why the org has refused a record, and replaces an earlier reason. Changes are tried again in the next sync. A decision
- * that the technician made during this sync still counts.
+ * that the technician made during this sync still counts, unless it was about something else.
  */
 export function notingRefusal(Id: string, ObjectName: string, Message: string): Sql {
   const Action = isLocalId(Id) ? "" : "CLIENT_OVERRIDE";
@@ -44,15 +50,14 @@ function noting(conflict: Record<string, string>): Sql {
   return sql`${adding(conflict)} ON CONFLICT (Id) DO UPDATE
     SET (Type, CreatedDate) = (excluded.Type, excluded.CreatedDate),
       Message = excluded.Message || iif(${told}, '; ' || substr(Message, ${told}), ''),
-      Action = iif(Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE')
-        OR (Type, CreatedDate) = ('conflict', excluded.CreatedDate), Action, excluded.Action)`;
+      Action = iif(${ALL_GIVEN_UP} OR (Type, CreatedDate) = ('conflict', excluded.CreatedDate), Action, excluded.Action)`;
 }
 
 /** Notes that some of the technician's text will be lost. If the record already has a conflict, the message is added to it. */
 export function notingLoss(Id: string, ObjectName: string, Message: string): Sql {
   return sql`${adding({ Id, ObjectName, Type: "error", Message, Action: "" })} ON CONFLICT (Id) DO UPDATE
     SET Message = Message || '; ' || excluded.Message,
-      Action = iif(Action IN ('CLIENT_DELETE', 'SERVER_OVERRIDE'), Action, '')`;
+      Action = iif(${ALL_GIVEN_UP}, Action, '')`;
 }
 
 function adding(conflict: Record<string, string>): Sql {

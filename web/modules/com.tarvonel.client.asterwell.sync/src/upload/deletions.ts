@@ -38,13 +38,18 @@ export async function takeDeletions(sync: SyncRun, lastSync: string): Promise<vo
     const deleted = await sync.http.findIfAllowed<{ Id: string }>(query, { resource: "queryAll" });
     if (!isToldOf || !deleted) await takeUntoldDeletions(sync, objectName);
     for (const batch of batchesOf(deleted ?? [])) {
-      const known = selectFrom<string>(objectName, { Id: batch.map(({ Id }) => Id) });
-      const rows = await execQuery<StoredRecord>({ query: known });
-      if (rows.length === 0) continue;
-      await noteLostEdits(sync, objectName, rows);
-      await deleteRecords(rows.map(({ Id: id }) => ({ id, objectName })));
+      const ids = batch.map(({ Id }) => Id);
+      await removeDeleted(sync, objectName, ids);
     }
   }
+}
+
+/** Removes those of the records that are here, and keeps a note of what the technician has typed into them. */
+export async function removeDeleted(sync: SyncRun, objectName: string, ids: readonly string[]): Promise<void> {
+  const rows = await execQuery<StoredRecord>({ query: selectFrom<string>(objectName, { Id: ids }) });
+  if (rows.length === 0) return;
+  await noteLostEdits(sync, objectName, rows);
+  await deleteRecords(rows.map(({ Id: id }) => ({ id, objectName })));
 }
 
 /**

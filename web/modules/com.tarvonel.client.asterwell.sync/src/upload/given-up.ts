@@ -8,6 +8,7 @@ import { baseIn, type LoggedRecord } from "#modules/com.tarvonel.client.asterwel
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { linksOfMachines } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
+import type { SyncRun } from "../sync-run.ts";
 
 export interface GivenUp {
   Id: string;
@@ -18,7 +19,7 @@ export interface GivenUp {
   kept?: FieldValues;
 }
 
-export async function readGivenUp(recordIds: readonly string[]): Promise<GivenUp[]> {
+export async function readGivenUp(sync: SyncRun, recordIds: readonly string[]): Promise<GivenUp[]> {
   const logs = [sql`SELECT Id, Fields FROM ClientSyncLog`, sql`SELECT Id, Fields FROM ClientSyncLogTransient`];
   const query = sql`SELECT conflict.Id, conflict.ObjectName AS objectName, Fields, Value AS disputed
     FROM ClientSyncConflict AS conflict LEFT JOIN (${joined(logs, " UNION ALL ")}) AS log ON log.Id = conflict.Id
@@ -29,7 +30,10 @@ export async function readGivenUp(recordIds: readonly string[]): Promise<GivenUp
   return rows.map(({ Id, objectName, Fields, disputed }) => {
     const changed = Object.entries(baseIn({ Fields }) ?? {});
     const fields = withWholePlace(Object.keys(JSON.parse(disputed ?? "{}")));
-    const kept = changed.filter(([name]) => fields.length > 0 && !fields.includes(name));
+    const closed = sync
+      .describe(objectName)
+      .fields.flatMap(({ name, updateable }) => (updateable === false ? name : []));
+    const kept = changed.filter(([name]) => fields.length > 0 && ![...fields, ...closed].includes(name));
     const before = Object.fromEntries(changed.filter((each) => !kept.includes(each)));
     return { Id, objectName, before, ...(kept.length > 0 && { kept: Object.fromEntries(kept) }) };
   });

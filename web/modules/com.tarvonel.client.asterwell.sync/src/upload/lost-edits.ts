@@ -13,6 +13,7 @@ import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.mo
 import { deleteFrom, selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { typedWords } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import type { SyncRun } from "../sync-run.ts";
+import { ALL_GIVEN_UP } from "./conflicts.ts";
 
 const DELETED = "Somebody has deleted these records. What you have typed there can't be sent any more:\n{{edits}}";
 
@@ -25,7 +26,7 @@ export async function noteLostEdits(
   records: readonly StoredRecord[],
 ): Promise<void> {
   const Id = records.map((record) => record.Id);
-  const isGivenUp = selectFrom<string>("ClientSyncConflict", { Id, Action: "SERVER_OVERRIDE" });
+  const isGivenUp = sql`SELECT Id FROM ClientSyncConflict WHERE Id IN (${Id}) AND ${ALL_GIVEN_UP}`;
   const givenUp = new Set((await execQuery<StoredRecord>({ query: isGivenUp })).map((conflict) => conflict.Id));
   const edits = (await readEntries(Id)).filter((entry) => !givenUp.has(entry.Id));
   const notes = edits.map(async (entry) => {

@@ -1137,6 +1137,8 @@ it("says once what was typed into records that the office has deleted, also when
   await change(MACHINE, part, { ZAVAZ__Serial_Lot_Number__c: "77", ZAVAZ__Site__c: "a0S000000000001EAA" });
   await change(PLACE, place, { Name: "" }); // now the record lacks its required name
   await change(PLACE, place, { ZAVAZ__City__c: "Typed here" });
+  const decided = "INSERT INTO ClientSyncConflict (Id, ObjectName, Type, Message, Action)";
+  device.run(`${decided} VALUES ('${part}', '${MACHINE}', 'conflict', 'About another field', 'SERVER_OVERRIDE')`);
   const dispatcher = await Office.open(org);
   for (const [object, id] of [
     [MACHINE, part],

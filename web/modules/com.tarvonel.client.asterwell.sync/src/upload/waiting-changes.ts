@@ -16,6 +16,7 @@ import type { Edit } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { isHidden } from "../describes.ts";
 import type { SyncRun } from "../sync-run.ts";
+import { ALL_GIVEN_UP } from "./conflicts.ts";
 
 export interface WaitingChange {
   Id: string;
@@ -45,8 +46,7 @@ export function sentObjects(): string[] {
 }
 
 const TELLS_OF_LOSS = sql`instr(Message, ${CLOSED})`;
-const SETTLED = sql`SELECT Id FROM ClientSyncConflict
-  WHERE Action IN ('SERVER_OVERRIDE', 'CLIENT_DELETE') OR ${TELLS_OF_LOSS}`;
+const SETTLED = sql`SELECT Id FROM ClientSyncConflict WHERE ${ALL_GIVEN_UP} OR ${TELLS_OF_LOSS}`;
 /** Leaves out conflicts with other people's changes: these may have been undone since, so they are checked again. */
 const UNDECIDED = sql`SELECT Id FROM ClientSyncConflict
   WHERE Action <> 'CLIENT_OVERRIDE' AND NOT (Type = 'conflict' AND Action = '' AND NOT ${TELLS_OF_LOSS})`;

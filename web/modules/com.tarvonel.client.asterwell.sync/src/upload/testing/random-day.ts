@@ -100,8 +100,8 @@ export class RandomDay {
   }
 
   /**
-   * If others have changed the same field, the technician chooses one of the versions. Records that the org has refused are
-   * sent again.
+   * If others have changed the same field, the technician chooses one of the versions. That is only about this field: everything
+   * else that they have typed must arrive. Records that the org has refused are sent again.
    */
   async decide(): Promise<void> {
     for (const object of [PLACE, MACHINE]) await this.#decideAbout(object);
@@ -115,10 +115,12 @@ export class RandomDay {
     if (disputed.length === 0) return;
     const there = new Map((await this.atOrg(object)).map((thing) => [thing.Id, thing]));
     for (const { Id, name, ...values } of disputed) {
-      const [entry] = this.device.read<{ Fields: string }>(`SELECT Fields FROM ClientSyncLog WHERE Id = '${Id}'`);
-      const changed = Object.keys(JSON.parse(entry!.Fields));
-      if (!changed.some((field) => this.#shared.has(`${Id} ${field}`))) {
-        throw new Error(`The technician is asked about ${name}, of which nobody else has changed ${changed}`);
+      const [question] = this.device.read<{ Value: string }>(
+        `SELECT Value FROM ClientCache WHERE Key = 'Disputed.${Id}'`,
+      );
+      const asked = Object.keys(JSON.parse(question!.Value));
+      if (asked.length === 0 || !asked.every((field) => this.#shared.has(`${Id} ${field}`))) {
+        throw new Error(`The technician is asked about ${asked} of ${name}, which nobody else has changed`);
       }
       const isOwn = this.#chance.happens(0.4);
       this.diary.push(`${isOwn ? "prefers his own version of" : "follows the org in"} ${name}`);
@@ -126,8 +128,8 @@ export class RandomDay {
       this.device.run(`UPDATE ClientSyncConflict SET Action = '${Action}' WHERE Id = '${Id}' AND Type = 'conflict'`);
       const orgs = there.get(Id)!;
       for (const field of [...FIELDS[object]!, "place"] as const) {
-        const isKept = isOwn && changed.includes(field === "place" ? SITE : field);
-        this.typed.keep(name, field, (isKept ? values : orgs)[field] ?? "");
+        if (!asked.includes(field === "place" ? SITE : field)) continue;
+        this.typed.keep(name, field, (isOwn ? values : orgs)[field] ?? "");
       }
     }
   }
