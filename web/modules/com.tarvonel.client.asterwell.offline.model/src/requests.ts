@@ -183,6 +183,8 @@ export interface SyncConflict {
   Pending?: string | null;
   /** Undefined if the record is gone. */
   record?: StoredRecord;
+  /** The org's values of the fields about which the technician has to decide. */
+  disputed?: Values;
 }
 
 /** A machine's current attributes, and their history with the latest entry first. */

@@ -41,7 +41,7 @@ export async function foundRecordsOf(
       dataIndex: field.name,
       minWidth: 175,
       flex: field.name === "Name" ? 2 : 1,
-      renderer: rendererOf(field),
+      renderer: readableValues(field),
     })),
   };
 }
@@ -50,7 +50,7 @@ export async function foundRecordsOf(
  * Choices are shown with their labels in the technician's language, dates in the technician's format, and times by the
  * technician's clock.
  */
-function rendererOf(field: FieldDescribe): (value: unknown) => unknown {
+export function readableValues(field: FieldDescribe): (value: unknown) => unknown {
   if (field.type === "boolean") return yesOrNo;
   const choices = choicesOf({ fldDescribe: field as DescribedField });
   const labels = new Map(choices.map(({ value, label }) => [value, label]));

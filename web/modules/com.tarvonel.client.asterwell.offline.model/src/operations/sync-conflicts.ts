@@ -12,9 +12,10 @@ export class GetSyncConflicts extends Operation<"ASTERWELL.GET_SYNC_CONFLICTS"> 
     const changes = ["ClientSyncLog", "ClientSyncLogTransient"].map(
       (log) => sql`SELECT Id, Operation, LastModifiedDate, Pending FROM ${sqlName(log)}`,
     );
-    const conflicts = await readOrRetry<Omit<SyncConflict, "record">>({
-      query: sql`SELECT conflict.*, Operation, LastModifiedDate, Pending FROM ClientSyncConflict AS conflict
-        LEFT JOIN (${joined(changes, " UNION ALL ")}) AS change ON change.Id = conflict.Id ORDER BY conflict.rowid`,
+    const conflicts = await readOrRetry<Omit<SyncConflict, "record" | "disputed"> & { fields: string | null }>({
+      query: sql`SELECT conflict.*, Operation, LastModifiedDate, Pending, Value AS fields FROM ClientSyncConflict AS conflict
+        LEFT JOIN (${joined(changes, " UNION ALL ")}) AS change ON change.Id = conflict.Id
+        LEFT JOIN ClientCache ON Type = 'conflict' AND Key = 'Disputed.' || conflict.Id ORDER BY conflict.rowid`,
     });
     const objects = [...new Set(conflicts.map(({ ObjectName }) => ObjectName))];
     const records = await Promise.all(
@@ -24,7 +25,9 @@ export class GetSyncConflicts extends Operation<"ASTERWELL.GET_SYNC_CONFLICTS"> 
       }),
     );
     const byId = new Map(records.flat().map((record) => [record.Id, record]));
-    return conflicts.map((conflict) => ({ ...conflict, record: byId.get(conflict.Id) }));
+    return conflicts.map(({ fields, ...conflict }) => {
+      return { ...conflict, record: byId.get(conflict.Id), ...(fields && { disputed: JSON.parse(fields) }) };
+    });
   }
 
   protected override recover(): SyncConflict[] {

@@ -340,6 +340,7 @@ it("lets the technician give up what the org refuses, and what others have chang
   const shown = await ask(GetSyncConflicts, undefined);
   // a new record has no version in the org to go back to
   expect(shown.map(({ Operation }) => Operation)).toEqual(["insert", "update"]);
+  expect(shown.map(({ disputed }) => disputed)).toEqual([undefined, { Name: "Typed there" }]);
   device.run("UPDATE ClientSyncConflict SET Action = IIF(Type = 'error', 'CLIENT_DELETE', 'SERVER_OVERRIDE')");
   await device.sync({ type: "incremental" });
   const places = device.read(`SELECT Id FROM ${PLACE} WHERE Id = 'a0S_local_4_1'`);

@@ -1,7 +1,8 @@
 import { expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { AbstractApplication, type Event } from "#lib/api";
-import { packageName } from "#lib/utils";
+import { DatetimeUtil } from "#lib/datetimeutils";
+import { KLOR, packageName } from "#lib/utils";
 import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { Translation } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import {
@@ -23,7 +24,9 @@ const CONFLICTS = [
     Operation: "update",
     Message: "Conflict: Record modified online",
     Action: "",
-    record: { Name: "FM-20 <No. 1003>", [packageName("Company__c")]: "clinic" },
+    ObjectName: "Machine",
+    record: { Name: "FM-20 <No. 1003>", [packageName("Company__c")]: "clinic", Site: "hall", Installed: "2026-01-05" },
+    disputed: { Site: "yard", Installed: "" },
   },
   { Id: "a0S1", Type: "error", Operation: "insert", Message: "Required field missing: Account", Action: "" },
   {
@@ -58,6 +61,16 @@ it("keeps what the technician decides about each record", async () => {
     });
   answer("ASTERWELL.GET_SYNC_CONFLICTS", () => CONFLICTS);
   answer("ASTERWELL.UPDATE_SYNC_CONFLICTS", saved);
+  answer("ASTERWELL.GET_RECORDS", (search) => [{ Name: (search as { id: string }).id.toUpperCase() }]);
+  const fields = [
+    { name: "Site", label: "Location", type: "reference" },
+    { name: "Name", label: "Name" },
+    { name: "Installed", label: "Date Installed", type: "date" },
+  ];
+  vi.spyOn(KLOR.getClient(), "getServiceInstance").mockReturnValue({
+    getSObjectInfo: async () => ({ fields }),
+  } as never);
+  DatetimeUtil.setDateFormat("DD.MM.YYYY");
   globalThis.$TR = Object.assign(new Translation(), {
     [inTechniciansLanguage(CLOSED)]: "Gesperrt:",
     "Conflict: Record modified online": "Konflikt",
@@ -65,6 +78,8 @@ it("keeps what the technician decides about each record", async () => {
   const ended = new Conflict().show();
   await expect.element(page.getByText("FM-20 <No. 1003>")).toBeVisible();
   await expect.element(page.getByText('Konflikt; Gesperrt: City "Oslo"')).toBeVisible();
+  await expect.element(page.getByText('Location: you typed "HALL", the office has "YARD"')).toBeVisible();
+  await expect.element(page.getByText('Date Installed: you typed "05.01.2026", the office has ""')).toBeVisible();
   const actions = page.getByRole("combobox", { name: "Action" });
   await userEvent.click(actions.nth(1));
   await userEvent.click(page.getByText("Delete record"));

@@ -10,8 +10,14 @@ import { type Column, Grid, type Model, Store } from "#toolkit/toolkit";
 import { saving } from "../saving.ts";
 import { application } from "../screen.ts";
 import "./conflict-action.ts";
+import { disputedFields } from "./disputed-fields.ts";
 
 type Next = "retry" | "hold" | { recordId: string };
+
+interface Shown extends SyncConflict {
+  /** A sentence for each disputed field. */
+  fields: string[];
+}
 
 /** Lets the technician decide about changes that the org has refused, or that collide with somebody else's. */
 export class Conflict {
@@ -39,7 +45,8 @@ export class Conflict {
 
   async #decide(): Promise<void> {
     const conflicts = await ask("ASTERWELL.GET_SYNC_CONFLICTS");
-    const store = Store.create({ data: conflicts.map((conflict) => ({ ...conflict })) });
+    const told = conflicts.map(async (conflict) => ({ ...conflict, fields: await disputedFields(conflict) }));
+    const store = Store.create({ data: await Promise.all(told) });
     const grid = (select: (recordId: string) => void) =>
       Grid.create({
         store,
@@ -86,8 +93,8 @@ function decisionOf(record: Model): Pick<SyncConflict, "Id" | "Type" | "CreatedD
   return { Id, Type, CreatedDate, Action };
 }
 
-function conflictOf(record: Model): SyncConflict {
-  return record.getData() as unknown as SyncConflict;
+function conflictOf(record: Model): Shown {
+  return record.getData() as unknown as Shown;
 }
 
 function columns(select: (recordId: string) => void): Column[] {
@@ -109,7 +116,10 @@ function columns(select: (recordId: string) => void): Column[] {
       text: translate("GRLENS001_TAG120"),
       flex: 2,
       cls: "explorer-message",
-      renderer: (_value, record) => reasonOf(conflictOf(record)),
+      renderer(_value, record) {
+        const conflict = conflictOf(record);
+        return [reasonOf(conflict), ...conflict.fields].join("\n");
+      },
     },
     {
       text: translate("GRLENS001_TAG091"),
