@@ -10,6 +10,7 @@ import {
 import { ExplorerDevice } from "#modules/com.tarvonel.client.asterwell.sync/src/testing/explorer-device";
 import type { Person, Surroundings } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/random-work";
 import { textOf } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/stored-records";
+import { linksOfMachines } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import { getOpenRecordRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import type { Texts } from "#modules/com.tarvonel.client.sync/src/testing/last-typed";
@@ -20,7 +21,7 @@ const MACHINES = "a0I000000000001EAA";
 const LOGS = ["ClientSyncLog", "ClientSyncLogTransient", "ClientSyncConflict"];
 
 /** A change that the org has refused, or that conflicts with somebody else's. The technician decides about it. */
-type Decision = Record<"Id" | "Type" | "Message", string> & { Fields?: string; Operation?: string };
+type Decision = Record<"Id" | "Type" | "Message", string> & { Fields?: string; Operation?: string; disputed?: string };
 
 export async function startExplorer(
   around: Surroundings,
@@ -107,22 +108,29 @@ class ExplorerWork {
   }
 
   /**
-   * Where others were faster, the technician can only accept the org's version. Changes that the org refuses are sent again,
-   * and given up in the evening.
+   * Where others were faster, the technician can only accept the org's version of the disputed fields: what else they have
+   * typed there must arrive. Changes that the org refuses are sent again, and given up in the evening.
    */
   #decide(isLast = false): void {
     const { made, typed } = this.around.book;
     const open = this.device.read<Decision>(
-      `SELECT Id, Type, Message, Fields, Operation FROM ClientSyncConflict LEFT JOIN ClientSyncLog USING (Id)
+      `SELECT Id, Type, Message, Fields, Operation, Value AS disputed
+       FROM ClientSyncConflict LEFT JOIN ClientSyncLog USING (Id)
+         LEFT JOIN ClientCache ON Type = 'conflict' AND Key = 'Disputed.' || Id
        WHERE Type = 'conflict' OR ${isLast}`,
     );
-    for (const { Id, Type, Message, Fields, Operation } of open) {
+    for (const { Id, Type, Message, Fields, Operation, disputed } of open) {
       const isNew = Type === "error" && Operation === "insert";
-      this.#note(`Gives up ${Id} ${Operation} ${Type} ${Message}: ${Fields}`);
+      this.#note(`Gives up ${Id} ${Operation} ${Type} ${Message}: ${Fields}; disputed: ${disputed}`);
+      const asked = Object.keys(JSON.parse(disputed ?? "{}"));
       if (isNew) {
         made.delete(this.#nameOf(Id));
         this.#givenUp.add(this.#nameOf(Id));
-      } else typed.forget(this.#nameOf(Id), Fields?.match(/\w+/g) ?? ["Name", PARENT]);
+      } else if (asked.length === 0) typed.forget(this.#nameOf(Id), Fields?.match(/\w+/g) ?? ["Name", PARENT]);
+      else {
+        const isMove = asked.some((name) => linksOfMachines().includes(name));
+        typed.forget(this.#nameOf(Id), isMove ? [...asked, ...linksOfMachines()] : asked);
+      }
       const action = isNew ? "CLIENT_DELETE" : "SERVER_OVERRIDE";
       this.device.run(`UPDATE ClientSyncConflict SET Action = '${action}' WHERE Id = '${Id}'`);
     }

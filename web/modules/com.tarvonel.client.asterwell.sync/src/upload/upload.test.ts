@@ -374,6 +374,29 @@ it.each([
   expect(device.read(`SELECT * FROM ${MACHINE} WHERE Id = '${FILLER}'`)).toMatchObject([all]);
 });
 
+it.each(["before the next sync", "during that sync"])(
+  "asks again if the technician types into a disputed field that he has given up, %s",
+  async (when) => {
+    await change(MACHINE, FILLER, { Name: "Typed here", ZAVAZ__Serial_Lot_Number__c: "77" });
+    await (await Office.open(org)).change(MACHINE, { Id: FILLER, Name: "Typed there" });
+    await device.sync({ type: "incremental" });
+    device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
+    const type = () => change(MACHINE, FILLER, { Name: "Typed again" });
+    if (when.startsWith("before")) await type();
+    else {
+      const { getServerUser } = SyncRun.prototype; // called once everything has been downloaded
+      vi.spyOn(SyncRun.prototype, "getServerUser").mockImplementationOnce(async function (this: SyncRun) {
+        await type();
+        return getServerUser.call(this);
+      });
+    }
+    for (const _ of [1, 2]) await device.sync({ type: "incremental" });
+    const [shown] = await ask(GetSyncConflicts, undefined);
+    expect(shown).toMatchObject({ Action: "", record: { Name: "Typed again" }, disputed: { Name: "Typed there" } });
+    expect(await atOrg(MACHINE, `Id = '${FILLER}'`)).toMatchObject([{ Name: "Typed there" }]);
+  },
+);
+
 it("brings all that a record refers to when the technician prefers the org's version", async () => {
   const hall = "a0S000000000002EAA";
   await change(PLACE, hall, { Name: "Typed here" });
