@@ -8,13 +8,12 @@
  *
  * All these statements run in one transaction, so that the device has either the old tables or the new ones.
  */
-import { Sql, sql, sqlName } from "#lib/utils/sql";
+import { joined, Sql, sql, sqlName } from "#lib/utils/sql";
 import { logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { orUpdateInPlace, withoutPoint } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { isHidden, readStoredDescribe } from "./describes.ts";
 import { UNSENT_IDS_OF_EXPLORER } from "./own-tables.ts";
 import { copyOf, dataObjects, type SyncRun } from "./sync-run.ts";
@@ -84,11 +83,7 @@ async function merging(sync: SyncRun, objectName: string): Promise<Sql[]> {
   return [
     copying(copy, objectName, columns, isFree),
     ...(visible.length > 0 ? [copying(copy, objectName, visible, waitsForHidden(visible))] : []),
-    ...sync.givenUp.flatMap(({ Id, objectName: name, kept }) => {
-      if (name !== objectName || !kept) return [];
-      const others = columns.filter((column) => !(column in kept));
-      return copying(copy, objectName, others, sql`Id = ${Id} AND Id IN (${hasOnly(kept)})`);
-    }),
+    ...underneathKept(sync, objectName, columns),
     sql`DROP TABLE ${sqlName(copy)}`,
   ];
 }
@@ -103,10 +98,20 @@ function waitsForHidden(visible: string[]): Sql {
     AND Id NOT IN (SELECT Id FROM ClientSyncLogTransient)`;
 }
 
-/** Records of which only these changes are left, since the technician has given up the others. */
-function hasOnly(kept: FieldValues): Sql {
-  const { Fields } = logged(kept);
-  return sql`SELECT Id FROM ClientSyncLog WHERE Fields = ${Fields} UNION SELECT Id FROM ClientSyncLogTransient WHERE Fields = ${Fields}`;
+/**
+ * Records of which the technician has given up some changes. The org's version goes underneath the others, unless the technician
+ * has edited the record since.
+ */
+function underneathKept({ givenUp }: SyncRun, objectName: string, columns: string[]): Sql[] {
+  return givenUp.flatMap(({ Id, objectName: own, kept }) => {
+    if (own !== objectName || !kept) return [];
+    const { Fields } = logged(kept);
+    const isLeft = ["ClientSyncLog", "ClientSyncLogTransient"].map(
+      (log) => sql`SELECT Id FROM ${sqlName(log)} WHERE Id = ${Id} AND Fields = ${Fields}`,
+    );
+    const others = columns.filter((column) => !(column in kept));
+    return copying(copyOf(objectName), objectName, others, sql`Id IN (${joined(isLeft, " UNION ")})`);
+  });
 }
 
 function thinningOut(objectName: string): Sql[] {

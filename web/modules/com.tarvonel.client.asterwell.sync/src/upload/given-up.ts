@@ -30,10 +30,9 @@ export async function readGivenUp(sync: SyncRun, recordIds: readonly string[]): 
   return rows.map(({ Id, objectName, Fields, disputed }) => {
     const changed = Object.entries(baseIn({ Fields }) ?? {});
     const fields = withWholePlace(Object.keys(JSON.parse(disputed ?? "{}")));
-    const closed = sync
-      .describe(objectName)
-      .fields.flatMap(({ name, updateable }) => (updateable === false ? name : []));
-    const kept = changed.filter(([name]) => fields.length > 0 && ![...fields, ...closed].includes(name));
+    const closed = sync.describe(objectName).fields.filter(({ updateable }) => updateable === false);
+    const lost = [...fields, ...closed.map(({ name }) => name)];
+    const kept = changed.filter(([name]) => fields.length > 0 && !lost.includes(name));
     const before = Object.fromEntries(changed.filter((each) => !kept.includes(each)));
     return { Id, objectName, before, ...(kept.length > 0 && { kept: Object.fromEntries(kept) }) };
   });
