@@ -1,6 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { AbstractApplication, type Event } from "#lib/api";
+import { Service } from "#lib/core";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, packageName } from "#lib/utils";
 import { EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
@@ -67,9 +68,13 @@ it("keeps what the technician decides about each record", async () => {
     { name: "Name", label: "Name" },
     { name: "Installed", label: "Date Installed", type: "date" },
   ];
-  vi.spyOn(KLOR.getClient(), "getServiceInstance").mockReturnValue({
-    getSObjectInfo: async () => ({ fields }),
-  } as never);
+  class Sync {
+    getSObjectInfo = async () => ({ fields });
+  }
+  KLOR.Package("testing").Class("Sync", Sync);
+  KLOR.getClient().registerService(
+    new Service(undefined as never, "com.tarvonel.client.asterwell.sync", "testing.Sync"),
+  );
   DatetimeUtil.setDateFormat("DD.MM.YYYY");
   globalThis.$TR = Object.assign(new Translation(), {
     [inTechniciansLanguage(CLOSED)]: "Gesperrt:",
