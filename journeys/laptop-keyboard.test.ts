@@ -42,8 +42,11 @@ it("begins on today's hours, and arrow keys lead through these and from day to d
   for (const key of ["ArrowRight", "ArrowLeft"]) {
     await press("Home");
     await expect.poll(hour).toBe(0);
-    await press("ArrowDown");
-    await expect.poll(hour).toBeGreaterThan(0);
+    const goDown = async () => {
+      await press("ArrowDown"); // the day that an arrow key has led to may not have the focus yet
+      return hour();
+    };
+    await expect.poll(goDown).toBeGreaterThan(0);
     await press(key);
   }
 });
