@@ -94,6 +94,7 @@ it("lets a technician decide about conflicts, and brings the decision to the org
     if (typed === "High") await answer("OK"); // this message comes only the first time
     await page.getByText("Resolution Needed").waitFor(); // the list of conflicts has opened by itself
     await page.getByText("WO-00003").filter({ visible: true }).tap();
+    await page.getByRole("row", { name: `Priority ${typed} Medium` }).waitFor();
     for (const side of ["mobile device", "server"]) {
       const change = page.locator(".x-field").filter({ hasText: `last modified on ${side}`, visible: true });
       const time = (await change.innerText()).split("\n").at(-1);

@@ -58,6 +58,7 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   await button("Sync Data Now").tap();
   await button("Start Sync").tap();
   await page.getByText("WO-00003").tap();
+  await page.getByRole("row", { name: "Priority High Medium" }).waitFor();
   await page.getByLabel("Keep my changes and replace server version").tap();
   await device.sync(); // while the question is open
   await button("Apply").tap();

@@ -14,8 +14,6 @@ import { translate } from "#toolkit/core/texts";
 import { partAndOrder } from "./line-names.ts";
 import { readStakes, type Stakes } from "./stakes.ts";
 
-export type { Stakes };
-
 export type Conflict = Row<"ClientSyncConflict">;
 
 /** A conflict as screens list it. */
