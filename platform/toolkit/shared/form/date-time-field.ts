@@ -1,4 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { withPlainYear } from "#lib/datetimeutils/displayed-time";
 import { KLOR } from "#lib/utils";
 import { inLatinDigits } from "#toolkit/fields/number-format";
 import type { Accessors, Component, Defaults, Field, TextFieldOptions } from "#toolkit/toolkit";
@@ -166,9 +167,10 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   getFormattedValue(): string {
     const date = this.#date;
     if (!date) return "";
-    if (this.getDateOnly()) return DatetimeUtil.getFormattedDatetime(date, this.getFormat());
+    const format = withPlainYear(this.getFormat(), date.getFullYear());
+    if (this.getDateOnly()) return DatetimeUtil.getFormattedDatetime(date, format);
     const saved = DatetimeUtil.getFormattedUTCDatetime(date, DatetimeUtil.getSaveFormat("datetime"));
-    return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(saved), this.getFormat());
+    return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(saved), format);
   }
 
   override getReadOnlyValue(): string {

@@ -30,8 +30,16 @@ function inItsCentury(clock: number, text: string, knownYear?: number): number {
   const year = time.getUTCFullYear();
   if (Number.isNaN(clock) || text.includes(String(year))) return clock;
   const isKnown = knownYear !== undefined && (knownYear - year) % 100 === 0;
-  const isFar = year > new Date().getFullYear() + 10;
-  return time.setUTCFullYear(isKnown ? knownYear : isFar ? year - 100 : year);
+  return time.setUTCFullYear(isKnown ? knownYear : isFar(year) ? year - 100 : year);
+}
+
+function isFar(year: number): boolean {
+  return year > new Date().getFullYear() + 10;
+}
+
+/** Shows all digits of a year whose century isn't plain: "5/6/45" may be a birthday, or the end of a contract. */
+export function withPlainYear(format: string, year: number): string {
+  return year < 2000 || isFar(year) ? withYears(format, "YYYY") : format;
 }
 
 function withYears(format: string, years: string): string {

@@ -3,7 +3,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/discard-question";
-import { markAsWrong } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/mark-as-wrong";
+import { complaintAbout, markAsWrong } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/wrong-fields";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { NewEventAnswer } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
@@ -146,7 +146,7 @@ export class CreateEventView extends View {
       this.#logger.info("Performing Save action");
       const times = this.#times.getTimes();
       const { subject } = this.#texts.getTexts();
-      const errors = findErrors(times, this.#object.name);
+      const errors = this.#findWrongTimes() ?? findErrors(times, this.#object.name);
       if (!subject.trim()) errors.push(translatePageWords("Subject is required field."));
       const warnings = findWarnings(times, this.deliveryEngine.getDataModel(), { begunAt: this.#begunAt });
       if (await mayBeStored(errors, warnings)) await this.confirmValidationWarning();
@@ -154,10 +154,22 @@ export class CreateEventView extends View {
     });
   }
 
+  get #timeFields(): Field[] {
+    return ["startDateTime", "endDateTime"].map((id) => this.down<Field>(`#${id}`)!);
+  }
+
+  /** What is wrong with texts that aren't times. For the rules about times, these fields are empty. */
+  #findWrongTimes(): string[] | undefined {
+    const unreadable = this.#timeFields.filter((field) => field.isValid().isInvalid);
+    if (unreadable.length === 0) return undefined;
+    return unreadable.map((field) => escapeMarkup(complaintAbout(String(field.getLabel()), field.isValid())));
+  }
+
   /** Marks the fields that still have to be filled, and goes to the first of them. */
   #showMissing(): void {
-    const fields = ["startDateTime", "endDateTime", "subject"].map((id) => this.down<Field>(`#${id}`)!);
-    const missing = fields.filter((field) => !String(field.getValue() ?? "").trim());
+    const missing = [...this.#timeFields, this.down<Field>("#subject")!].filter(
+      (field) => !String(field.getValue() ?? "").trim(),
+    );
     for (const field of missing) {
       markAsWrong(field, true);
       field.on("change", () => markAsWrong(field, false), undefined, { single: true });

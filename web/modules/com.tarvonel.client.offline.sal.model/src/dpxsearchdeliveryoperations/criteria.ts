@@ -23,13 +23,19 @@ export function joinCriteria(rows: readonly SearchFieldRow[], logic: string, sea
   return joined([...conditions.values()], " AND ");
 }
 
-/** Returns the SQL of the conditions by number. Those without any, whose operator is unknown, are left out. */
+/**
+ * Returns the SQL of the conditions by number, or by position if they have no number. Those without any SQL, whose operator is
+ * unknown, are left out.
+ */
 export function numberedSql(criteria: readonly { sequence: unknown; condition?: Sql }[]): ReadonlyMap<number, Sql> {
-  const numbered = [...byNumber(criteria)].flatMap(([number, group]): [number, Sql][] => {
-    const known = group.flatMap(({ condition }) => (condition ? sql`(${condition})` : []));
-    return known.length > 0 ? [[number, joined(known, " AND ")]] : [];
+  const numbered = criteria.map(({ sequence, condition }, at) => {
+    return { sequence: Math.trunc(Number(sequence)) || at + 1, condition };
   });
-  return new Map(numbered);
+  const groups = byNumber(numbered).flatMap((group): [number, Sql][] => {
+    const known = group.flatMap(({ condition }) => (condition ? sql`(${condition})` : []));
+    return known.length > 0 ? [[group[0]!.sequence, joined(known, " AND ")]] : [];
+  });
+  return new Map(groups);
 }
 
 /**

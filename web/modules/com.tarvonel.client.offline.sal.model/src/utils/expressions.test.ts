@@ -97,6 +97,16 @@ describe("a record qualifies by", () => {
     expect(await Expressions.evaluate({ expressionId: "E1", data })).toEqual([true, false, false]);
   });
 
+  it("conditions without a number by their places", async () => {
+    configure("1 OR 2", [
+      ["City", "string", "eq", "Rome"],
+      ["Zip", "string", "eq", "00184"],
+    ]);
+    device.run("UPDATE SFExpressionComponent SET sequence = '' WHERE sequence = 2");
+    const data = [order({ City: "Rome" }), order({ Zip: "00184" }), order({})];
+    expect(await Expressions.evaluate({ expressionId: "E1", data })).toEqual([true, true, false]);
+  });
+
   it("nothing that can't be read, and says that the office has to change it", async () => {
     configure("1 AND (2", [["City", "string", "eq", "Rome"]]);
     const data = order({ City: "Rome" });

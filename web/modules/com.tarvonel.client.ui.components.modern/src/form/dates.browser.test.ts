@@ -70,6 +70,21 @@ describe("dates and times", () => {
     },
   );
 
+  it("show the century where two digits could mean another", async () => {
+    const field = show("klor.field.date", { value: "2040-12-31", format: "M/D/YY" });
+    expect(field.input.value).toBe("12/31/2040");
+    for (const [typed, shown] of [
+      ["5/6/45", "5/6/1945"],
+      ["5/6/27", "5/6/27"],
+    ] as const) {
+      field.setValue("");
+      await userEvent.click(field.input);
+      await userEvent.fill(field.input, typed);
+      await userEvent.tab();
+      expect(field.input.value).toBe(shown);
+    }
+  });
+
   it("stay as they are typed while they are none, and count as wrong", async () => {
     const field = show("klor.field.date", { value: "2026-12-30", format: "DD.MM.YYYY" });
     field.focus();

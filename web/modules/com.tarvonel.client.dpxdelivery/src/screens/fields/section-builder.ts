@@ -18,7 +18,7 @@ import { EDITORS, type EditorRow } from "./editor-table.ts";
 import { runFieldEvent } from "./field-event.ts";
 import { type FieldEditor, FieldTaps } from "./field-taps.ts";
 import { arrangeLabels } from "./labels.ts";
-import { markAsWrong } from "./mark-as-wrong.ts";
+import { complaintAbout, markAsWrong } from "./wrong-fields.ts";
 
 /** The settings of an editor. */
 export interface EditorSettings extends ItemSettings {
@@ -149,14 +149,11 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     // the office may have shortened the field since: nobody has to change its number in order to save something else
     const isWrong = isRequired || (isInvalid && !(demand && field.getDataBinding().isFormerNumber));
     if (!isWrong || !field.isFieldAccessible() || field.readOnly) return { ...verdict, isValid: true };
-    const text = isInvalid
-      ? translatePage("TAG0085", "The field {{fieldName}} is invalid")
-      : translatePage("TAG0086", "The field {{fieldName}} is required");
     const { fieldLabel, fieldName } = field;
     return {
       ...verdict,
       isValid: false,
-      message: text.replace("{{fieldName}}", () => fieldLabel) + (demand ? `: ${demand}` : ""),
+      message: complaintAbout(fieldLabel, verdict),
       fieldLabel,
       fieldName,
       errorCorrectionhandler: () => this.reveal(editor),

@@ -135,8 +135,8 @@ function judgeValues(values: Record<string, unknown>, rows: readonly ExpressionR
   const results = KLOR.executeExpressions(conditions.map(comparisonFor), values).map((result) => result === true);
   if (results.length === 0) return { result: false, message };
   if (!logic || logic === "1") return { result: results.every(Boolean), message };
-  const groups = byNumber(conditions.map(({ sequence }, at) => ({ sequence, isMet: results[at] }))).values();
-  const areMet = Array.from(groups, (group) => group.every(({ isMet }) => isMet));
+  const groups = byNumber(conditions.map(({ sequence }, at) => ({ sequence, isMet: results[at] })));
+  const areMet = groups.map((group) => group.every(({ isMet }) => isMet));
   try {
     return { result: combine(logic, areMet), message };
   } catch (error) {

@@ -1,13 +1,9 @@
 import { groupsOf } from "../groups.ts";
 
 /**
- * Groups conditions by the numbers that the office's logic joins, as in "1 AND (2 OR 3)". A condition without a number has that
- * of its position. If several have the same number, all of them must be met.
+ * Groups an office's conditions by their numbers: if several have the same one, all of them must be met. A condition without a
+ * number stands alone.
  */
-export function byNumber<Condition extends { sequence: unknown }>(
-  conditions: readonly Condition[],
-): Map<number, Condition[]> {
-  return groupsOf(conditions, (condition) => {
-    return Math.trunc(Number(condition.sequence)) || conditions.indexOf(condition) + 1;
-  });
+export function byNumber<Condition extends { sequence: unknown }>(conditions: readonly Condition[]): Condition[][] {
+  return [...groupsOf(conditions, (condition) => Number(condition.sequence) || condition).values()];
 }
