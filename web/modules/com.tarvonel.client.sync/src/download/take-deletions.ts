@@ -5,7 +5,10 @@ import {
   DELETED,
   DELETED_WHILE_TYPING,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
-import { noteDeleted } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import {
+  forgetDeleted,
+  noteDeleted,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { DRAFTED_IDS, IS_LOCAL, inWork } from "../purge/pending-work.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { CHECKLISTS, linesOf, ownerIn } from "./belonging-records.ts";
@@ -50,7 +53,8 @@ export async function takeDeletions(step: SyncStep, objectName: string, ids: str
   const staying = sql`SELECT Id FROM ${sqlName(objectName)} UNION ${typedMeanwhile}`;
   const removed = await remove(step, objectName, ids, sql`${work} UNION ${DRAFTED_IDS}`, staying);
   if (!removed) return;
-  const question = { operation: "update", error_type: "conflict" } as const;
+  forgetDeleted(removed.kept);
+  const question = { operation: "update", error_type: "conflict", disputed: "" } as const;
   const saved = await step._readIds(sql`SELECT Id FROM (${work}) WHERE Id IN (${removed.kept})`);
   const typed = removed.kept.filter((id) => !saved.includes(id));
   await step._insertUpdateSyncConflict({ ...question, Id: saved, error_message: DELETED });

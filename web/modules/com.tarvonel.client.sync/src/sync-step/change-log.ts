@@ -127,7 +127,9 @@ export class StepChangeLog extends StepRecordNames {
       this.__logger.warning(`Sync ${values.error_type} of ${Id} (${values.operation})`);
       const decideAnew = sql`UPDATE ClientSyncConflict SET override_flag = '' WHERE Id = ${Id}
         AND NOT (coalesce(override_flag, '') IN ('CLIENT_DELETE', 'SERVER_OVERRIDE') AND ${isRepeated})`;
-      await this.#store("ClientSyncConflict", { ...values, Id }, [decideAnew]);
+      // a refusal isn't about the fields of an earlier question
+      const fields = values.error_type === "error" ? { disputed: "" } : {};
+      await this.#store("ClientSyncConflict", { ...values, ...fields, Id }, [decideAnew]);
     }
   }
 

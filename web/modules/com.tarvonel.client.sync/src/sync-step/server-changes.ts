@@ -4,6 +4,7 @@ import {
   answersField,
   notesInChecklists,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/checklist-answers";
+import { isFollowingTime } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/event-fields";
 import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/machine-readings";
 import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/disputes";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
@@ -194,7 +195,9 @@ function answerTo({ held, sent = {} }: ServerCopy, record: SyncRecord): SyncReco
 
 function kindsIn(record: SyncRecord, computed: readonly ComputedFields[]): Record<string, Kind> {
   const { values = {} } = computed.find(({ recordId }) => recordId === record["Id"]) ?? {};
+  const objectName = getTableForId(String(record["Id"])) ?? "";
   const kinds: [readonly string[], Kind][] = [
+    [Object.keys(record).filter((field) => isFollowingTime(objectName, field)), "noted"],
     [Object.keys(values), "computed"],
     [answersField() in record ? notesInChecklists() : [], "noted"],
     [[answersField()], "answered"],

@@ -14,7 +14,7 @@ import { toStoredTime } from "../sqlschema.ts";
 import type { SyncConflict } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import { idsIn } from "../sync-step/service-data.ts";
-import { partAndOrder } from "../utils/line-names.ts";
+import { namesOfOwners } from "../utils/owner-names.ts";
 import { deleteUnsentFilesOf } from "./delete-here.ts";
 import { mayGo, readVerdicts } from "./turns.ts";
 import { type Responder, UploadStep } from "./upload-step.ts";
@@ -95,7 +95,7 @@ export class SyncPutDelete extends UploadStep implements Responder {
       for (const record of records.filter((each) => isOpen(String(each["Id"])) || isNews(each))) {
         const Id = String(record["Id"]);
         if (!isOpen(Id) || !asked.has(Id)) {
-          const names = [record[MetaData.getNameField(objectName)], await partAndOrder(objectName, record)];
+          const names = [record[MetaData.getNameField(objectName)], await namesOfOwners(objectName, record)];
           await this._insertUpdateSyncConflict({
             Id,
             operation: "delete",

@@ -65,7 +65,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     await this.#leaveOutCounts(found);
     const wanted = this._getState("INSERT_RECORD_IDS") ?? [];
     this._setState("UNSYNCABLE_RECORDS", {}); // references may have changed since the last pass
-    const waiting = { ...(await readIncomplete(this)), ...(await this.#readGivenUp()) };
+    const waiting = { ...(await readIncomplete(this)), ...(await this.#readUnwanted()) };
     await tellOfIncomplete(this, this._holdBack([found], { waiting, wanted }));
     if (wanted.length === 0) {
       await this.#openCircle(found);
@@ -193,13 +193,17 @@ export class SyncPutInsert extends UploadStep implements Responder {
     });
   }
 
-  /** Finds new records that the technician has given up since the sync began. The next sync deletes them on the device. */
-  async #readGivenUp(): Promise<Waiting> {
+  /**
+   * Finds new records that the technician has given up since the sync began, which the next sync deletes on the device, and lines
+   * of orders that somebody has deleted.
+   */
+  async #readUnwanted(): Promise<Waiting> {
     const conflicts = Object.values(await this._getSyncConflicts());
     const idsOf = (standing: Standing, isMeant: (conflict: SyncConflict) => boolean) =>
       conflicts.filter((each) => standingOf(each) === standing && isMeant(each)).map(({ Id }) => Id);
     const givenUp = idsOf("deleted", ({ operation }) => operation === "insert");
-    const goneOrders = idsOf("given up", ({ error_message }) => error_message === DELETED);
+    const isGone = ({ error_message }: SyncConflict) => error_message === DELETED;
+    const goneOrders = [...idsOf("asked", isGone), ...idsOf("given up", isGone)];
     return Object.fromEntries([...givenUp, ...(await linesOf(this, goneOrders))].map((id) => [id, "decision"]));
   }
 

@@ -8,6 +8,7 @@ import { DeleteEventData } from "#modules/com.tarvonel.client.offline.sal.model/
 import type { AbstractClient } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { UpdateConflict } from "#modules/com.tarvonel.client.offline.sal.model/src/toolspagesoperations";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { writeTogether } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/write-together";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { insertInto, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
@@ -296,6 +297,17 @@ describe("when two devices have changed the same record", () => {
     await device.sync();
     expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Bergen", note: "Knock" }]);
     expect([...conflicts(), ...unsent()]).toEqual([]);
+  });
+
+  it("a question about unknown fields stays, even if both agree on another field later", async () => {
+    device.device.run("UPDATE ClientSyncConflict SET disputed = ''"); // as an earlier version has stored it
+    await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Knock" });
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring" });
+    await device.sync();
+    await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Knock" });
+    await device.sync();
+    expect(conflicts()).toMatchObject([{ error_type: "conflict", override_flag: "" }]);
+    expect(await ordersAtOrg(`Id = '${KNOWN}'`)).toMatchObject([{ city: "Bergen" }]);
   });
 
   it("nothing that others have typed meanwhile is lost where the technician agrees with them", async () => {
@@ -723,6 +735,30 @@ it("says so when somebody has deleted what is open on the screen, and typed on t
   expect(conflicts()).toEqual(asked);
   await device.sync();
   expect([ordersHere(`Id = '${KNOWN}'`), conflicts()]).toMatchObject([[{ city: "Oslo" }], asked]);
+});
+
+it("says so, too, when only a new line was added there, and keeps both until the technician has decided", async () => {
+  const data = await Data.getRecord({ Id: KNOWN });
+  await sendFromOffice("PUT_DELETE", { value: KNOWN });
+  await device.sync();
+  const line = { [ORDER]: KNOWN, ZAVAZ__Line_Type__c: "Labour" };
+  const requests = [
+    { type: ORDER, data },
+    { type: LINE, data: line, parentId: KNOWN },
+  ];
+  await SyncData.writeSyncRecords(await writeTogether({ requests }));
+  const lines = () => device.read(`SELECT Id FROM ${LINE} WHERE ${ORDER} = '${KNOWN}'`);
+  for (const _ of [1, 2]) {
+    expect([ordersHere(`Id = '${KNOWN}'`).length, lines().length, conflicts()]).toEqual([
+      1,
+      1,
+      [{ Id: KNOWN, operation: "update", error_type: "conflict", override_flag: "" }],
+    ]);
+    await device.sync();
+  }
+  decide("SERVER_OVERRIDE");
+  await device.sync();
+  expect([...ordersHere(`Id = '${KNOWN}'`), ...lines(), ...conflicts(), ...unsent()]).toEqual([]);
 });
 
 it("says so, too, when that is saved in the very moment in which the sync takes the record away", async () => {

@@ -11,7 +11,7 @@ import {
   inTechniciansLanguage,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { translate } from "#toolkit/core/texts";
-import { partAndOrder } from "./line-names.ts";
+import { machineField, namesOfOwners } from "./owner-names.ts";
 import { readStakes, type Stakes } from "./stakes.ts";
 
 export type Conflict = Row<"ClientSyncConflict">;
@@ -78,22 +78,22 @@ async function withName(conflict: DetailedConflict): Promise<DetailedConflict> {
   // a checklist has no page of its own to look at
   const served = record?.[KLOR.getCustomFieldName("What_Id")];
   const isChecklist = object_name === KLOR.getCustomObjectName("Checklist");
-  // nor do lines in most offices. Changes on a line's own page, and its files, are logged without its order
+  // nor do readings, and lines in most offices. Changes on a line's own page, and its files, are logged without its order
   const hasPage = MetaData.doesObjectHaveViewProcess(object_name);
-  const order = record?.[KLOR.getCustomObjectName("Service_Order")] || header_id;
-  const detailId = (isChecklist && served) || (!hasPage && order) || id;
+  const owner = record?.[KLOR.getCustomObjectName("Service_Order")] || record?.[machineField()] || header_id;
+  const detailId = (isChecklist && served) || (!hasPage && owner) || id;
   return { ...conflict, label, error_message, detailId, nameValue, reason, times, ...stakes };
 }
 
-/** The message in the technician's language. It also says which line it is about. */
+/** The message in the technician's language. It also says to what a line or a reading belongs. */
 async function reasonOf(conflict: DetailedConflict, record?: Record<string, string>): Promise<string> {
   const { error_message, object_name = "" } = conflict;
   const stored = error_message?.replace("Error: ", "") ?? "";
   if (!record) return inTechniciansLanguage(stored);
   const isOwn = record["LastModifiedById"] === getUserInfo().UserId;
   const reason = inTechniciansLanguage(isOwn ? stored.replace(CHANGED, CHANGED_BY_SELF) : stored);
-  const line = await partAndOrder(object_name, record);
-  return line ? `${reason} (${line})` : reason;
+  const owners = await namesOfOwners(object_name, record);
+  return owners ? `${reason} (${owners})` : reason;
 }
 
 /** When the record was changed on the server, and when here. */

@@ -31,7 +31,10 @@ export async function inWords(places: readonly Place[], Id: string, objectName: 
       const described = fields.find(({ name }) => name === field);
       return { label: described?.label ?? "", text: described ? textOf(named![field], described) : "" };
     }
-    if (field !== answersField()) return { label: readingIn(part), text: String(value ?? "") };
+    if (field !== answersField()) {
+      const datatype = /^(true|false)$/.test(String(value)) ? "boolean" : "";
+      return { label: readingIn(part), text: String(cellText({ datatype, scale: 0 }, value) ?? "") };
+    }
     const question = questions.find(({ QuestionID }) => isIn(part, QuestionID));
     const datatype = question?.Response_Type?.toLowerCase() ?? "";
     return { label: question?.Question ?? "", text: String(cellText({ datatype, scale: 0 }, value) ?? "") };

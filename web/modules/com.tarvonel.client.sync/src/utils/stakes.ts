@@ -21,6 +21,7 @@ import { editIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils
 import { readLoggedRows } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { isSame } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import { DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import { translateWords } from "#toolkit/core/texts";
 import { inWords } from "./in-words.ts";
 
 /** What is at stake in a conflict, in the technician's words. */
@@ -29,7 +30,7 @@ export interface Stakes {
   differences: { label: string; mine: string; theirs: string }[];
   /**
    * What else is lost if the technician uses the server's version: the names of fields, questions and readings, and how many lines
-   * of a deleted record.
+   * and files of a deleted record.
    */
   others: string[];
 }
@@ -62,9 +63,12 @@ export async function readStakes(
 }
 
 async function countLines(lines: readonly LoggedChange[]): Promise<string[]> {
-  const byObject = groupsOf(lines, ({ Id }) => getTableForId(Id) ?? "");
+  const byObject = groupsOf(lines, ({ Id }) => getTableForId(Id));
   return Promise.all(
-    Array.from(byObject, async ([objectName, { length }]) => `${(await shareDescribe(objectName)).label} (${length})`),
+    Array.from(byObject, async ([objectName, { length }]) => {
+      const label = objectName ? (await shareDescribe(objectName)).label : translateWords("Files");
+      return `${label} (${length})`;
+    }),
   );
 }
 

@@ -37,18 +37,19 @@ export function isUnasked(Id: string): Sql {
  * is kept.
  */
 export function asking(Id: string, disputed: Sql): Sql[] {
-  const question = [Id, "update", "conflict", CHANGED, ""];
+  const question = [Id, "update", "conflict", CHANGED, "", "{}"];
   const changed = sql`${CHANGED}`;
   const told = sql`iif(${tellsOfLoss()}, '; ' || replace(error_message, ${changed} || '; ', ''), '')`;
   return [
-    sql`UPDATE ClientSyncConflict SET operation = 'update', error_type = 'conflict', override_flag = '', disputed = '',
+    sql`UPDATE ClientSyncConflict SET operation = 'update', error_type = 'conflict', override_flag = '', disputed = '{}',
         error_message = ${changed} || ${told}
       WHERE Id = ${Id} AND ${isUnasked(Id)} AND EXISTS (${disputed})`,
-    sql`INSERT INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag)
+    sql`INSERT INTO ClientSyncConflict (Id, operation, error_type, error_message, override_flag, disputed)
       SELECT ${question}
       WHERE ${Id} NOT IN (SELECT Id FROM ClientSyncConflict) AND EXISTS (${disputed})`,
-    sql`UPDATE ClientSyncConflict SET disputed = json_patch(iif(disputed > '', disputed, '{}'), (${disputed}))
-      WHERE Id = ${Id} AND EXISTS (${disputed})`,
+    // an open question about unknown fields stays one about the whole record
+    sql`UPDATE ClientSyncConflict SET disputed = json_patch(disputed, (${disputed}))
+      WHERE Id = ${Id} AND disputed > '' AND EXISTS (${disputed})`,
   ];
 }
 

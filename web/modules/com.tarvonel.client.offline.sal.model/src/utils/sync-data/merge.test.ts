@@ -73,7 +73,7 @@ it.each<Example>([
     edits: [edit({ StartDateTime: "09:00", EndDateTime: "10:00" }, { StartDateTime: "08:00", EndDateTime: "10:00" })],
     theirs: { StartDateTime: "09:00", EndDateTime: "11:00" },
     merged: [edit({ StartDateTime: "09:00", EndDateTime: "11:00" }, { StartDateTime: "08:00", EndDateTime: "10:00" })],
-    disputed: ["EndDateTime"],
+    disputed: ["StartDateTime", "EndDateTime"],
   },
   {
     when: "others have changed no more than the letters' case",

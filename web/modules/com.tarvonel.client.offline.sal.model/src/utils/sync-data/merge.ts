@@ -128,6 +128,7 @@ export function merge(given: readonly Edit[], theirs: FieldValues, kinds: Readon
     const disputed = putOnTop(touching, name, theirs[name], join);
     if (disputed !== undefined) merged.disputed[name] = disputed;
   }
+  merged.disputed = withBothEnds(merged.disputed, theirs);
   return merged;
 }
 

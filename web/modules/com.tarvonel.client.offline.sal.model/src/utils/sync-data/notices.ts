@@ -14,10 +14,10 @@ export const CHANGED_AND_DELETED = notice(
   "Somebody has changed this record, which you have deleted",
 );
 export const CHANGED = notice("changed", "Somebody has changed this record");
-/** In place of the notice above, if the other change came in the technician's own name. */
+/** In place of the notice above, if its last change came in the technician's own name. Others may have changed it before. */
 export const CHANGED_BY_SELF = notice(
   "changed by self",
-  "This record has also been changed in your name, perhaps on another device of yours",
+  "This record has been changed since, perhaps on another device of yours",
 );
 export const DELETED = notice(
   "deleted",

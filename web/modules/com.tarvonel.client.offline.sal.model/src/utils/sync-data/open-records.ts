@@ -12,7 +12,7 @@ const recordsByOwner = new Map<Owner, string[]>();
 const serverIds: Record<string, string> = Object.create(null);
 const localIds = new Map<string, string>();
 
-/** Records that somebody has deleted at the server since the page was loaded. They may still be open here. */
+/** Records that a sync has removed since the page was loaded, because somebody has deleted them. They may still be open here. */
 const deletedIds = new Set<string>();
 
 /** Replaces whatever the owner has shown before. */
@@ -76,6 +76,11 @@ export function getOpenRecordRemoteId(localId: string): string | undefined {
 
 export function noteDeleted(recordIds: readonly string[]): void {
   for (const id of recordIds) deletedIds.add(id);
+}
+
+/** Called when such a record is on the device again, or still there. */
+export function forgetDeleted(recordIds: readonly string[]): void {
+  for (const id of recordIds) deletedIds.delete(id);
 }
 
 export function wasDeleted(recordId: string): boolean {

@@ -8,7 +8,7 @@ import { knownRow, rememberSaved } from "../../records/row-as-read.ts";
 import { type Change, type FieldValues, isLocalId } from "../../sync-data/change.ts";
 import { askingAboutDeleted } from "../../sync-data/conflicts.ts";
 import { additionsSince } from "../../sync-data/counted-fields.ts";
-import { addOpenLine, currentIdOf, wasDeleted } from "../../sync-data/open-records.ts";
+import { addOpenLine, currentIdOf, forgetDeleted, wasDeleted } from "../../sync-data/open-records.ts";
 import { withBothEnds } from "../fields/both-ends.ts";
 import { answersField, changedAnswers, withAnswers } from "../fields/checklist-answers.ts";
 import { changedValues, columnValues, completedFields, type RecordData, storedPart } from "./column-values.ts";
@@ -72,7 +72,10 @@ export function planInsert(request: WriteRequest, describe: Readonly<ObjectDescr
   return {
     write: { ...change, operation: "insert", values, isBack: Boolean(known), known: changed?.oldValues, first },
     takeBack,
-    finish: ({ intents, logged }) => ({ isInsert, change: { ...change, ...changed, intents, logged } }),
+    finish: ({ intents, logged }) => {
+      forgetDeleted([data.Id!]);
+      return { isInsert, change: { ...change, ...changed, intents, logged } };
+    },
   };
 }
 

@@ -6,10 +6,11 @@ import { getTableForId } from "../../meta-data/object-maps.ts";
 import { execQuery, logger } from "../../query.ts";
 import { knownRow } from "../../records/row-as-read.ts";
 import { type Change, isLocalId } from "../../sync-data/change.ts";
+import { wasDeleted } from "../../sync-data/open-records.ts";
 import { type DeleteRequest, deleteRecord, planDeletion } from "./delete-record.ts";
 import { belongsToItself, tellOfCircle } from "./own-parts.ts";
 import { type Plan, type PlannedWrite, runPlans, type Written } from "./write-intent.ts";
-import { planInsert, planUpdate, type WriteRequest, writeRecord } from "./write-record.ts";
+import { isAsRead, planInsert, planUpdate, type WriteRequest, writeRecord } from "./write-record.ts";
 
 export type RecordRequest = WriteRequest | DeleteRequest;
 
@@ -105,7 +106,17 @@ class BundleWriter {
   #planFor(request: RecordRequest): Plan | undefined {
     if (!isWrite(request)) return planDeletion(request);
     const describe = this.describes.get(request.type)!;
-    return isNew(request) ? planInsert(request, describe) : planUpdate(request, describe);
+    if (isNew(request) || this.#isNeededAgain(request)) return planInsert(request, describe);
+    return planUpdate(request, describe);
+  }
+
+  /** Whether the record was deleted while its page was open, where its lines have been changed. They can't be without it. */
+  #isNeededAgain({ data }: WriteRequest): boolean {
+    if (!wasDeleted(data.Id!)) return false;
+    return this.bundle.requests.some((line) => {
+      if (!isWrite(line) || line.parentId !== data.Id) return false;
+      return isNew(line) || !isAsRead(line.data, this.describes.get(line.type)!);
+    });
   }
 
   /** Returns whether everything has been written. */
