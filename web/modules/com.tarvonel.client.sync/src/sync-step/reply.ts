@@ -82,17 +82,23 @@ export function judgeReply(
   };
 }
 
+/** The server's answer to a request that has failed. */
+interface Answer {
+  StatusCode?: number | string;
+  ResponseBody?: unknown;
+}
+
 /** Judges a request that has failed according to the device. */
 export function judgeFailure(request: ServerRequest, response: ServiceResponse): RequestFailure {
   const text = textOf(response.data) || "Unknown";
   const name = bodyOf(request).eventName ?? bodyOf(request)["methodName"] ?? "";
   const message = withoutSecrets(`Request error: ${request.uri}:${name} (${text}) ${JSON.stringify(response)}`);
-  const { StatusCode, ResponseBody } = (jsonOf(text) ?? {}) as { StatusCode?: number | string; ResponseBody?: unknown };
+  const answer = (jsonOf(text) ?? {}) as Answer;
   const hasNoStatus = !response.headers?.["status"] || text.includes("UNKNOWN_EXCEPTION");
-  const isUnheard = hasNoStatus && !/^[45]/.test(String(StatusCode || -1));
+  const isUnheard = hasNoStatus && !/^[45]/.test(String(answer.StatusCode || -1));
   if (isUnheard) return { kind: "unheard", message, errorData: [{ errorMsg: withoutSecrets(text) }] };
 
-  const { errorCode = "", reason } = reasonOf(request, ResponseBody);
+  const { errorCode = "", reason } = reasonOf(request, answer);
   const errorData = [{ errorMsg: reason }, { errorMsg: `Error Code:${errorCode}` }];
   if (isOverloaded(text)) {
     errorData[0] = { errorMsg: translateWords(BUSY) };
@@ -118,16 +124,20 @@ function isSilent(request: ServerRequest, reply: unknown): boolean {
   return mustTell && Object.values(reply ?? {}).every((member) => member === null);
 }
 
-function reasonOf({ protocol }: ServerRequest, body: unknown): { errorCode?: string; reason?: string } {
-  if (protocol === "SOAP" || protocol === "WSSOAP") {
-    const reason = soapFaultOf(body);
-    // an org that understands the call gives its reason a code
-    return { reason: protocol === "WSSOAP" || /^[A-Z_]+:/.test(reason ?? "") ? reason : translateWords(SOAP_API) };
-  }
-  const [first] = [jsonOf(body) ?? []].flat() as { errorCode?: string; message?: string }[];
+function reasonOf(
+  { protocol }: ServerRequest,
+  { StatusCode, ResponseBody }: Answer,
+): { errorCode?: string; reason?: string } {
+  if (protocol === "WSSOAP") return { reason: soapFaultOf(ResponseBody) };
+  const [first] = [jsonOf(ResponseBody) ?? []].flat() as { errorCode?: string; message?: string }[];
   const { errorCode = "", message } = first ?? {};
   const toDo = TO_DO[errorCode];
-  return { errorCode, reason: toDo ? translateWords(toDo) : message };
+  const reason = toDo ? translateWords(toDo) : message;
+  if (protocol !== "SOAP") return { errorCode, reason };
+  const fault = soapFaultOf(ResponseBody);
+  // an org that understands the call gives its reason a code
+  const isMisunderstood = fault ? !/^[A-Z_]+:/.test(fault) : String(StatusCode) === "404";
+  return { reason: isMisunderstood ? translateWords(SOAP_API) : (fault ?? reason) };
 }
 
 function bodyOf({ data }: ServerRequest): ServerRequestBody & { methodName?: string } {

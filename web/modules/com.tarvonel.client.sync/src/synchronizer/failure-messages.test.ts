@@ -56,6 +56,8 @@ it.each([
   ],
 ])("tells a technician %s what to do", (_, StatusCode, ResponseBody, expected) => {
   const data = JSON.stringify({ StatusCode, ResponseBody });
-  const failure = judgeFailure({ uri: "/service" }, { success: false, data }) as unknown as RequestState;
-  expect(messagesOf({ allFailures: [failure] }).errorMessages).toEqual([expect.stringContaining(expected)]);
+  for (const protocol of ["APEXREST", "SOAP"] as const) {
+    const failure = judgeFailure({ protocol, uri: "/service" }, { success: false, data }) as unknown as RequestState;
+    expect(messagesOf({ allFailures: [failure] }).errorMessages).toEqual([expect.stringContaining(expected)]);
+  }
 });
