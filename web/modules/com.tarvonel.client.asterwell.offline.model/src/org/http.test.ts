@@ -91,11 +91,14 @@ it("asks the technician, in the org's words, when the org's own code fails, what
   expect(asking).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ errorMessage }));
 });
 
-it("says so when the org is under maintenance", async () => {
-  const asking = vi.spyOn(explorer(), "showRequestErrorDialog");
-  org.switches.mishaps = [{ kind: "maintenance" }];
+it.each([
+  { kind: "maintenance", question: "showRequestErrorDialog", says: "under maintenance" },
+  { kind: "foreign network", question: "showConnectionWarningDialog", says: "may want you to log in" },
+] as const)("says so when there is a $kind in place of the org", async ({ kind, question, says }) => {
+  const asking = vi.spyOn(explorer(), question);
+  org.switches.mishaps = [{ kind }];
   await expect(new Http().findAllowed(QUERY)).rejects.toThrow(RequestCanceled);
-  const errorMessage = expect.stringContaining("under maintenance");
+  const errorMessage = expect.stringContaining(says);
   expect(asking).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ errorMessage }));
 });
 

@@ -4,6 +4,7 @@ import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativ
 import {
   ANSWERS_NOTHING,
   BUSY,
+  FOREIGN_NETWORK,
   isOverloaded,
   refusalIn,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
@@ -229,14 +230,17 @@ export class Http extends BaseObject {
     const whileAsked = (decide: () => void) => () => {
       if (Http.#pause === pause) decide();
     };
-    const choice = { onRetry: whileAsked(Http.resume), onCancel: whileAsked(Http.cancel), decided: pause };
+    const tells = isConnected && (failure === "broken off" || [BUSY, FOREIGN_NETWORK].includes(message));
+    const choice = {
+      onRetry: whileAsked(Http.resume),
+      onCancel: whileAsked(Http.cancel),
+      decided: pause,
+      ...(tells && { errorMessage: message }),
+    };
     try {
       if (!isConnected) explorer().showConnectionErrorDialog(choice);
       else if (failure === "unheard") explorer().showConnectionWarningDialog(choice);
-      else {
-        const tells = failure === "broken off" || message === BUSY;
-        explorer().showRequestErrorDialog({ ...choice, ...(tells && { errorMessage: message }) });
-      }
+      else explorer().showRequestErrorDialog(choice);
     } catch (error) {
       Http.cancel(); // without a dialog, nobody could ever decide
       throw error;
@@ -272,7 +276,7 @@ async function attempt<Body>(call: Call): Promise<HttpReply<Body> | RequestFaile
   const refusal = refusalIn(answer.data);
   if (refusal) return new RequestFailed("broken off", refusal);
   if (isOfOrg(call, answer)) return answer;
-  return new RequestFailed("unheard", "The answer is none of the org's: this network may want a log-in first");
+  return new RequestFailed("unheard", FOREIGN_NETWORK);
 }
 
 /**

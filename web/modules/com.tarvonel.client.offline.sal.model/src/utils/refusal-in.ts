@@ -6,6 +6,9 @@ export const ANSWERS_NOTHING = /REQUEST_LIMIT_EXCEEDED|EXPIRED_PASSWORD/;
 /** What the technician reads if the org is overloaded or under maintenance. */
 export const BUSY = "The server is busy or under maintenance. Nothing is lost. Please try again later.";
 
+/** What the technician reads if something else answers in place of the org, such as a hotel's log-in page. */
+export const FOREIGN_NETWORK = "The server could not be reached. This network may want you to log in first.";
+
 /** The org's limit of requests at the same time. The limit for a whole day has the same code, but nobody can wait for its end. */
 const OVERLOADED = /SERVER_UNAVAILABLE|Concurrent.*exceeded/;
 

@@ -5,7 +5,12 @@ import {
   type ServiceRequests,
   type Statement,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { BUSY, isOverloaded, refusalIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
+import {
+  BUSY,
+  FOREIGN_NETWORK,
+  isOverloaded,
+  refusalIn,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { translateWords } from "#toolkit/core/texts";
 import { RequestBase } from "./request-base.ts";
 
@@ -47,9 +52,6 @@ export class SQLRequest<Reply = unknown> extends RequestBase<Reply> {
     });
   }
 }
-
-/** What the technician reads if something else answers in place of the server, such as a hotel's log-in page. */
-export const FOREIGN_NETWORK = "The server could not be reached. This network may want you to log in first.";
 
 /** Returns the server's reply, or throws its failure. */
 export async function askServer<Reply>(call: ServerCall): Promise<Reply> {

@@ -1,10 +1,13 @@
 import { KLOR } from "#lib/utils";
 import type { ServiceResponse } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { BUSY, isOverloaded } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
+import {
+  BUSY,
+  FOREIGN_NETWORK,
+  isOverloaded,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { isSoapAnswer, soapFaultOf } from "#modules/com.tarvonel.client.sal/src/impl";
 import { translateWords } from "#toolkit/core/texts";
 import type { ErrorRecord, ServerReply, ServerRequest, ServerRequestBody } from "../api.ts";
-import { FOREIGN_NETWORK } from "../server-questions/requests.ts";
 import { withoutSecrets } from "./secrets.ts";
 
 /** Why there is no usable reply. */
