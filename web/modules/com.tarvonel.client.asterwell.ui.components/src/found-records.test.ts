@@ -2,11 +2,13 @@ import { expect, it, vi } from "vitest";
 import "#lib/core";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
+import { adoptNumberFormat } from "#toolkit/fields/number-format";
 import { foundRecordsOf } from "./found-records.ts";
 
 it("shows what the org has found in the technician's words, and by his clock", async () => {
   DatetimeUtil.setTimezone("Europe/Berlin");
   DatetimeUtil.setDateFormat("DD.MM.YYYY");
+  adoptNumberFormat({ DecimalSeparator: "," });
   const picklistValues = ["Installed", "Heating", "Cooling"].map((value) => ({ value, label: `the ${value}` }));
   const cases = [
     ["picklist", "Installed", "the Installed"],
@@ -15,6 +17,7 @@ it("shows what the org has found in the technician's words, and by his clock", a
     ["datetime", "2026-01-05T23:30:00.000+0000", "06.01.2026 00:30"],
     ["date", "2026-01-05", "05.01.2026"],
     ["string", "Installed", "Installed"],
+    ["percent", 12.5, "12,5"],
     ["picklist", null, null],
     ["boolean", true, "YES"],
     ["boolean", "false", "NO"],

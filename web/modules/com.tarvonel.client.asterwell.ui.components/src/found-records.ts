@@ -6,6 +6,7 @@ import { translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src
 import type { FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
 import { choicesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/choices";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { inOwnSigns } from "#toolkit/fields/number-format";
 import type { Column } from "#toolkit/toolkit";
 
 /** The fields of a search, and the columns for its results. */
@@ -47,7 +48,7 @@ export async function foundRecordsOf(
 }
 
 /**
- * Choices are shown with their labels in the technician's language, dates in the technician's format, and times by the
+ * Choices are shown with their labels in the technician's language, dates and numbers in the technician's format, and times by the
  * technician's clock.
  */
 export function readableValues(field: FieldDescribe): (value: unknown) => unknown {
@@ -58,6 +59,9 @@ export function readableValues(field: FieldDescribe): (value: unknown) => unknow
   const read: Record<string, ((text: string) => string) | undefined> = {
     date: (day) => DatetimeUtil.getFormattedDatetime(day, DatetimeUtil.getDefaultDateFormat()),
     datetime: (time) => DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(time)),
+    double: inOwnSigns,
+    currency: inOwnSigns,
+    percent: inOwnSigns,
     picklist: labelOf,
     multipicklist: (chosen) => chosen.split(";").map(labelOf).join(";"),
   };
