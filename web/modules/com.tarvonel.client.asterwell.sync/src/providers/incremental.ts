@@ -1,6 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { readCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
+import { markingPending } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
+import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import {
   changeInFerrodesk,
   readFromFerrodesk,
@@ -59,12 +61,13 @@ export class IncrementalSyncProvider extends SyncProvider {
     await finish(sync, [...providers, this]);
     const haveFollowed = await bringPartsAlong();
     await this.#showRestored();
-    if (haveFollowed || sync.givenUp.some(({ kept }) => kept)) await sendChanges(sync);
+    if (sync.givenUp.length > 0) await SyncData.reviewIncomplete(); // the org's version may have the missing value
+    if (haveFollowed || sync.givenUp.length > 0) await sendChanges(sync);
     await this.#noteUpdated();
   }
 
   override cleanup(): Sql[] {
-    return this.#givenUp.flatMap(notingGivenUp);
+    return [...this.#givenUp.flatMap(notingGivenUp), markingPending()];
   }
 
   /**

@@ -397,6 +397,24 @@ it.each(["before the next sync", "during that sync"])(
   },
 );
 
+it("sends what waited for a missing name once the technician takes the org's name", async () => {
+  const hall = "a0S000000000002EAA";
+  await change(PLACE, hall, { Name: "Typed here", ZAVAZ__City__c: "Oslo" });
+  await (await Office.open(org)).change(PLACE, { Id: hall, Name: "Typed there" });
+  await device.sync({ type: "incremental" });
+  await change(PLACE, hall, { Name: "" });
+  await change(MACHINE, FILLER, { ZAVAZ__Serial_Lot_Number__c: "77" }); // it is in that place
+  device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
+  await device.sync({ type: "incremental" });
+  expect(await atOrg(PLACE, `Id = '${hall}'`, "Name, ZAVAZ__City__c")).toMatchObject([
+    { Name: "Typed there", ZAVAZ__City__c: "Oslo" },
+  ]);
+  expect(await atOrg(MACHINE, `Id = '${FILLER}'`, "ZAVAZ__Serial_Lot_Number__c")).toMatchObject([
+    { ZAVAZ__Serial_Lot_Number__c: "77" },
+  ]);
+  expect([...waiting(), ...device.read("SELECT * FROM ClientSyncLogTransient")]).toEqual([]);
+});
+
 it("brings all that a record refers to when the technician prefers the org's version", async () => {
   const hall = "a0S000000000002EAA";
   await change(PLACE, hall, { Name: "Typed here" });
