@@ -7,7 +7,6 @@ import { joined, sql } from "#lib/utils/sql";
 import { baseIn, type LoggedRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { linksOfMachines } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/moved-machines";
 import type { SyncRun } from "../sync-run.ts";
 
 export interface GivenUp {
@@ -29,17 +28,11 @@ export async function readGivenUp(sync: SyncRun, recordIds: readonly string[]): 
   const rows = await execQuery<Row>({ query });
   return rows.map(({ Id, objectName, Fields, disputed }) => {
     const changed = Object.entries(baseIn({ Fields }) ?? {});
-    const fields = withWholePlace(Object.keys(JSON.parse(disputed ?? "{}")));
+    const fields = Object.keys(JSON.parse(disputed ?? "{}"));
     const closed = sync.describe(objectName).fields.filter(({ updateable }) => updateable === false);
     const lost = [...fields, ...closed.map(({ name }) => name)];
     const kept = changed.filter(([name]) => fields.length > 0 && !lost.includes(name));
     const before = Object.fromEntries(changed.filter((each) => !kept.includes(each)));
     return { Id, objectName, before, ...(kept.length > 0 && { kept: Object.fromEntries(kept) }) };
   });
-}
-
-/** A machine that stays in the office's place can't at the same time be part of one that is elsewhere. */
-function withWholePlace(fields: readonly string[]): readonly string[] {
-  const links = linksOfMachines();
-  return fields.some((name) => links.includes(name)) ? [...fields, ...links] : fields;
 }

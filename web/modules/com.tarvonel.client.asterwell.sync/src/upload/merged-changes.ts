@@ -1,5 +1,6 @@
 /** The technician's changes to existing records, merged with the org's current versions. */
 
+import { packageName } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql";
 import { editsIn, logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { objectOf, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
@@ -12,6 +13,7 @@ import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model
 import {
   type Disputed,
   type Edit,
+  isSame,
   type Kind,
   merge,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
@@ -131,7 +133,7 @@ function undisputedUntil(
   return [afterSecond(changed), `${begunAt(sync).replace(" ", "T")}.000Z`].sort()[1];
 }
 
-/** The org's values of the fields that others have changed, too. Without edits, the dispute is about the whole record. */
+/** The org's values of the fields that the technician has to decide about. Without edits, the dispute is about the whole record. */
 function disputedIn(
   { edits, record, decided = {} }: Change,
   kinds: Readonly<Record<string, Kind>>,
@@ -144,7 +146,18 @@ function disputedIn(
   const isNews = (name: string) =>
     edits.base[name] !== null || version.LastModifiedDate > String(record["LastModifiedDate"]);
   const names = contested([...gone, { base: {}, mine: decided }], edits, version, kinds).filter(isNews);
-  return Object.fromEntries(names.map((name) => [name, version[name] ?? ""]));
+  return Object.fromEntries(withWholePlace(names, edits, version).map((name) => [name, version[name] ?? ""]));
+}
+
+/**
+ * Customer, place and machine above count as one field: a mixture of two people's versions could put a machine into the place of
+ * a customer whom it doesn't belong to.
+ */
+function withWholePlace(disputed: readonly string[], { mine }: Edit, version: Version): readonly string[] {
+  const place = [...linksOfMachines(), ...["Company__c", "Account__c", "Location__c"].map(packageName)];
+  if (!disputed.some((name) => place.includes(name))) return disputed;
+  const changed = place.filter((name) => name in mine && !isSame(mine[name], version[name]));
+  return [...new Set([...disputed, ...changed])];
 }
 
 /**

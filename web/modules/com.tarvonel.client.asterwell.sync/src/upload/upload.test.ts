@@ -598,6 +598,26 @@ it.each([
   expect(await atOrg(MACHINE, `${family} AND ZAVAZ__Company__c = '${owner}'`)).toHaveLength(3);
 });
 
+it.each([{ ZAVAZ__Company__c: "001000000000003AAA" }, { ZAVAZ__Site__c: "a0S000000000003EAA" }])(
+  "asks about customer and place together, and gives up both, where others have changed only %o",
+  async (there) => {
+    const own = { ZAVAZ__Company__c: "001000000000002AAA", ZAVAZ__Site__c: "a0S000000000004EAA" };
+    const meta = Object.keys(own).map((name) => ({ name, readOnly: false }));
+    const record = { Id: FILLER, ...own };
+    const [before] = await atOrg(MACHINE, `Id = '${FILLER}'`, Object.keys(own).join());
+    await ask(SaveRecord, { objectName: MACHINE, meta, record, dataValidationRules: [], requiredFields: {} });
+    await disagreeAbout(FILLER, there);
+    await device.sync({ type: "incremental" });
+    const { attributes: _, ...orgs } = { ...before, ...there } as Record<string, unknown>;
+    expect(await ask(GetSyncConflicts, undefined)).toMatchObject([{ disputed: orgs }]);
+    device.run("UPDATE ClientSyncConflict SET Action = 'SERVER_OVERRIDE'");
+    await device.sync({ type: "incremental" });
+    const family = `Id = '${FILLER}' OR ZAVAZ__Top_Level__c = '${FILLER}'`;
+    expect(await atOrg(MACHINE, family, Object.keys(own).join())).toMatchObject([orgs, orgs, orgs]);
+    expect([waiting(), conflicts()]).toEqual([[], []]);
+  },
+);
+
 it.each([
   "about which the technician has something to decide",
   "that comes when the signal has gone after the machine was sent",

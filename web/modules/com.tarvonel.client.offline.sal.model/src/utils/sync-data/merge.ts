@@ -12,7 +12,7 @@
  *    fields that the question was about. If others later type into a field that the technician has changed, too, there
  *    is a new question, about that field. A technician who takes the office's version gives up everything that waits in
  *    that record, counts and answers included; in an explorer that runs alone, only the disputed fields. The beginning
- *    and the end of an appointment count as one field.
+ *    and the end of an appointment count as one field, and so do a record's customer and place in that explorer.
  * 5. If the answer to an upload got lost, the office may have the change: its value is then the technician's own, even
  *    if it is spelt differently. The change is sent once more in any case, together with what was typed since. A count
  *    is taken to have arrived if the office's number has grown by as much. If that was a colleague's visit, one is
