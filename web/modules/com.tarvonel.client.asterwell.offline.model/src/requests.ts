@@ -303,8 +303,10 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "ASTERWELL.GET_FD_PRODUCTS": { answer: Values[] | undefined };
 
     "ASTERWELL.GET_SYNC_CONFLICTS": { answer: SyncConflict[] };
+    /** False if a sync has since brought a question that these decisions don't answer. */
     "ASTERWELL.UPDATE_SYNC_CONFLICTS": {
-      ask: { records: Pick<SyncConflict, "Id" | "Type" | "CreatedDate" | "Action">[] };
+      ask: { records: Pick<SyncConflict, "Id" | "Type" | "CreatedDate" | "disputed" | "Action">[] };
+      answer: boolean;
     };
     /** Whether the message was sent. */
     "ASTERWELL.SEND_EXTERNAL_MSG": { ask: { appName: string; message: object }; answer: boolean };

@@ -49,7 +49,14 @@ export function readCachedOfRecords(key: keyof CachedOfRecord): Outcome<{ Key: s
   return execQuery({ query: sql`SELECT Key, Value FROM ClientCache WHERE Key LIKE ${`${key}%`}` });
 }
 
+type Key = keyof Cached | `${keyof CachedOfRecord}${string}`;
+
 /** The statement that stores a value, and replaces an earlier one. */
-export function caching(key: keyof Cached | `${keyof CachedOfRecord}${string}`, value: string): Sql {
+export function caching(key: Key, value: string): Sql {
   return sql`INSERT OR REPLACE INTO ClientCache (Key, Value) VALUES (${[key, value]})`;
+}
+
+/** The condition that exactly this value is stored. */
+export function isCached(key: Key, value: string): Sql {
+  return sql`EXISTS (SELECT 1 FROM ClientCache WHERE Key = ${key} AND Value = ${value})`;
 }

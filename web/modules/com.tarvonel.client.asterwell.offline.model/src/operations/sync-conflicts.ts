@@ -3,6 +3,7 @@ import { joined, sql, sqlName } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { readOrRetry, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isCached } from "../edits/own-cache.ts";
 import { readRows } from "../read-rows.ts";
 import type { SyncConflict } from "../requests.ts";
 
@@ -39,18 +40,21 @@ type Update = "ASTERWELL.UPDATE_SYNC_CONFLICTS";
 
 /**
  * Stores the technician's decisions, which the next sync carries out. A sync may have replaced a conflict since it was shown: by
- * one of another type, or by one with a later change of somebody else. That one still has to be decided.
+ * one of another type, or by one with a later change of somebody else or about other fields. That one still has to be decided.
  */
 export class UpdateSyncConflicts extends Operation<Update> {
-  protected override async perform({ records }: Ask<Update>): Promise<undefined> {
+  protected override async perform({ records }: Ask<Update>): Promise<boolean> {
     if (records.length > 0)
       await runAsOne(
-        records.map(({ Id, Type, CreatedDate, Action }) => {
+        records.map(({ Id, Type, CreatedDate, disputed, Action }) => {
           const shown = { Id, Type, ...(Type === "conflict" && { CreatedDate }) };
-          return update<string>("ClientSyncConflict", { Action }, shown);
+          const isAsked = disputed ? [isCached(`Disputed.${Id}`, JSON.stringify(disputed))] : [];
+          return update<string>("ClientSyncConflict", { Action }, shown, ...isAsked);
         }),
       );
-    return undefined;
+    const query = sql`SELECT Id, Action FROM ClientSyncConflict`;
+    const stored = await readOrRetry<Pick<SyncConflict, "Id" | "Action">>({ query });
+    return stored.every(({ Id, Action }) => records.some((shown) => shown.Id === Id && shown.Action === Action));
   }
 }
 

@@ -1,5 +1,5 @@
 import { type Sql, sql } from "#lib/utils/sql";
-import { caching } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
+import { caching, isCached } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-cache";
 import { MODIFIED_ONLINE } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
@@ -38,19 +38,25 @@ export function notingDispute(
   disputed: Disputed,
 ): Sql[] {
   const CreatedDate = `${version.LastModifiedDate.replace(" ", "T")}.000Z`;
+  const question = [`Disputed.${Id}`, JSON.stringify(disputed)] as const;
   return [
-    noting({ Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, CreatedDate, Action: "" }),
+    noting(
+      { Id, ObjectName, Type: "conflict", Message: MODIFIED_ONLINE, CreatedDate, Action: "" },
+      isCached(...question),
+    ),
     caching(`AskedAbout.${Id}`, JSON.stringify(version)),
-    caching(`Disputed.${Id}`, JSON.stringify(disputed)),
+    caching(...question),
   ];
 }
 
-function noting(conflict: Record<string, string>): Sql {
+/** `isSameQuestion` is the condition under which an earlier decision about the same version still counts. */
+function noting(conflict: Record<string, string>, isSameQuestion = sql`FALSE`): Sql {
   const told = sql`instr(Message, ${CLOSED})`;
   return sql`${adding(conflict)} ON CONFLICT (Id) DO UPDATE
     SET (Type, CreatedDate) = (excluded.Type, excluded.CreatedDate),
       Message = excluded.Message || iif(${told}, '; ' || substr(Message, ${told}), ''),
-      Action = iif(${ALL_GIVEN_UP} OR (Type, CreatedDate) = ('conflict', excluded.CreatedDate), Action, excluded.Action)`;
+      Action = iif(${ALL_GIVEN_UP} OR ((Type, CreatedDate) = ('conflict', excluded.CreatedDate) AND ${isSameQuestion}),
+        Action, excluded.Action)`;
 }
 
 /** Notes that some of the technician's text will be lost. If the record already has a conflict, the message is added to it. */

@@ -397,6 +397,32 @@ it.each(["before the next sync", "during that sync"])(
   },
 );
 
+it.each(["after a sync", "during a sync"])(
+  "takes a decision only about the fields that the list has shown, if it is made %s that finds another one",
+  async (when) => {
+    await change(MACHINE, FILLER, { Name: "Typed here" });
+    const there = { Name: "Typed there", ZAVAZ__Serial_Lot_Number__c: "88" };
+    await (await Office.open(org)).change(MACHINE, { Id: FILLER, ...there });
+    await device.sync({ type: "incremental" });
+    await change(MACHINE, FILLER, { ZAVAZ__Serial_Lot_Number__c: "77" });
+    const [shown] = await ask(GetSyncConflicts, undefined);
+    const decide = () => ask(UpdateSyncConflicts, { records: [{ ...shown!, Action: "SERVER_OVERRIDE" }] });
+    const { findAllowed } = Http.prototype; // reads the org's version, which the question is then about
+    const reading = vi.spyOn(Http.prototype, "findAllowed").mockImplementationOnce(async function (this: Http, query) {
+      if (when.startsWith("during")) expect(await decide()).toBe(true);
+      return findAllowed.call(this, query) as Promise<never[]>;
+    });
+    await device.sync({ type: "incremental" });
+    reading.mockRestore();
+    if (when.startsWith("after")) expect(await decide()).toBe(false);
+    await device.sync({ type: "incremental" });
+    expect(await ask(GetSyncConflicts, undefined)).toMatchObject([{ Action: "", disputed: there }]);
+    expect(device.read(`SELECT * FROM ${MACHINE} WHERE Id = '${FILLER}'`)).toMatchObject([
+      { Name: "Typed here", ZAVAZ__Serial_Lot_Number__c: "77" },
+    ]);
+  },
+);
+
 it("sends what waited for a missing name once the technician takes the org's name", async () => {
   const hall = "a0S000000000002EAA";
   await change(PLACE, hall, { Name: "Typed here", ZAVAZ__City__c: "Oslo" });

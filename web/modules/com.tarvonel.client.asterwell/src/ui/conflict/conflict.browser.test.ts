@@ -54,7 +54,7 @@ it("keeps what the technician decides about each record", async () => {
     blockUI: vi.fn(),
     unblockUI: vi.fn(),
   });
-  const saved = vi.fn();
+  const saved = vi.fn(() => true).mockReturnValueOnce(false); // a sync has changed a question since
   const answer = (name: string, reply: (request: object) => unknown) =>
     EventBus.getInstance().bind(name, ({ data }: Event) => {
       const { request, responder } = data as { request: object; responder: { result(answer: unknown): void } };
@@ -88,12 +88,20 @@ it("keeps what the technician decides about each record", async () => {
   const actions = page.getByRole("combobox", { name: "Action" });
   await userEvent.click(actions.nth(1));
   await userEvent.click(page.getByText("Delete record"));
-  await userEvent.click(page.getByRole("button", { name: "Retry" }));
+  const retry = page.getByRole("button", { name: "Retry" });
+  await userEvent.click(retry);
+  await expect.poll(() => saved.mock.calls.length).toBe(1);
+  await expect.element(actions.nth(1)).not.toHaveValue("Delete record");
+  expect(handleIncrementalSync).not.toHaveBeenCalled();
+  await userEvent.click(actions.nth(1));
+  await userEvent.click(page.getByText("Delete record"));
+  await userEvent.click(retry);
   await ended;
   expect(handleIncrementalSync).toHaveBeenCalled();
+  const { Id, Type, CreatedDate, disputed } = CONFLICTS[0]!;
   expect(saved).toHaveBeenCalledWith({
     records: [
-      { Id: "a0I1", Type: "conflict", CreatedDate: "2027-01-05T08:00:00.000Z", Action: "" },
+      { Id, Type, CreatedDate, disputed, Action: "" },
       { Id: "a0S1", Type: "error", Action: "CLIENT_DELETE" },
       { Id: "a0S2", Type: "error", Action: "CLIENT_OVERRIDE" },
     ],

@@ -69,9 +69,12 @@ export class Conflict {
     const root = application().getRootContainer();
     if (typeof next === "object") return this.#open(conflicts.find(({ Id }) => Id === next.recordId)!);
     const records = store.getRange().map(decisionOf);
-    await saving(ask("ASTERWELL.UPDATE_SYNC_CONFLICTS", { records }), () => {
-      if (next === "retry") root.handleIncrementalSync();
+    let isListOld = false;
+    await saving(ask("ASTERWELL.UPDATE_SYNC_CONFLICTS", { records }), (isAllAnswered) => {
+      isListOld = !isAllAnswered;
+      if (isAllAnswered && next === "retry") root.handleIncrementalSync();
     });
+    if (isListOld) await this.#decide();
   }
 
   /**
@@ -88,9 +91,9 @@ export class Conflict {
   }
 }
 
-function decisionOf(record: Model): Pick<SyncConflict, "Id" | "Type" | "CreatedDate" | "Action"> {
-  const { Id, Type, CreatedDate, Action } = conflictOf(record);
-  return { Id, Type, CreatedDate, Action };
+function decisionOf(record: Model): Pick<SyncConflict, "Id" | "Type" | "CreatedDate" | "disputed" | "Action"> {
+  const { Id, Type, CreatedDate, disputed, Action } = conflictOf(record);
+  return { Id, Type, CreatedDate, disputed, Action };
 }
 
 function conflictOf(record: Model): Shown {
