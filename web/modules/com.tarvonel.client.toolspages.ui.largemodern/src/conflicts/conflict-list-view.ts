@@ -21,12 +21,7 @@ export class SyncConflictView extends SharedSyncConflictView {
   protected override readonly titleOf = conflictsTitle;
 
   protected override open(conflict: DetailedConflict): void {
-    const applyHandler = (override_flag: string | null) => {
-      // if a sync has ended meanwhile, the list has new rows
-      const rows = this.list?.getStore()?.getRange() ?? [];
-      rows.find((each) => each.get("local_id") === conflict.local_id)?.set({ override_flag });
-    };
-    openConflict(conflict, { applyHandler });
+    openConflict(conflict, { applyHandler: () => void this.refresh() });
   }
 }
 

@@ -11,6 +11,7 @@ export abstract class SyncConflictView extends View {
   readonly convertErrorMessageTimezone = convertErrorMessageTimezone;
   readonly formatErrorTime = formatErrorTime;
   protected list?: KLORList;
+  #latestReading?: symbol;
   /** The look of a row, and the criterion by which rows are grouped. */
   protected abstract readonly listOptions: KLORListOptions;
   protected readonly storeOptions: StoreOptions = {};
@@ -22,7 +23,7 @@ export abstract class SyncConflictView extends View {
     this.setViewInfo({ backText: title, subTitle: "", hideContextMenu: true });
     // files are uploaded after the records, and may then be refused
     for (const end of ["SYNC_STOPPED", "SYNC_ATTACHMENTS_STOPPED"]) {
-      this.bind(syncManager(), end, () => void this.#read());
+      this.bind(syncManager(), end, () => void this.refresh());
     }
     this.list = this.add<KLORList>({
       xtype: "klor.list",
@@ -48,14 +49,18 @@ export abstract class SyncConflictView extends View {
 
   async getConflicts(): Promise<DetailedConflict[]> {
     this.blockApplication();
-    const conflicts = await this.#read();
+    const conflicts = await this.refresh();
     this.unblockApplication();
     return conflicts;
   }
 
-  #read(): Promise<DetailedConflict[]> {
+  /** Reads the list again. An earlier reading that ends later would bring back what has been decided since. */
+  protected refresh(): Promise<DetailedConflict[]> {
+    const reading = Symbol();
+    this.#latestReading = reading;
     return new Promise((answer) =>
       syncManager().getDetailedSyncConflicts((data) => {
+        if (reading !== this.#latestReading) return answer(data);
         this.list?.setStore(KLOR.create("klor.store", { model: Conflicts, data, ...this.storeOptions }));
         if (this.titleOf && !this.isDestroyed) this.setViewInfo({ windowTitle: this.titleOf(data.length) });
         answer(data);
