@@ -23,6 +23,7 @@ import {
   isSame,
   type Merged,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
+import { DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { SyncConflict } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
 import type { SyncStep } from "./sync-step.ts";
@@ -64,7 +65,8 @@ export async function mergeEdits(
 }
 
 /**
- * Closes the questions about fields on which both sides agree by now, even if the records hold other unsent work. Returns the ids
+ * Closes the questions about fields on which both sides agree by now, even if the records hold other unsent work, and those about
+ * deleted records, since the server has these again. Returns the ids
  * of the records that were in dispute. If the technician has saved something else since the merge, that may have raised a new
  * question, which stays.
  */
@@ -84,7 +86,7 @@ export async function closeQuestions(step: SyncStep, ids: readonly string[]): Pr
         return left === disputed ? [] : [update("ClientSyncConflict", { disputed: left }, { Id, disputed })];
       });
       // a technician who prefers the server's version gives up the other work, too
-      const isSettled = sql`(disputed = '{}' AND override_flag IS NOT 'SERVER_OVERRIDE'
+      const isSettled = sql`((disputed = '{}' OR error_message = ${DELETED}) AND override_flag IS NOT 'SERVER_OVERRIDE'
         OR Id IN (${asked.map(({ Id }) => Id).filter(isAgreed)}))`;
       const question = { Id: asked.map(({ Id }) => Id) };
       const isOver = sql`${isAsked} AND ${isSettled} AND Id NOT IN (SELECT Id FROM ClientWriteIntent)`;

@@ -570,18 +570,24 @@ describe("an order that somebody deletes while the technician only adds a line",
     expect(device.read(`SELECT Id FROM ${LINE} WHERE ZAVAZ__Work_Description__c = 'Bring oil'`)).toHaveLength(1);
   });
 
-  it("keeps what the office has made of it since they restored it", async () => {
-    const { find } = Crm.prototype;
-    const restored = vi.spyOn(Crm.prototype, "find").mockImplementation(function (this: Crm, id) {
-      return { ...find.call(this, id, { withDeleted: true })!, IsDeleted: false };
-    });
-    await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
-    restored.mockRestore();
-    decide("CLIENT_OVERRIDE");
-    await device.sync();
-    const orders = [await ordersAtOrg(`Id = '${KNOWN}'`), ordersHere(`Id = '${KNOWN}'`), conflicts()];
-    expect(orders).toMatchObject([[{ city: "Bergen" }], [{ city: "Bergen" }], []]);
-  });
+  it.each(["CLIENT_OVERRIDE", ""])(
+    "keeps what both have made of it since the office restored it, and asks no more (%j)",
+    async (decision) => {
+      device.set("IPAD018_SET016", "true");
+      await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring twice" });
+      const { find } = Crm.prototype;
+      const restored = vi.spyOn(Crm.prototype, "find").mockImplementation(function (this: Crm, id) {
+        return { ...find.call(this, id, { withDeleted: true })!, IsDeleted: false };
+      });
+      await (await Office.open(org)).change(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
+      restored.mockRestore();
+      decide(decision);
+      for (const _ of [1, 2]) await device.sync();
+      const whole = { city: "Bergen", note: "Ring twice" };
+      const orders = [await ordersAtOrg(`Id = '${KNOWN}'`), ordersHere(`Id = '${KNOWN}'`), conflicts()];
+      expect(orders).toMatchObject([[whole], [whole], []]);
+    },
+  );
 });
 
 it("asks nothing more about a new line once they have read that its order is gone", async () => {

@@ -25,10 +25,14 @@ export function standingOf({
   return override_flag ? "sent again" : "refused";
 }
 
-/** The condition that the technician isn't being asked about the record already, and hasn't given up their change. */
+/**
+ * The condition that the technician isn't being asked about others' changes of the record already, and hasn't given up their own.
+ * If the record was deleted, and others change it, the office has brought it back.
+ */
 export function isUnasked(Id: string): Sql {
   return sql`${Id} NOT IN (SELECT Id FROM ClientSyncConflict
-    WHERE error_type = 'conflict' AND coalesce(override_flag, '') <> 'CLIENT_OVERRIDE')`;
+    WHERE error_type = 'conflict' AND (override_flag = 'SERVER_OVERRIDE'
+      OR coalesce(override_flag, '') <> 'CLIENT_OVERRIDE' AND error_message IS NOT ${DELETED}))`;
 }
 
 /**
