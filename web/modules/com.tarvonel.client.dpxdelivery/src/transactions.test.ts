@@ -877,6 +877,23 @@ it("says what was typed before the power went on a page, or answered in a checkl
   await configure([]);
 });
 
+it("says what was typed before the power went on the page of a record that somebody has deleted", async () => {
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  page.type("ZAVAZ__City__c", "Ring at gate 3");
+  writeDraft(page);
+  const [row] = technician.device.read<Record<string, string>>(`SELECT * FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`);
+  technician.device.run(`DELETE FROM ${ORDER} WHERE Id = '${WORK_ORDER}'`);
+  technician.device.run(insertInto("ClientCache", { key: "UNSAVED_WORK", value: '["Edit work order"]' }));
+  await technician.restart();
+  vi.stubGlobal("removeEventListener", vi.fn());
+  const alert = vi.fn(async (_message: { text: string }) => {});
+  Object.assign(KLOR, { Msg: { alert } });
+  await tellOfClosedPages();
+  expect(alert.mock.calls).toMatchObject([[{ text: expect.stringMatching(/deleted.*: .*"Ring at gate 3"/) }]]);
+  technician.device.run(insertInto<string>(ORDER, row!));
+  technician.device.run("DELETE FROM ClientCache WHERE key LIKE 'DRAFT.%'");
+});
+
 it("says what was typed on a page as soon as a new configuration has taken the page away", async () => {
   const alert = vi.fn(async (_message: { text: string }) => {});
   Object.assign(KLOR, { Msg: { alert } });

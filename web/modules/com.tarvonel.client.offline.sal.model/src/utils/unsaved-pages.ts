@@ -1,8 +1,10 @@
 import { sql } from "#lib/utils/sql";
 import { ANSWER_INPUT } from "./data/fields/checklist-answers.ts";
+import { isStored } from "./data/reading/read-record.ts";
 import { DRAFT } from "./draft.ts";
-import { isTableInDatabase } from "./meta-data/object-maps.ts";
+import { getTableForId, isTableInDatabase } from "./meta-data/object-maps.ts";
 import { execQuery } from "./query.ts";
+import { isLocalId } from "./sync-data/change.ts";
 import { PAGE_INPUT } from "./sync-data/page-input.ts";
 
 /** The stored input of a page or a checklist that hasn't been saved. */
@@ -20,6 +22,14 @@ export async function readUnsavedPages(): Promise<UnsavedPage[]> {
   const query = sql`SELECT key, value, EXISTS (${isKnown}) OR NOT EXISTS (SELECT 1 FROM SFProcess) AS hasProcess
     FROM ClientCache WHERE key LIKE ${`${DRAFT}${PAGE_INPUT}%`} OR key LIKE ${`${DRAFT}${ANSWER_INPUT}%`}`;
   return execQuery<UnsavedPage>({ query });
+}
+
+/** Whether the page's record was on the device and has gone, so that nobody can open the page again. */
+export async function isRecordGone({ key }: UnsavedPage): Promise<boolean> {
+  const [recordId = ""] = key.slice(`${DRAFT}${PAGE_INPUT}`.length).split(".");
+  if (!recordId || isLocalId(recordId) || !getTableForId(recordId)) return false;
+  const isHere = await isStored(recordId).catch(() => true);
+  return !isHere;
 }
 
 export function isChecklist({ key }: UnsavedPage): boolean {

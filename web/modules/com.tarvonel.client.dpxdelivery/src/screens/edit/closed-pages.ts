@@ -5,6 +5,7 @@ import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/
 import { lostAnswers } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/checklist-answers";
 import {
   isChecklist,
+  isRecordGone,
   readUnsavedPages,
   type UnsavedPage,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/unsaved-pages";
@@ -62,7 +63,18 @@ export async function tellOfClosedPages(): Promise<void> {
   if (!closed?.length) return;
   write();
   // if the power went just after a save, there is no draft to continue with
-  if (drafts.some((draft) => draft.hasProcess && !isChecklist(draft))) tellOfClosed(closed);
+  const pages = drafts.filter((draft) => draft.hasProcess && !isChecklist(draft));
+  const areGone = await Promise.all(pages.map(isRecordGone));
+  if (areGone.includes(false)) tellOfClosed(closed);
+  await tellOfDeleted(pages.filter((_, at) => areGone[at]));
+}
+
+/** The input stays stored: if the office brings a record back, its page shows it again. */
+async function tellOfDeleted(pages: UnsavedPage[]): Promise<void> {
+  const texts = pages.flatMap(({ value }) => textsIn(JSON.parse(value)));
+  const text = translatePageWords("Somebody has deleted the record on whose page you had typed this: {{texts}}");
+  const title = translatePageWords("Changes Not Saved");
+  if (texts.length > 0) await KLOR.Msg.alert({ title, text: KLOR.string.substitute(text, { texts: quoted(texts) }) });
 }
 
 /** The keys of drafts whose texts are on screen right now. */
