@@ -120,7 +120,7 @@ function disputing(Id: string, disputed: Disputed): Sql[] {
   return [
     update("ClientSyncLog", { sent: "" }, { Id }, isUnasked(Id), isSaved(Id)),
     renewingQuestion(Id, isSaved(Id)),
-    ...asking(Id, sql`SELECT ${JSON.stringify(disputed)} WHERE ${isSaved(Id)}`),
+    ...asking(Id, sql`SELECT ${JSON.stringify(disputed)} AS news WHERE ${isSaved(Id)}`),
   ];
 }
 

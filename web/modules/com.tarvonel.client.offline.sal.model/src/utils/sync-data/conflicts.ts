@@ -36,8 +36,8 @@ export function isUnasked(Id: string): Sql {
 }
 
 /**
- * The statements that ask the technician about somebody else's change, if `disputed` selects anything: JSON of the disputed
- * fields with the server's values. A decision about an earlier version is dropped. If the message also tells of a loss, that part
+ * The statements that ask the technician about somebody else's change, if `disputed` selects anything: `news`, JSON of the
+ * disputed fields with the server's values. A decision about an earlier version is dropped. If the message also tells of a loss, that part
  * is kept.
  */
 export function asking(Id: string, disputed: Sql): Sql[] {
@@ -52,8 +52,8 @@ export function asking(Id: string, disputed: Sql): Sql[] {
       SELECT ${question}
       WHERE ${Id} NOT IN (SELECT Id FROM ClientSyncConflict) AND EXISTS (${disputed})`,
     // an open question about unknown fields stays one about the whole record
-    sql`UPDATE ClientSyncConflict SET disputed = json_patch(disputed, (${disputed}))
-      WHERE Id = ${Id} AND disputed > '' AND EXISTS (${disputed})`,
+    sql`UPDATE ClientSyncConflict SET disputed = json_patch(disputed, news) FROM (${disputed})
+      WHERE Id = ${Id} AND disputed > ''`,
   ];
 }
 
