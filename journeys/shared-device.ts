@@ -18,7 +18,9 @@ export function shareDevice(form: "tablet" | "phone" | "laptop", take: (filled: 
     await take(filled);
   });
   afterEach(async ({ task }) => {
-    if (task.result?.state === "fail") await throwAway();
+    if (task.result?.state !== "fail") return;
+    console.error(await filled?.device.page.locator("body").ariaSnapshot().catch(String)); // what was on the screen
+    await throwAway();
   });
   afterAll(throwAway);
 }
