@@ -55,8 +55,11 @@ export class SyncStatusCard extends KLORVertPanel<StatusCardOptions> {
     this.down("#nextSync")?.setHtml(text);
   }
 
+  /** The status is a button, and one without a text would have no name either. */
   setStatus(text: string): void {
-    this.down("#syncStatus")!.setHtml(text || " ");
+    const status = this.down("#syncStatus")!;
+    status.setHtml(text);
+    status.setHidden(!text.trim());
   }
 
   /** Shows the status in its colour. With `canTap`, a tap on it is handled. */

@@ -4,7 +4,7 @@ import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/s
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import { syncEnds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/sync-end";
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/synchronizer/sync-impl";
-import { translate, translateWords } from "#toolkit/core/texts";
+import { translate, translateWords, WITHOUT_TAG } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
 import { lastRunOf, type Outcome, type RunKind } from "./last-run.ts";
 import { isLongRun, type LongRun, PROGRESS, QUESTIONS, type Text } from "./long-runs.ts";
@@ -20,6 +20,8 @@ const BUTTONS = ["#data_button", "#config_button", "#purge_button", "#reset_butt
 const OUTCOMES: Partial<Record<Outcome, Text>> = {
   success: ["IPAD006_TAG205", "Success"],
   failure: ["IPAD006_TAG158", "Failure"],
+  offline: [WITHOUT_TAG, "No Connectivity"],
+  canceled: [WITHOUT_TAG, "Canceled"],
 };
 const CANCEL: Text = ["IPAD006_TAG140", "Cancel"];
 const IN_PROGRESS: Text = ["IPAD018_TAG059", "In Progress"];
@@ -90,13 +92,13 @@ export abstract class SyncHomeView extends View {
     const { time, outcome } = await lastRunOf(this.application, kind);
     if (this.isDestroyed) return;
     this.card(kind).setLastSync(time);
-    const status = OUTCOMES[outcome] ? translate(...OUTCOMES[outcome]) : " ";
+    const status = OUTCOMES[outcome] ? translate(...OUTCOMES[outcome]) : "";
     if (kind !== "DATA") this.card(kind).showOutcome(status, outcome);
     else if (!isRunning) {
       syncManager().getConflictCount((found) => {
         if (this.isDestroyed) return;
         if (found?.count) this.showConflicts(found.count);
-        else this.card("DATA").showOutcome(found ? status : " ", found ? outcome : undefined);
+        else this.card("DATA").showOutcome(found ? status : "", found ? outcome : undefined);
       });
     }
   }
