@@ -165,9 +165,14 @@ it.each(Object.entries(SYNCS))("%s ends well, however often it was interrupted",
   await phone.stop();
   await phone.start();
   await goToSyncs();
+  phone.container.switches.networkDelay = POOR_CONNECTION;
   await begin();
+  await progress().waitFor();
+  await phone.pressBack();
+  await phone.page.getByText("Would you like to stop synchronization?").waitFor();
+  phone.container.switches.networkDelay = 0;
   await phone.page.getByText(end).waitFor();
-  await button("Ok").tap();
+  await button("Ok").tap(); // nothing covers it: the question has closed with the run
   await phone.editOrder("WO-00003", "City", "Rome");
   await phone.sync();
   expect(await atOrg("City")).toBe("Rome");
@@ -185,6 +190,7 @@ it("loses nothing that was typed, however often a data sync was interrupted", as
   await phone.setNetwork(false);
   await button("Sync Data").tap();
   await answer("Cancel");
+  await button("No Connectivity").waitFor();
   await phone.setNetwork(true);
   container.switches.networkDelay = POOR_CONNECTION;
   await button("Sync Data").tap();

@@ -2,7 +2,10 @@ import { KLOR } from "#lib/utils";
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#toolkit/core/texts";
+import { byItemId } from "#toolkit/toolkit";
 import { RunView } from "./run-view.ts";
+
+const STOP_QUESTION = "stopSyncDialog";
 
 /** Follows a configuration sync, a purge or a reset, and says when it has succeeded. */
 export class SyncProgressView extends RunView {
@@ -42,8 +45,14 @@ export class SyncProgressView extends RunView {
   }
 
   protected override onRunEnded(isSuccess: boolean): void {
+    this.#withdrawQuestion();
     if (isSuccess) this.gotoSuccessView();
     else this.gotoFailureView();
+  }
+
+  protected override onInterrupted(): void {
+    this.#withdrawQuestion();
+    super.onInterrupted();
   }
 
   gotoSuccessView(): void {
@@ -71,6 +80,7 @@ export class SyncProgressView extends RunView {
 
   async showStopDialog(): Promise<void> {
     const answer = await KLOR.Msg.alert({
+      itemId: STOP_QUESTION,
       title: translate("IPAD006_TAG204", "Stop Sync"),
       text: translate("IPAD006_TAG223", "Would you like to stop synchronization?"),
       buttons: [
@@ -80,5 +90,10 @@ export class SyncProgressView extends RunView {
     });
     // if the run has ended meanwhile, another one may have begun
     if (answer === "CONTINUE" && !this.hasEnded) syncManager().stopSync();
+  }
+
+  /** Nothing is left to stop. */
+  #withdrawQuestion(): void {
+    for (const question of byItemId(STOP_QUESTION)) question.destroy();
   }
 }
