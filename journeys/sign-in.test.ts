@@ -214,6 +214,26 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
       await expect.poll(() => org.seen.map(({ body }) => body)).toContain("token=refresh-1"); // the new sign-in replaces it
     });
 
+    it("a session that the org has ended is no riddle, neither at work nor at the next start", async () => {
+      const token = "/services/oauth2/token";
+      const end = () => {
+        org.accessTokens.clear();
+        org.answers.set(token, json(400, { error: "invalid_grant" }));
+      };
+      await signIn();
+      end();
+      void askOrg().catch(() => undefined); // the page goes away while this runs
+      await device.waitForAlert(/ended your session/);
+
+      org.answers.delete(token);
+      org.accessTokens.add("access-1");
+      await signIn();
+      await device.stop();
+      end();
+      await device.start();
+      await device.waitForAlert(/ended your session/);
+    });
+
     it("a sign-in that no longer holds begins anew on the login page", async () => {
       org.accessTokens.clear();
       await device.tapSignIn();

@@ -86,7 +86,7 @@ async function signIn(state: SignInState, configurationFile: string): Promise<vo
     if (outcome.kind === "session") await start(outcome.session, configurationFile);
     if (outcome.kind === "splash") {
       void KLORPlugin.hideMenu();
-      tell(state.no_splash ? NO_NETWORK : "", "Sign in", again);
+      tell(state.no_splash ? NO_NETWORK : (outcome.reason ?? ""), "Sign in", again);
     }
   } catch (failure) {
     // the menu stays until somebody tries again: with it the container would forget a sign-in that may still succeed

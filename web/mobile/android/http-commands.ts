@@ -3,7 +3,7 @@ import type { HttpResult } from "#modules/com.tarvonel.client.native.laptop/src/
 import { credentials } from "./credentials.ts";
 import type { Reply } from "./file.ts";
 import { askIdentity, type CrmRequest, type Header, HTTP, type HttpAnswer, isOurs, refusesToken } from "./http.ts";
-import { OAUTH } from "./sign-in.ts";
+import { OAUTH, SESSION_ENDED } from "./sign-in.ts";
 
 interface HttpParameters {
   Uri?: string;
@@ -48,9 +48,9 @@ export async function executeHTTP(method: string, parameters: HttpParameters): P
 }
 
 /** From here on, no request is answered, and nobody is told that the session is over. */
-export function signOut(): Promise<void> {
+export function signOut(reason?: string): Promise<void> {
   isSigningOut = true;
-  return OAUTH.signOut();
+  return OAUTH.signOut(reason);
 }
 
 function requestOf(actionType: string, parameters: HttpParameters): CrmRequest {
@@ -127,5 +127,5 @@ function mayInterrupt(): boolean {
 async function signOutOnce(): Promise<void> {
   if (isSigningOut) return;
   alert("Your remote access has been revoked. Please navigate back to the home screen to logout and re-authenticate.");
-  await signOut();
+  await signOut(SESSION_ENDED);
 }

@@ -28,7 +28,8 @@ import {
 export type SignInState = AuthorizationState & { no_splash?: "yes" };
 
 /** How a sign-in ends. "leaving" means that the web view is on its way to another page. */
-export type Outcome = { kind: "session"; session: Credentials } | { kind: "splash" } | { kind: "leaving" };
+export type Outcome =
+  { kind: "session"; session: Credentials } | { kind: "splash"; reason?: string } | { kind: "leaving" };
 
 /** Ends a sign-in with a reason that is shown to the technician. The page stays and offers to try again. */
 export class SignInFailure extends Error {}
@@ -54,6 +55,11 @@ const START_PATIENCE = 300;
 const END_PATIENCE = 3000;
 const NO_GROUP_PROFILE =
   "Profile : Your Salesforce Profile is not associated with any active Tarvonel Group Profile. Please contact your Tarvonel administrator to resolve this.";
+
+export const SESSION_ENDED =
+  "The server has ended your session. What you have saved waits on this device, and is sent once you sign in again.";
+/** Where the session storage keeps the reason for a sign-out while the page reloads. */
+const REASON = "sign-out-reason";
 
 const questions = new LoginQuestions();
 let configurationFile = "dpxconsole-android-config.json";
@@ -100,7 +106,7 @@ async function getSessionId(state: SignInState): Promise<Outcome> {
   if (!stored?.refreshToken) return askToSignIn(state);
 
   const renewed = checkConnection() ? await renew(stored, state.client_key) : "not now";
-  if (renewed === "refused") return askToSignIn(state);
+  if (renewed === "refused") return askToSignIn(state, SESSION_ENDED);
   const connection = renewed === "not now" ? stored : renewed;
   return connection.accessToken ? { kind: "session", session: sessionOf(connection, state) } : { kind: "splash" };
 }
@@ -137,14 +143,21 @@ function silence(patience: number): Promise<"silence"> {
 }
 
 /** Opens the login page, or first the splash from which the technician starts. */
-async function askToSignIn({ login_url, client_key, login_page, no_splash }: SignInState): Promise<Outcome> {
-  if (!checkConnection() || !no_splash) return { kind: "splash" };
+async function askToSignIn(state: SignInState, reason = takeReason()): Promise<Outcome> {
+  const { login_url, client_key, login_page, no_splash } = state;
+  if (!checkConnection() || !no_splash) return { kind: "splash", reason };
   // a login page that doesn't open would leave the technician outside the application
   const isThere = (await getSessionIdFromRefreshToken(login_url, client_key, "")) !== "no answer";
   if (!isThere) throw new SignInFailure("The login server does not answer. Please check the connection and try again.");
   await KLORPlugin.showMenu();
   location.assign(login_page);
   return { kind: "leaving" };
+}
+
+function takeReason(): string | undefined {
+  const reason = sessionStorage.getItem(REASON) ?? undefined;
+  sessionStorage.removeItem(REASON);
+  return reason;
 }
 
 /**
@@ -313,12 +326,16 @@ async function adopt(grant: Grant): Promise<void> {
   await updateConnection(renewed).catch((error) => console.error(error));
 }
 
-/** Forgets the technician here and at the login server, and reloads the page. Records and files stay. */
-async function signOut(): Promise<void> {
+/**
+ * Forgets the technician here and at the login server, and reloads the page, which then tells the reason. Records and files
+ * stay.
+ */
+async function signOut(reason?: string): Promise<void> {
   const connections = await readConnections().catch((): Connection[] => []);
   await forgetSignIn().catch((error) => console.error(error));
   const told = KLORPlugin.signOut().catch((error) => console.error(error)); // at once, since new tokens may be on their way
   await Promise.allSettled([told, ...connections.map(revoke)]);
+  if (reason) sessionStorage.setItem(REASON, reason);
   location.reload();
 }
 
