@@ -33,7 +33,7 @@ const panel = (title: string, items: Item[][], itemId?: string): Item =>
 
 export function toolPanels(isLaptop: boolean, offersApiKey: boolean, actions: ToolActions): Item[] {
   const sync = [dataSync(actions), configSync(actions), purge(actions)];
-  const end = [appReset(actions), about(offersApiKey, actions)];
+  const end = [appReset(actions), about(isLaptop, offersApiKey, actions)];
   return isLaptop
     ? [...sync, locationTracking(), queue(actions), ...end]
     : [...sync, queue(actions), access(actions), ...end];
@@ -114,7 +114,9 @@ function appReset(actions: ToolActions): Item {
   ]);
 }
 
-function about(offersApiKey: boolean, actions: ToolActions): Item {
+/** Laptops have no button to sign out. */
+function about(isLaptop: boolean, offersApiKey: boolean, actions: ToolActions): Item {
+  const change = 'To change the technician, end the program and start it with "SIGN_OUT=1 npm start".';
   const key = fact(T("API Key"), button("apiKeyButton", T("View API Key"), actions.viewApiKey));
   return panel(T("About"), [
     [
@@ -125,6 +127,7 @@ function about(offersApiKey: boolean, actions: ToolActions): Item {
         fact(T("Username"), label("", "emailLabel")),
         ...(offersApiKey ? [key] : []),
       ),
+      ...(isLaptop ? [label(T(change))] : []),
     ],
   ]);
 }

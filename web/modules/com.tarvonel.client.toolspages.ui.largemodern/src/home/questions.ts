@@ -49,9 +49,7 @@ export function confirmUpdate(itemId: string): Promise<boolean> {
 
 export async function confirmReset(bus: EventDispatcher): Promise<boolean> {
   const lines = [
-    translateWords(
-      "Resetting the app will sign you out and delete all Tarvonel data on this device. This process cannot be undone.",
-    ),
+    translateWords("Resetting the app will delete all Tarvonel data on this device. This process cannot be undone."),
     await warnOfUnsentChanges(bus),
     translateWords("Are you sure you want to do this?"),
   ];
