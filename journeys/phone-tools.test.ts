@@ -191,6 +191,7 @@ it("loses nothing that was typed, however often a data sync was interrupted", as
   await button("Sync Data").tap();
   await answer("Cancel");
   await button("No Connectivity").waitFor();
+  expect(await button(/^$/).count()).toBe(0); // no purge has run, so there is no status to show
   await phone.setNetwork(true);
   container.switches.networkDelay = POOR_CONNECTION;
   await button("Sync Data").tap();
