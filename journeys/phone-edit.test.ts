@@ -396,23 +396,24 @@ function forbidDeletions(): Promise<void> {
 }
 
 it("gives back what was typed when the phone goes off in the middle of an edit, until it is saved", async () => {
+  // by what the draft then holds: "37" alone could also be part of a time or of an id
   const work = {
+    "Actual_Quantity2__c.{1,90}:37\\b": async () => {
+      await button(/^Parts/).tap();
+      await button("Add").tap();
+      await field("Actual Quantity").fill("37");
+    },
     Plön: async () => {
       await field("City").fill("Plön");
       await button(/^Parts/).tap();
       await button("Add").tap();
       await field("Actual Quantity").waitFor(); // the new part is left empty
     },
-    ZAVAZ__End_Date_and_Time__c: async () => {
+    "End_Date_and_Time__c.{1,90}:00\\b": async () => {
       await button(/^Labour/).tap();
       await button("Add").tap();
       await field("End Date and Time").tap();
       await button("Done").tap(); // a time is picked, but nothing typed
-    },
-    "37": async () => {
-      await button(/^Parts/).tap();
-      await button("Add").tap();
-      await field("Actual Quantity").fill("37");
     },
     "Leaks at night": async () => {
       await openProblem();
@@ -423,7 +424,7 @@ it("gives back what was typed when the phone goes off in the middle of an edit, 
   for (const [typed, begin] of Object.entries(work)) {
     await edit(6);
     await begin();
-    await expect.poll(() => device.readDrafts()).toContain(typed);
+    await expect.poll(() => device.readDrafts()).toMatch(new RegExp(typed));
     await device.stop();
     await device.start();
     ({ page } = device);

@@ -37,7 +37,7 @@ function markMissing({ target, type }: Event): void {
 export function expandChecklists(template: string, alias: string): string {
   const checklist = (field: string) => `$D.${alias}.${packageName(field)}`;
   const call = `{{$F.CHECKLIST(${checklist("ChecklistJSON__c")},${checklist("ChecklistMetaJSON__c")})}}`;
-  const heading = `<th class="theader" klor-data="${call}">\t&nbsp;</th>`;
+  const heading = `<th class="theader" role="presentation" klor-data="${call}">\t&nbsp;</th>`;
   const table = `<table border="0" cellpadding="0" cellspacing="0" style="width: 100%" klor-data="{{$D.${alias}}}">`;
   const markup = `<div class="part-details">${table}<thead><tr>${heading}</tr></thead></table></div>`;
   return template.replace("{{$F.CHECKLIST()}}", () => markup);
