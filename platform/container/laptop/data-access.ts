@@ -1,5 +1,6 @@
 import type { Database } from "#container/database";
 import { type Parameters, text } from "#container/laptop/commands";
+import type { Statement } from "#container/page/bridge-types";
 
 const OPERATORS = new Set(["=", "!=", "<>", "<", "<=", ">", ">=", "LIKE"]);
 
@@ -35,21 +36,41 @@ function select(database: Database, request: Parameters): Record<string, unknown
   return database.read(`SELECT ${columns} FROM ${table.name} WHERE ${where.text}`, where.values);
 }
 
-/** Locks the record too, so that no download overwrites the change before the record's own application has sent it. */
 function update(database: Database, request: Parameters): void {
   const table = new Table(database, text(request["objectName"]));
   const fields = entries(request["fields"]);
   const where = table.where(entries(request["criteria"]));
   const changes = fields.map(({ name }) => `${table.column(name)} = ?`);
   const values = [...fields.map(({ value }) => text(value)), ...where.values];
-  const lock = `INSERT OR REPLACE INTO InstallBaseLock (Id, Object_Name) SELECT Id, ? FROM ${table.name} WHERE ${where.text}`;
-  database.run(
-    [
-      { text: `UPDATE ${table.name} SET ${changes} WHERE ${where.text}`, values },
-      { text: lock, values: [text(request["objectName"]), ...where.values] },
-    ],
-    true,
-  );
+  const change = { text: `UPDATE ${table.name} SET ${changes} WHERE ${where.text}`, values };
+  database.run([change, ...locking(database, table, where), ...replacingUnsent(database, table, fields, where)], true);
+}
+
+/**
+ * Locks the application's record, so that no download overwrites the change before the explorer has sent it. The explorer's own
+ * database has no locks.
+ */
+function locking(database: Database, { name, title }: Table, { text, values }: Condition): Statement[] {
+  if (columnsOf(database, "InstallBaseLock").size === 0) return [];
+  const lock = `INSERT OR REPLACE INTO InstallBaseLock (Id, Object_Name) SELECT Id, ? FROM ${name} WHERE ${text}`;
+  return [{ text: lock, values: [title, ...values] }];
+}
+
+/**
+ * What was typed last counts: the application must not send an earlier value of the same field. The explorer takes what it sends
+ * from the record itself.
+ */
+function replacingUnsent(database: Database, table: Table, fields: readonly Entry[], where: Condition): Statement[] {
+  const logs = ["ClientSyncLog", "ClientSuccSyncLog"].filter((log) => columnsOf(database, log).has("new_values"));
+  return logs.map((log) => {
+    const values = fields.map(
+      ({ name }) => `, '$."${name}"', (SELECT ${table.column(name)} FROM ${table.name} WHERE Id = ${log}.Id)`,
+    );
+    // fields that aren't in the log stay out of it
+    const replaced = `json_replace(new_values${values.join("")})`;
+    const isMeant = `new_values <> '' AND Id IN (SELECT Id FROM ${table.name} WHERE ${where.text})`;
+    return { text: `UPDATE ${log} SET new_values = ${replaced} WHERE ${isMeant}`, values: where.values };
+  });
 }
 
 function unlock(database: Database, request: Parameters): void {
@@ -60,14 +81,17 @@ function unlock(database: Database, request: Parameters): void {
 
 /** A table that exists, with the columns that it has. */
 class Table {
+  /** The name as statements need it. */
   readonly name: string;
   readonly #columns: Set<string>;
 
-  constructor(database: Database, name: string) {
-    const columns = database.read("SELECT name FROM pragma_table_info(?)", [name]);
-    if (columns.length === 0) throw new Error(`There is no table ${name}`);
-    this.name = `\`${name}\``;
-    this.#columns = new Set(columns.map((column) => text(column["name"]).toLowerCase()));
+  constructor(
+    database: Database,
+    readonly title: string,
+  ) {
+    this.#columns = columnsOf(database, title);
+    if (this.#columns.size === 0) throw new Error(`There is no table ${title}`);
+    this.name = `\`${title}\``;
   }
 
   column(name: string): string {
@@ -75,7 +99,7 @@ class Table {
     return `\`${name}\``;
   }
 
-  where(criteria: Entry[]): { text: string; values: string[] } {
+  where(criteria: Entry[]): Condition {
     if (criteria.length === 0) throw new Error("The request names no records");
     const conditions = criteria.map(({ name, operator }) => {
       if (!OPERATORS.has(operator.toUpperCase())) throw new Error(`${operator} is no comparison`);
@@ -83,6 +107,17 @@ class Table {
     });
     return { text: conditions.join(" AND "), values: criteria.map(({ value }) => value) };
   }
+}
+
+/** Empty if there is no such table. */
+function columnsOf(database: Database, table: string): Set<string> {
+  const columns = database.read("SELECT name FROM pragma_table_info(?)", [table]);
+  return new Set(columns.map((column) => text(column["name"]).toLowerCase()));
+}
+
+interface Condition {
+  text: string;
+  values: string[];
 }
 
 interface Entry {

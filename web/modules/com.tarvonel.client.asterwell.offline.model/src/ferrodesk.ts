@@ -11,26 +11,17 @@ import {
 import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
 import {
   accessData,
+  changeThere,
   isInstalled,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/other-application";
-import type { Values } from "./requests.ts";
+import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 
 /** The container's name for it. */
 export const FERRODESK = "Ferrodesk";
 
-/** Changes records in Ferrodesk's database. A failure is only logged, since nothing here depends on it. */
-export async function changeInFerrodesk(changes: readonly DataAccess[]): Promise<void> {
-  try {
-    if (changes.length > 0 && (await isFerrodeskThere())) await accessData(...changes);
-  } catch (reason) {
-    KLOR.getLoggingService().getLogger().info(`${FERRODESK} has not heard of a change: ${reason}`);
-  }
-}
-
-/** The change that sets these values in one of Ferrodesk's records. */
-export function updateOf(objectName: string, { Id, ...values }: Values & { Id: string }): DataAccess {
-  const fields = Object.entries(values).map(([name, value]) => ({ name, value: value ?? "" }));
-  return { method: "UPDATE", objectName, fields, criteria: [{ name: "Id", operator: "=", value: Id }] };
+/** Changes records in Ferrodesk's database. */
+export function changeInFerrodesk(changes: readonly DataAccess[]): Promise<void> {
+  return changeThere(FERRODESK, changes);
 }
 
 /**
@@ -51,6 +42,22 @@ export async function readFromFerrodesk(
   });
   if (!isWholeReply(reply)) throw new Error(`${FERRODESK} has not told all: ${reply.slice(0, 200)}`);
   return readDataAccessReply(reply);
+}
+
+/**
+ * For each record with changes that Ferrodesk hasn't sent yet, the former values of the changed fields, which the org still has.
+ * Empty if Ferrodesk can't be asked.
+ */
+export async function readWaitingInFerrodesk(): Promise<Map<string, FieldValues>> {
+  const waiting = new Map<string, FieldValues>();
+  // what Ferrodesk saves during a sync is in the second log, and is later
+  for (const log of ["ClientSuccSyncLog", "ClientSyncLog"]) {
+    const rows = await readFromFerrodesk(log, ["Id", "old_values"], "old_values").catch(() => []);
+    for (const { Id = "", old_values = "{}" } of rows) {
+      waiting.set(Id, { ...waiting.get(Id), ...KLOR.toObject<FieldValues>(old_values) });
+    }
+  }
+  return waiting;
 }
 
 export async function isFerrodeskThere(): Promise<boolean> {

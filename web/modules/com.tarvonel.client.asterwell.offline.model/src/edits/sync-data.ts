@@ -2,6 +2,7 @@ import { BaseObject } from "#lib/api";
 import { createQueue, Deferred, KLOR, type Outcome } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { updateOf } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/other-application";
 import { nameStatement } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/reading/record-names";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
@@ -13,7 +14,7 @@ import {
   selectFrom,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { type Change, isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { changeInFerrodesk, updateOf } from "../ferrodesk.ts";
+import { changeInFerrodesk } from "../ferrodesk.ts";
 import { host } from "../host.ts";
 import { readRows } from "../read-rows.ts";
 import { changeLog, currentIdOf, withServerIds } from "./change-log.ts";

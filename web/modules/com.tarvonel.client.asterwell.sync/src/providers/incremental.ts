@@ -6,10 +6,11 @@ import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/s
 import {
   changeInFerrodesk,
   readFromFerrodesk,
-  updateOf,
+  readWaitingInFerrodesk,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 import { columnOf, type StoredRecord, tableOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { explorerSync, type SyncState } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import { updateOf } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/other-application";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
@@ -72,15 +73,24 @@ export class IncrementalSyncProvider extends SyncProvider {
 
   /**
    * Writes the restored records into Ferrodesk, too. It has the technician's version, and its own syncs have skipped the org's.
+   * What was typed there and still waits stays, unless it has just been given up.
    */
   async #showRestored(): Promise<void> {
     const { givenUp, takenBack } = this.sync;
     const ids = [...givenUp, ...takenBack].map(({ Id }) => Id);
     if (ids.length === 0) return;
+    const waiting = await readWaitingInFerrodesk();
+    const isRestored = (Id: string, name: string) =>
+      name === "Id" ||
+      !(name in (waiting.get(Id) ?? {})) ||
+      givenUp.some((each) => each.Id === Id && name in each.before);
     const restored = sentObjects().map(async (objectName) => {
       const fields = this.sync.describe(objectName).fields.map(({ name }) => sqlName(name));
       const query = sql`SELECT ${fields} FROM ${sqlName(objectName)} WHERE Id IN (${ids})`;
-      return (await execQuery<StoredRecord>({ query })).map((record) => updateOf(objectName, record));
+      return (await execQuery<StoredRecord>({ query })).map((record) => {
+        const values = Object.entries(record).filter(([name]) => isRestored(record.Id, name));
+        return updateOf(objectName, Object.fromEntries(values));
+      });
     });
     await changeInFerrodesk((await Promise.all(restored)).flat());
   }

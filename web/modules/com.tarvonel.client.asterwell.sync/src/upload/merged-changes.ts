@@ -3,6 +3,7 @@
 import { packageName } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql";
 import { editsIn, logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
+import { readWaitingInFerrodesk } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 import { objectOf, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { toStoredValues } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
@@ -38,13 +39,16 @@ export async function mergeWithOrg(
   given: readonly Change[],
 ): Promise<{ undisputed: Change[]; notes: Sql[] }> {
   const [versions, sent] = [await readVersions(sync, given), await readSent()];
+  const waiting = await readWaitingInFerrodesk();
   const machines = given.filter(({ objectName }) => objectName === objectOf("IB")).map(({ Id }) => Id);
   const parts = await readParts({ read: (query) => execQuery({ query }), unsent: UNSENT_IDS_OF_EXPLORER }, machines);
   const notes: Sql[] = [];
   const undisputed: Change[] = [];
   for (const before of given) {
     const { Id, objectName } = before;
-    const [version, gone] = [versions.get(Id), sent.get(Id)];
+    const version = versions.get(Id);
+    // if the technician has typed over their own text from Ferrodesk, the org still has the value from before both
+    const gone = [...(sent.get(Id) ?? []), ...(waiting.has(Id) ? [waiting.get(Id)!] : [])];
     const kinds = version && before.edits ? kindsOfLinks([before.edits], version, parts.get(Id)) : {};
     const change = version ? stillWanted(sync, before, kinds, gone) : before;
     if (!change) {

@@ -2,8 +2,9 @@
  * A laptop runs two applications side by side: Ferrodesk with the work orders, and the explorer of machines. Each may
  * ask whether the other is there, and for its data.
  */
-import { KLOR } from "#lib/utils";
+import { createQueue, KLOR } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
+import type { FieldValues } from "../utils/sync-data/change.ts";
 import type { DataAccess } from "./laptop-requests.ts";
 
 /** Fails on devices that can't check it. */
@@ -25,4 +26,24 @@ export async function accessData(...steps: DataAccess[]): Promise<string[]> {
     replies.push(data);
   }
   return replies;
+}
+
+const inTurn = createQueue();
+
+/**
+ * Changes the other application's records, in the order of the calls. A failure is only logged, since nothing here depends on it.
+ */
+export async function changeThere(appName: string, changes: readonly DataAccess[]): Promise<void> {
+  if (changes.length === 0) return;
+  try {
+    await inTurn(async () => (await isInstalled(appName)) && accessData(...changes));
+  } catch (reason) {
+    KLOR.getLoggingService().getLogger().info(`${appName} has not heard of a change: ${reason}`);
+  }
+}
+
+/** The change that sets these values in one of the other application's records. */
+export function updateOf(objectName: string, { Id, ...values }: FieldValues): DataAccess {
+  const fields = Object.entries(values).map(([name, value]) => ({ name, value: value ?? "" }));
+  return { method: "UPDATE", objectName, fields, criteria: [{ name: "Id", operator: "=", value: Id }] };
 }

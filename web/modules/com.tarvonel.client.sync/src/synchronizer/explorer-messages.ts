@@ -10,11 +10,11 @@ import {
   reasonsFor,
   type UnsentReasons,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
+import { EXPLORER } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/explorer-copies";
 import type { ExternalAnswer, SyncType } from "../api.ts";
 import { SENT_RECORD } from "../upload/interrupted-renaming.ts";
 import { renamingInValues } from "../upload/remote-ids.ts";
 
-const EXPLORER = "Asterwell";
 const HANDLER = "takeExplorerMessage";
 
 /** The server's ids of records, by their ids on the device. A discarded record never gets one, and has an empty text here. */

@@ -11,6 +11,7 @@ import { getTableForId } from "../meta-data/object-maps.ts";
 import { logger, runAsOne } from "../query.ts";
 import { deleteFrom, update } from "../statements.ts";
 import { type Change, type FieldValues, isLocalId, type LoggedChange, parseSyncRecord } from "./change.ts";
+import { showInExplorer } from "./explorer-copies.ts";
 import { LogBook } from "./log-book.ts";
 import { BOTH_LOGS, type LoggedRow, readLoggedRows } from "./logged-rows.ts";
 import { tellsOfLoss } from "./notices.ts";
@@ -51,7 +52,11 @@ export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
   if (!changes) return outcome.resolve().promise();
   outcome.always((reason?: unknown) => changes.callback?.(reason));
   const done = () => void outcome.resolve();
-  inTurn(() => write(changes, done)).then(done, (reason) => {
+  const work = async () => {
+    await write(changes, done);
+    if (!changes.isReplay) showInExplorer(changes.updateRecords ?? []);
+  };
+  inTurn(work).then(done, (reason) => {
     logger().error(`SERIOUS ERROR: Failed to insert/update record(s) into ClientSyncLog: ${reason}`);
     outcome.reject(reason);
   });
