@@ -447,7 +447,7 @@ it("leaves unsent work within its machine when a first sync brings another one",
   expect(machines()).toEqual(["Dosing Pump No. 2001", "FM-20 No. 1001", "FM-20 No. 1003", "Typed here"]);
 });
 
-it("takes back in Ferrodesk what a reset discards", async () => {
+it("takes back in Ferrodesk what a reset discards, and unlocks it", async () => {
   for (const Name of ["Typed", "Typed here"]) {
     const values = { Id: MACHINE, Name };
     await SyncData.writeRecords([{ objectName: "ZAVAZ__Installed_Product__c", operation: "update", values }]);
@@ -459,8 +459,10 @@ it("takes back in Ferrodesk what a reset discards", async () => {
   requests.mockReturnValue({ execute } as never);
   await device.sync({ type: "reset", IBs: [OTHER] });
   requests.mockRestore();
-  expect(execute.mock.calls).toMatchObject([
-    [{ method: "UPDATE", fields: [{ name: "Name", value: "FM-20 No. 1001" }], criteria: [{ value: MACHINE }] }],
+  const changes = execute.mock.calls.flat().filter(({ method }) => method !== "SELECT");
+  expect(changes).toMatchObject([
+    { method: "UPDATE", fields: [{ name: "Name", value: "FM-20 No. 1001" }], criteria: [{ value: MACHINE }] },
+    { method: "CLEARLOCKS", recordIds: [MACHINE] },
   ]);
 });
 
