@@ -20,6 +20,8 @@ export interface SyncOrder {
   recordIds?: string[];
   /** Records that Ferrodesk couldn't send before, with the reasons. */
   awaited?: UnsentReasons;
+  /** Nobody has asked for this run, so nobody is told or asked if it fails. Another one follows. */
+  isAutomatic?: boolean;
 }
 
 /** The results of a run so far. */
@@ -53,6 +55,7 @@ export interface SyncStatus {
     | "recordstatus";
   msg?: string;
   syncType?: SyncType;
+  isAutomatic?: boolean;
   state?: SyncState;
   recordId?: string;
   valid?: boolean;

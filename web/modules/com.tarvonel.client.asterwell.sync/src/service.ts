@@ -40,6 +40,7 @@ export class Service extends EventDispatcher implements SyncService {
     if (!order || explorer().isAppEmbedded()) return;
     if (!(order.type in SYNCS)) logger().warning("Invalid sync type!");
     else if (!this.#sync) void this.#run(order);
+    else if (order.isAutomatic && this.#waiting.some(({ type }) => type === "incremental")) return;
     else if (!SYNCS[order.type].steps || !SYNCS[this.#sync.type].steps) this.#waiting.push(order);
   }
 
@@ -50,7 +51,7 @@ export class Service extends EventDispatcher implements SyncService {
 
   /** Reports the outcome once, at the moment when the next run may begin. */
   async #run(order: SyncOrder): Promise<void> {
-    const { type: syncType } = order;
+    const { type: syncType, isAutomatic } = order;
     const { msg, steps } = SYNCS[syncType];
     const sync = new SyncRun(order);
     this.#sync = sync;
@@ -66,12 +67,15 @@ export class Service extends EventDispatcher implements SyncService {
       if (syncType === "insert_local_records") logger().info("Records inserted successfully!");
     } catch (error) {
       if (error instanceof RequestCanceled) logger().info("Sync was canceled!");
-      else void tellLater(this.#report(error));
+      else {
+        const message = this.#report(error);
+        if (!isAutomatic) void tellLater(message);
+      }
       end = { type: "canceled", msg: "Sync canceled", syncType };
     }
     sync.isOver = true;
     this.#sync = undefined;
-    this.notify(end);
+    this.notify({ ...end, isAutomatic });
     void tellOfLostEdits();
     this.start(this.#waiting.shift());
   }

@@ -41,7 +41,7 @@ export function copyOf(objectName: string): string {
  */
 export class SyncRun {
   readonly type: SyncType;
-  readonly http = new Http();
+  readonly http: Http;
   readonly startedAt = new Date().toISOString();
   readonly describes = new Map<string, ObjectDescribe>();
   readonly state: SyncState = { inserted: {}, updated: {}, referenced: {}, conflicted: [], insertRecordsMap: [] };
@@ -72,9 +72,10 @@ export class SyncRun {
   /** Records that were refused because somebody else was just saving them. */
   readonly #inUse = new Set<string>();
 
-  constructor({ type, IBs = [], recordIds = [], awaited = {} }: SyncOrder) {
+  constructor({ type, IBs = [], recordIds = [], awaited = {}, isAutomatic }: SyncOrder) {
     useOwnSchemas();
     this.type = type;
+    this.http = new Http(!isAutomatic);
     this.IBs = [...IBs];
     this.recordIds = recordIds;
     this.awaited = awaited;

@@ -96,6 +96,11 @@ export class Http extends BaseObject {
    */
   firstSentAt?: string;
 
+  /** Without an `isAttended` technician, failed requests end as if they had given up. */
+  constructor(private readonly isAttended = true) {
+    super();
+  }
+
   /** Holds back all requests until `resume` or `cancel` is called. */
   static pause(): void {
     Http.#pause ??= new Deferred<void>();
@@ -216,6 +221,7 @@ export class Http extends BaseObject {
         logger().warning(`${kind === "answered" ? "Server" : "Connection"} error. Retrying failed request...`);
         continue;
       }
+      if (!this.isAttended) throw new RequestCanceled();
       failures[kind] = 1;
       if (!isConnected) logger().warning("Not connected, request stream paused...");
       Http.#askTechnician(reply, isConnected);

@@ -17,6 +17,7 @@ import type { RecordPage } from "../ui/record/record.ts";
 import { attributeSaves } from "../ui/recordDetails/attribute-changes.ts";
 import type { RecordDetails } from "../ui/recordDetails/record-details.ts";
 import { Root } from "../ui/root/root.ts";
+import { AutomaticSending } from "./automatic-sending.ts";
 import { Blocks } from "./blocks.ts";
 import { closeTopmost } from "./close-topmost.ts";
 import { ConnectionQuestions } from "./connection-questions.ts";
@@ -86,6 +87,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
     if (!this.isAppEmbedded()) {
       followSyncs(this);
       hearFerrodesk(this);
+      new AutomaticSending(this);
       document.addEventListener("backbutton", () => this.goBack());
     }
     void openFirstScreen(this);

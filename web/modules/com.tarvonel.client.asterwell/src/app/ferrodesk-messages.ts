@@ -44,7 +44,7 @@ export async function followFerrodesk(
   }
   const { error, insertRecordsMap, unsent } = (data ?? {}) as Answer;
   if (operation === "INSERT_LOCAL_RECORDS") {
-    if (error) await tell(error);
+    if (error && !root.syncs.isAutomatic) await tell(error);
     await updateExternalLocalRecords({ insertRecordsMap });
     root.syncs.handleAnsweredInsert(Object.keys(insertRecordsMap ?? {}).length > 0, unsent);
   } else if (operation === "INCREMENTAL" && type === "RESPONSE" && !error) root.handleIncrementalSync();

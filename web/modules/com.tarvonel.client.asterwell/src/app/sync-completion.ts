@@ -12,11 +12,27 @@ import type { Application } from "./application.ts";
 import { isFilled } from "./first-screen.ts";
 
 export function followSyncs(application: Application): void {
-  explorerSync().bind("SYNC.STATUS", ({ data }: Event<SyncStatus>) => void follow(application, data!));
+  const questions = new Questions(application);
+  explorerSync().bind("SYNC.STATUS", ({ data }: Event<SyncStatus>) => void follow(application, data!, questions));
 }
 
-async function follow(application: Application, status: SyncStatus): Promise<void> {
-  const { type, syncType, state } = status;
+/** After a sync that the technician hasn't asked for, they only see questions that are new. */
+class Questions {
+  #known = new Set<string>();
+
+  constructor(private readonly application: Application) {}
+
+  async show(conflicts: readonly SyncConflict[], isAutomatic = false): Promise<void> {
+    const found = conflicts.map(({ Id, Message }) => `${Id} ${Message}`);
+    const isNews = found.some((each) => !this.#known.has(each));
+    this.#known = new Set(found);
+    if (isNews || (found.length > 0 && !isAutomatic))
+      await this.application.getRootContainer().conflict!.showAfterWork();
+  }
+}
+
+async function follow(application: Application, status: SyncStatus, questions: Questions): Promise<void> {
+  const { type, syncType, state, isAutomatic } = status;
   if (type !== "complete" && type !== "canceled") return;
   const root = application.getRootContainer();
   if (syncType !== "incremental" && syncType !== "insert_local_records") {
@@ -31,7 +47,7 @@ async function follow(application: Application, status: SyncStatus): Promise<voi
     const recordIds = Object.values(state.updated).flat();
     withFallback(ask("ASTERWELL.EXECUTE_API", { method: "CLEARLOCKS", recordIds }), () => undefined);
   }
-  if (conflicts.length > 0) await root.conflict!.showAfterWork();
+  if (state) await questions.show(conflicts, isAutomatic);
 }
 
 /** The answer to Ferrodesk's request to send some new records: their ids in the org, or why they have none. */

@@ -29,7 +29,7 @@ const refer = (...ids: string[]) => {
 it("starts at once when all records that are referred to are the explorer's own", async () => {
   refer(MACHINE);
   await sync.start();
-  expect([startSync.mock.calls, invokeFDSync.mock.calls]).toEqual([[["incremental"]], []]);
+  expect([startSync.mock.calls, invokeFDSync.mock.calls]).toEqual([[["incremental", { isAutomatic: false }]], []]);
 });
 
 it("lets Ferrodesk send its new records first, and goes on without them when it won't", async () => {
@@ -41,10 +41,11 @@ it("lets Ferrodesk send its new records first, and goes on without them when it 
   const awaited = { a0W_local_1_1: "A value is missing" };
   sync.goOn(false, awaited);
   sync.goOn();
-  expect(startSync).toHaveBeenCalledExactlyOnceWith("incremental", { awaited });
+  expect(startSync).toHaveBeenCalledExactlyOnceWith("incremental", { isAutomatic: false, awaited });
   invokeFDSync.mockResolvedValueOnce(false); // Ferrodesk can't be reached
   await sync.start();
   expect(startSync).toHaveBeenLastCalledWith("incremental", {
+    isAutomatic: false,
     awaited: { a0W_local_1_1: APPLICATION_CLOSED, a0W_local_1_2: APPLICATION_CLOSED },
   });
 });

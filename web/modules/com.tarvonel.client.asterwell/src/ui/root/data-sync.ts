@@ -9,15 +9,18 @@ const PATIENCE = 30_000;
 /** Starts a data sync. If the explorer's changes refer to new records of Ferrodesk, Ferrodesk has to send these first. */
 export class DataSync {
   #waiting?: ReturnType<typeof setTimeout>;
+  /** Whether the latest sync has started by itself. */
+  isAutomatic = false;
 
   constructor(private readonly syncs: Pick<Syncs, "startSync" | "invokeFDSync">) {}
 
   /** Starts the sync, or first asks Ferrodesk to send its new records. */
-  async start(): Promise<void> {
+  async start(isAutomatic = false): Promise<void> {
+    this.isAutomatic = isAutomatic;
     clearTimeout(this.#waiting);
     this.#waiting = undefined;
     const missing = await foreignIds().catch(() => []); // if the query fails, the sync reports the problem
-    if (missing.length === 0) return this.syncs.startSync("incremental");
+    if (missing.length === 0) return this.syncs.startSync("incremental", { isAutomatic });
     this.#waiting = setTimeout(() => this.goOn(), PATIENCE);
     if (await this.syncs.invokeFDSync(missing)) return;
     this.goOn(false, Object.fromEntries(missing.map((id) => [id, APPLICATION_CLOSED])));
@@ -32,6 +35,6 @@ export class DataSync {
     if (this.#waiting === undefined && !brings) return;
     clearTimeout(this.#waiting);
     this.#waiting = undefined;
-    this.syncs.startSync("incremental", { awaited });
+    this.syncs.startSync("incremental", { isAutomatic: this.isAutomatic, awaited });
   }
 }

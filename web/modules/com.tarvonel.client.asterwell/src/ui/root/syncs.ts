@@ -27,9 +27,14 @@ export class Syncs {
   }
 
   /** Starts a data sync. Ferrodesk first sends the new records that records here refer to, which may take a while. */
-  handleIncrementalSync(): void {
+  handleIncrementalSync(isAutomatic = false): void {
     application().showDataLoading();
-    void this.#dataSync.start();
+    void this.#dataSync.start(isAutomatic);
+  }
+
+  /** Whether the latest data sync has started by itself, so that nobody wants to hear why it doesn't get on. */
+  get isAutomatic(): boolean {
+    return this.#dataSync.isAutomatic;
   }
 
   /** Called when Ferrodesk has sent its new records, or has refused to. */

@@ -1,0 +1,50 @@
+import type { Event } from "#lib/api";
+import { readFromFerrodesk } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
+import { checkConnectivity } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
+import { explorerSync, type SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
+import type { Application } from "./application.ts";
+import { isFilled } from "./first-screen.ts";
+
+/** Milliseconds after the last change: the technician may go on to the next field. */
+const CALM = 5000;
+/** Milliseconds until another attempt if the org couldn't be reached. */
+const PATIENCE = 300_000;
+
+/**
+ * Sends the technician's changes by itself when the explorer starts, and when they have finished typing. Until then, the office
+ * doesn't see them, and Ferrodesk keeps the same records locked.
+ */
+export class AutomaticSending {
+  #next?: ReturnType<typeof setTimeout>;
+
+  constructor(private readonly application: Application) {
+    explorerSync().bind("SYNC.STATUS", ({ data }: Event<SyncStatus>) => this.#follow(data!));
+    this.#plan(CALM);
+  }
+
+  #follow({ type, isAutomatic }: SyncStatus): void {
+    if (type === "recordstatus") this.#plan(CALM);
+    else if (type === "canceled" && isAutomatic) this.#plan(PATIENCE);
+  }
+
+  #plan(delay: number): void {
+    clearTimeout(this.#next);
+    this.#next = setTimeout(() => void this.#send(), delay);
+  }
+
+  async #send(): Promise<void> {
+    const turn = this.#next;
+    await this.application.workEnds();
+    if (!(await isFilled()) || !(await isAnythingWaiting())) return;
+    const isConnected = await checkConnectivity();
+    if (turn !== this.#next) return; // something else was changed meanwhile
+    if (isConnected) this.application.getRootContainer().syncs.handleIncrementalSync(true);
+    else this.#plan(PATIENCE);
+  }
+}
+
+/** If the power failed after the changes were sent, Ferrodesk's records may still be locked. */
+async function isAnythingWaiting(): Promise<boolean> {
+  if (await explorerSync().hasUnsentChanges()) return true;
+  return (await readFromFerrodesk("InstallBaseLock", ["Id"], "Id").catch(() => [])).length > 0;
+}
