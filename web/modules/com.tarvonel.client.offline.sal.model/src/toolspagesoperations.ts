@@ -1,10 +1,11 @@
 /** Operations for the tools: package "com.tarvonel.client.offline.sal.model.toolspages.operations". */
 
-import { KLOR } from "#lib/utils";
+import { KLOR, withFallback } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { READ_TEXT } from "./dpxopdocdeliveryutils/document-drafts.ts";
 import { IS_UNBOUND } from "./dpxopdocdeliveryutils/signatures.ts";
+import type { Row } from "./tables.ts";
 import { getConsole } from "./utils/colleagues.ts";
 import { DRAFT } from "./utils/draft.ts";
 import { execQuery } from "./utils/query.ts";
@@ -71,6 +72,15 @@ export class CountUnsentRecords extends Operation<"TOOLSPAGES.COUNT_UNSENT_RECOR
   }
 }
 
+/** The objects of the records that a laptop's explorer has changed and not sent yet, one for each record. */
+export class GetObjectsUnsentInExplorer extends Operation<"TOOLSPAGES.GET_OBJECTS_UNSENT_IN_EXPLORER"> {
+  protected override async perform(): Promise<string[]> {
+    const query = sql`SELECT * FROM InstallBaseLock`;
+    const locks = await withFallback(execQuery<Row<"InstallBaseLock">>({ query }), () => []);
+    return locks.map(({ Object_Name }) => Object_Name);
+  }
+}
+
 /** Whether the technician's profile shows the key that other programs need to read the data. Only on laptops. */
 export class AllowApiAccess extends Operation<"TOOLSPAGES.ALLOW_API_ACCESS"> {
   protected override async perform(): Promise<unknown> {
@@ -89,4 +99,5 @@ const operations = KLOR.Package("com.tarvonel.client.offline.sal.model.toolspage
 operations.Class("UpdateConflict", UpdateConflict);
 operations.Class("GetOutputDocsCount", GetOutputDocsCount);
 operations.Class("CountUnsentRecords", CountUnsentRecords);
+operations.Class("GetObjectsUnsentInExplorer", GetObjectsUnsentInExplorer);
 operations.Class("AllowApiAccess", AllowApiAccess);

@@ -14,6 +14,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "TOOLSPAGES.GET_OUTPUT_DOCS_COUNT": { ask: object; answer: number };
     /** Null if they can't be counted. */
     "TOOLSPAGES.COUNT_UNSENT_RECORDS": { ask: object; answer: number | null };
+    "TOOLSPAGES.GET_OBJECTS_UNSENT_IN_EXPLORER": { ask: object; answer: string[] };
     "TOOLSPAGES.ALLOW_API_ACCESS": { ask: object; answer: unknown };
   }
 }
@@ -22,4 +23,5 @@ const commands = KLOR.Package("com.tarvonel.client.toolspages.commands");
 commands.Class("UpdateConflict", relay("TOOLSPAGES.UPDATE_CONFLICT"));
 commands.Class("GetOutputDocsCount", relay("TOOLSPAGES.GET_OUTPUT_DOCS_COUNT"));
 commands.Class("CountUnsentRecords", relay("TOOLSPAGES.COUNT_UNSENT_RECORDS"));
+commands.Class("GetObjectsUnsentInExplorer", relay("TOOLSPAGES.GET_OBJECTS_UNSENT_IN_EXPLORER"));
 commands.Class("AllowApiAccess", relay("TOOLSPAGES.ALLOW_API_ACCESS"));

@@ -138,7 +138,9 @@ export class HomeView extends View implements ToolActions {
     this.#watch.stop();
   }
 
+  /** Called again and again while the tools are shown. */
   #onConnection(isOnline: boolean): void {
+    void this.#status?.showExplorer();
     if (isOnline !== this.#isOnline) {
       this.#isOnline = isOnline;
       // explains why the buttons are disabled

@@ -49,6 +49,7 @@ function dataSync(actions: ToolActions): Item {
       [
         label(T(about)),
         { ...facts(...lastRun("data", "Last Sync", "IPAD006_TAG244"), resolve), id: "toolsHorizontalPanel" },
+        { ...label("", "unsentInExplorer"), hidden: true },
       ],
       [button("dataSyncButton", T("Sync Data Now"), () => actions.startSync("ONECALLSYNC"))],
     ],

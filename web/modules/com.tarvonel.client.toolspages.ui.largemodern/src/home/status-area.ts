@@ -4,7 +4,12 @@ import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.toolspages/src/engine";
-import { type LastRun, lastRunOf, type RunKind } from "#modules/com.tarvonel.client.toolspages/src/screens";
+import {
+  type LastRun,
+  lastRunOf,
+  type RunKind,
+  tellOfExplorer,
+} from "#modules/com.tarvonel.client.toolspages/src/screens";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { translate, translateWords } from "#toolkit/core/texts";
 import type { Button, Panel } from "#toolkit/toolkit";
@@ -31,6 +36,13 @@ export class StatusArea {
     for (const kind of KINDS) void this.#showRun(kind, isRunning);
     void this.#showQueue();
     void this.showAbout();
+  }
+
+  /** The explorer runs in a window of its own, and may send its changes at any moment. */
+  async showExplorer(): Promise<void> {
+    const text = await tellOfExplorer(this.view.application);
+    this.#write("unsentInExplorer", text);
+    this.sections.down("#unsentInExplorer")?.setHidden(!text);
   }
 
   showDataTitle(isRunning: boolean): void {
