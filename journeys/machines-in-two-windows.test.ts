@@ -55,6 +55,7 @@ async function openBoth() {
     typeHere,
     office,
     locks: () => read("SELECT Id FROM InstallBaseLock"),
+    conflicts: () => read("SELECT Id FROM ClientSyncConflict"),
   };
 }
 
@@ -90,10 +91,18 @@ it("sends by itself what was corrected in the explorer's own window, and says in
   await office.change(TYPE, { Id: MACHINE, Name: "Filler C" });
   await device.sync();
   expect(await here()).toBe("Filler C");
+
+  // a question that is still open must not come back with each change
+  await typeInExplorer(again, "Filler D");
+  const question = again.getByRole("dialog");
+  await question.getByRole("button", { name: "Close" }).click();
+  await again.getByRole("textbox", { name: "Serial Lot Number" }).fill("77");
+  await again.getByRole("textbox", { name: "Serial Lot Number" }).blur();
+  await expect(question.waitFor({ timeout: 10_000 })).rejects.toThrow();
 });
 
 it("asks nobody about what they have typed into the same machine in both windows, and keeps what was typed last", async () => {
-  const { device, openExplorer, there, here, typeHere, page } = await openBoth();
+  const { device, openExplorer, there, here, typeHere, locks, conflicts } = await openBoth();
   const explorer = await openExplorer();
   for (const first of ["application", "explorer"]) {
     const names = [`${first} 1`, `${first} 2`, `${first} 3`] as const;
@@ -104,15 +113,10 @@ it("asks nobody about what they have typed into the same machine in both windows
       await expect.poll(here).toBe(name);
     }
     await Promise.all([expect.poll(there, { timeout: 30_000 }).toBe(names[2]), device.sync()]);
-    await explorer.waitForTimeout(8000);
+    await expect.poll(locks, { timeout: 30_000 }).toEqual([]); // the explorer has sent its changes, too
     await device.sync();
     expect([await there(), await here()]).toEqual([names[2], names[2]]);
-    expect(await explorer.getByRole("dialog").count()).toBe(0);
-    expect(
-      await page.evaluate(() =>
-        com.tarvonel.client.offline.sal.model.utils.execQuery({ query: "SELECT * FROM ClientSyncConflict" }),
-      ),
-    ).toEqual([]);
+    expect([await explorer.getByRole("dialog").count(), await conflicts()]).toEqual([0, []]);
   }
 });
 

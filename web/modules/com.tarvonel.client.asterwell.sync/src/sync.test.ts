@@ -440,6 +440,15 @@ it.each(["incremental", "purge", "reset"] as const)(
   },
 );
 
+it("asks nobody about the connection in a sync that has started by itself", async () => {
+  org.switches.mishaps = [{ kind: "cut", on: "FROM Product2" }];
+  const order = { type: "incremental", isAutomatic: true } as const;
+  expect(await device.sync(order)).toMatchObject({ type: "canceled", isAutomatic: true });
+  expect(device.questions).toEqual([]);
+  org.switches.mishaps = [];
+  expect(await device.sync(order)).toMatchObject({ type: "complete" });
+});
+
 it("leaves unsent work within its machine when a first sync brings another one", async () => {
   const [part] = device.read<{ Id: string }>("SELECT Id FROM ZAVAZ__Installed_Product__c WHERE Name = 'Seal Kit'");
   rename(part!.Id, "Typed here");
