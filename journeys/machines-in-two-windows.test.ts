@@ -16,6 +16,7 @@ async function openBoth() {
   const context = page.context();
   const openExplorer = async () => {
     const explorer = await context.newPage();
+    await explorer.addInitScript(() => Object.assign(document, { hasFocus: () => false })); // the technician works in both
     await device.openOwnExplorer(explorer);
     await explorer.getByRole("treeitem", { name: "Northfield Plant" }).waitFor();
     return explorer;

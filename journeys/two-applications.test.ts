@@ -79,12 +79,16 @@ it("lets records of a laptop's two applications refer to each other before the o
   // changes that the technician discards in the explorer disappear from the application, too
   await expect.poll(() => inApplication(lock)).toEqual([]);
   const name = () => inApplication(`SELECT Name FROM ${MACHINE.type} WHERE Id = '${MACHINE.Id}'`);
-  const office = await Office.open(org);
-  await office.change(MACHINE.type, { Id: MACHINE.Id, Name: "From the office" });
   await saveInExplorer(explorer, "update", MACHINE.type, { Id: MACHINE.Id, Name: "Typed here" });
   await expect.poll(name).toEqual([{ Name: "Typed here" }]);
+  // the org's dates are exact to the second, so a change within the same second would look known to the explorer
+  await explorer.waitForTimeout(2000);
+  const office = await Office.open(org);
+  await office.change(MACHINE.type, { Id: MACHINE.Id, Name: "From the office" });
   await device.sync();
-  const conflicts = explorer.getByRole("dialog"); // the explorer has sent the change by itself
+  await explorer.getByRole("button", { name: "Menu" }).click();
+  await explorer.getByText("Sync Data").click();
+  const conflicts = explorer.getByRole("dialog");
   await conflicts.getByRole("combobox").click();
   await explorer.getByText("Apply online changes").last().click();
   await conflicts.getByRole("button", { name: "Retry" }).click();

@@ -5,26 +5,34 @@ import { explorerSync, type SyncStatus } from "#modules/com.tarvonel.client.aste
 import type { Application } from "./application.ts";
 import { isFilled } from "./first-screen.ts";
 
-/** Milliseconds after the last change: the technician may go on to the next field. */
-const CALM = 5000;
+/** Milliseconds after the last change. Each sending costs the org some twenty requests, so one is enough for a whole machine. */
+const CALM = 60_000;
+/** Milliseconds after the start, or after the technician has turned to another window: they may be back at once. */
+const SOON = 3000;
 /** Milliseconds until another attempt if the org couldn't be reached. */
 const PATIENCE = 300_000;
 
 /**
- * Sends the technician's changes by itself when the explorer starts, and when they have finished typing. Until then, the office
- * doesn't see them, and Ferrodesk keeps the same records locked.
+ * Sends the technician's changes by itself when the explorer starts, when they turn to another window, and when they have
+ * finished typing. Until then, the office doesn't see them, and Ferrodesk keeps the same records locked.
  */
 export class AutomaticSending {
   #next?: ReturnType<typeof setTimeout>;
 
   constructor(private readonly application: Application) {
     explorerSync().bind("SYNC.STATUS", ({ data }: Event<SyncStatus>) => this.#follow(data!));
-    this.#plan(CALM);
+    window.addEventListener("blur", () => this.#planNext());
+    this.#plan(SOON);
   }
 
   #follow({ type, isAutomatic }: SyncStatus): void {
-    if (type === "recordstatus") this.#plan(CALM);
+    if (type === "recordstatus") this.#planNext();
     else if (type === "canceled" && isAutomatic) this.#plan(PATIENCE);
+  }
+
+  /** Somebody who has turned to another window has finished here. */
+  #planNext(): void {
+    this.#plan(document.hasFocus() ? CALM : SOON);
   }
 
   #plan(delay: number): void {
