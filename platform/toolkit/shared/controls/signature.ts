@@ -1,8 +1,10 @@
 import SignaturePad, { type PointGroup } from "signature_pad";
+import { KLOR } from "#lib/utils";
 import type { Accessors, ContainerOptions, Defaults } from "#toolkit/toolkit";
 import { shareWidget } from "../vocabulary.ts";
 import { KLORContainer } from "./panels.ts";
 import { leavePenToFinger } from "./resting-hand.ts";
+import { TypedName } from "./typed-name.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -38,6 +40,7 @@ export class Signature extends KLORContainer<SignatureOptions> {
 
   #pad?: SignaturePad;
   #canvas = document.createElement("canvas");
+  readonly #name = new TypedName();
   #scale = 1;
   /** The strokes before the device was turned, and the size of the pad that they were drawn on. */
   #drawn?: { strokes: PointGroup[]; width: number; height: number };
@@ -46,6 +49,12 @@ export class Signature extends KLORContainer<SignatureOptions> {
     super.initialize();
     this.on("painted", this.#paint, this, { own: true });
     this.on("resize", this.#turn, this, { own: true });
+    const { field } = this.#name;
+    field.addEventListener("input", () => this.#redraw(this.#pad!.toData()), { signal: this.lifetime });
+    this.element.append(field);
+    this.element.tabIndex = -1;
+    // elsewhere, the field would bring up a keyboard that covers the pad
+    (KLOR.getClient().isLaptop() ? field : this.element).autofocus = true;
   }
 
   /** Makes a new pad when the device is turned, and draws the signature on it as large as it fits. */
@@ -92,12 +101,12 @@ export class Signature extends KLORContainer<SignatureOptions> {
     const pen = Math.max(this.#scale, 1);
     this.#pad = new SignaturePad(this.#canvas, { minWidth: 0.7 * pen, maxWidth: 2 * pen, throttle: 0, minDistance: 2 });
     leavePenToFinger(this.#pad, this.#canvas, (strokes) => this.#redraw(strokes));
-    this.#drawWaterMark();
+    this.#drawTexts();
   }
 
   #redraw(strokes: PointGroup[]): void {
     this.#pad!.clear();
-    this.#drawWaterMark();
+    this.#drawTexts();
     this.#pad!.fromData(strokes, { clear: false });
   }
 
@@ -111,6 +120,11 @@ export class Signature extends KLORContainer<SignatureOptions> {
     canvas.role = "img";
     this.#scale = (height > width ? width * STRIP : height) / USUAL_HEIGHT;
     return canvas;
+  }
+
+  #drawTexts(): void {
+    this.#drawWaterMark();
+    this.#name.draw(this.#canvas.getContext("2d")!, this.#width, this.#height, this.#scale);
   }
 
   #drawWaterMark(): void {
@@ -134,13 +148,14 @@ export class Signature extends KLORContainer<SignatureOptions> {
 
   /** Returns a PNG picture as a data URL, or undefined if nobody has signed. */
   getSignature(): string | undefined {
-    if (!this.#pad || this.#pad.isEmpty()) return undefined;
+    if (!this.#pad || (this.#pad.isEmpty() && !this.#name.text)) return undefined;
     return this.#height > this.#width ? this.#cutStrip() : this.#pad.toDataURL();
   }
 
   /** Cuts the signature out of an upright pad, since the whole pad would be tiny in a report. */
   #cutStrip(): string {
     const ys = this.#pad!.toData().flatMap(({ points }) => points.map(({ y }) => y));
+    if (this.#name.text) ys.push(this.#name.placeIn(this.#height));
     const [first, last] = [Math.min(...ys) - LINE, Math.max(...ys) + LINE];
     const height = Math.min(Math.max(last - first, this.#width * STRIP), this.#height);
     const top = Math.min(Math.max((first + last - height) / 2, 0), this.#height - height);
@@ -153,6 +168,7 @@ export class Signature extends KLORContainer<SignatureOptions> {
   clearSignature(): void {
     if (!this.#pad) return;
     this.#drawn = undefined;
+    this.#name.field.value = "";
     this.#redraw([]);
   }
 

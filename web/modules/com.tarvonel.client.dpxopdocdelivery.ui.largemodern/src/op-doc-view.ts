@@ -4,7 +4,7 @@ import { barButton, DocumentView, replaceBar } from "#modules/com.tarvonel.clien
 import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { translate, translateWords } from "#toolkit/core/texts";
 import { define } from "#toolkit/toolkit";
-import { fillPlace, removeTapAreas, signaturePlace } from "./signature-place.ts";
+import { fillPlace, openToKeys, removeTapAreas, signaturePlace } from "./signature-place.ts";
 
 const SENT = "Your Quillsheet will be sent to the server for processing. Go to Attachments to see it.";
 
@@ -36,6 +36,11 @@ export class OPDocView extends DocumentView {
 
   addReplaceCapturedSignature(signature: CapturedSignature, fileName: string, place: HTMLElement): void {
     fillPlace(place, signature, fileName);
+  }
+
+  override onEngineRendered(objectLabel: string, processName?: string): void {
+    openToKeys(this.root!);
+    super.onEngineRendered(objectLabel, processName);
   }
 
   protected showBar(root: HTMLElement, processName?: string): boolean {

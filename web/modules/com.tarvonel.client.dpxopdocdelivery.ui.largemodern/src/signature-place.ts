@@ -28,7 +28,7 @@ const LINE_HEIGHT = "1.4em";
 /** The markup of a place, between the marks that let the engine find it. */
 export function signaturePlace({ name, title, isOptional, height, width, onTap }: SignaturePlace): string {
   const values = [name, height ? `${height}px` : "96px", width ? `${width}px` : "320px"];
-  const optional = isOptional ? `<label style="color:#a9a9a9"> ${translateWords("(optional)")}</label>` : "";
+  const optional = isOptional ? `<label style="color:#6b6b6b"> ${translateWords("(optional)")}</label>` : "";
   return [
     "klor-signature-start",
     `<div id="${escapeMarkup(name)}" style="display:table; width:320px; height:96px;">`,
@@ -39,12 +39,33 @@ export function signaturePlace({ name, title, isOptional, height, width, onTap }
   ].join("");
 }
 
+/** Makes buttons of all places on a page, for keys and for screen readers. */
+export function openToKeys(page: Element): void {
+  for (const row of page.querySelectorAll<HTMLElement>("[onclick][signature-name]")) {
+    Object.assign(row, { role: "button", tabIndex: 0 });
+    nameRow(row);
+    row.addEventListener("keydown", (event) => {
+      if (event.key !== "Enter" && event.key !== " ") return;
+      event.preventDefault();
+      row.click();
+    });
+  }
+}
+
 /** Shows a new signature in its place. Without a signature, the place can be tapped again. */
 export function fillPlace(place: Element, signature: CapturedSignature, fileName: string): void {
   const area = place.querySelector(`[id="${TAP_AREA}"], [id="${SIGNED}"]`);
   if (!area) return;
+  const row = area.parentElement!;
   const values = READ_BY_TAP.map((name) => area.getAttribute(name) ?? "");
   area.outerHTML = signature.path ? signedArea(attributes(values), signature, fileName) : tapArea(values);
+  nameRow(row);
+}
+
+/** Says who signs here, and whether they have: "Customer signature (tap to sign)". */
+function nameRow(row: HTMLElement): void {
+  const state = row.querySelector("img")?.alt ?? row.textContent;
+  row.ariaLabel = `${row.nextElementSibling?.textContent} ${state}`;
 }
 
 /** Removes the areas that nobody has signed, but keeps their space. Returns a function that puts them back. */
@@ -79,7 +100,7 @@ function tapArea(values: string[]): string {
 /** The picture keeps its proportions, however much room the template gives it. */
 function signedArea(read: string, { path = "", width, height }: CapturedSignature, fileName: string): string {
   const size = escapeMarkup(`width:${width};height:${height};object-fit:contain;`);
-  const picture = `<img alt="" style="${size}" klor-data="${escapeMarkup(fileName)}" src="${escapeMarkup(path)}" ${read}>`;
+  const picture = `<img alt="${translateWords("(signed)")}" style="${size}" klor-data="${escapeMarkup(fileName)}" src="${escapeMarkup(path)}" ${read}>`;
   const style = "display:table-cell;vertical-align: bottom; color: #a9a9a9;";
   return `<div id="${SIGNED}" style="${style}" ${read}>${picture}<br>${LINE} ${read}></div>`;
 }

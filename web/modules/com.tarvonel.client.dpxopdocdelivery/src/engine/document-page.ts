@@ -48,7 +48,9 @@ export function finishedMarkup(page: Element, styles = ""): string {
   keepEntries(page);
   const copy = page.cloneNode(true) as Element;
   for (const button of copy.querySelectorAll("button[signature-name]")) button.remove();
-  for (const element of copy.querySelectorAll("[onclick]")) element.removeAttribute("onclick");
+  for (const element of copy.querySelectorAll("[onclick]")) {
+    for (const name of ["onclick", "role", "tabindex", "aria-label"]) element.removeAttribute(name);
+  }
   return styles + copy.innerHTML.replace(styles, "");
 }
 

@@ -358,6 +358,19 @@ describe("a signature", () => {
     expect(pad.getSignature()).toBeUndefined();
   });
 
+  it("can be typed by those who can't draw", async () => {
+    const pad = show("klor.signature", { width: 342, height: 602 });
+    await vi.waitUntil(() => pad.element.querySelector("canvas"));
+    await userEvent.fill(pad.element.querySelector("input")!, "Anna Brandt");
+    const picture = Object.assign(new Image(), { src: pad.getSignature() });
+    await picture.decode();
+    const context = document.createElement("canvas").getContext("2d")!;
+    context.drawImage(picture, 0, 0);
+    expect(context.getImageData(0, 0, 300, 150).data.some((part) => part > 0)).toBe(true);
+    pad.clearSignature();
+    expect(pad.getSignature()).toBeUndefined();
+  });
+
   it("shows the end of its watermark on an upright phone, too", async () => {
     const pad = show("klor.signature", { width: 342, height: 602, waterMarkText: `${" ".repeat(60)}■` });
     const canvas = await vi.waitUntil(() => pad.element.querySelector("canvas"));
