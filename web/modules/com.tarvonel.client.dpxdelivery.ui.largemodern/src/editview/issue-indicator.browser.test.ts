@@ -2,7 +2,7 @@ import { afterEach, expect, it } from "vitest";
 import { page } from "vitest/browser";
 import { loadModules } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/modules";
 import { clearScreen, prepareToolkit } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
-import { viewport } from "#toolkit/toolkit";
+import { type Container, type TextField, viewport } from "#toolkit/toolkit";
 import "../editview.ts";
 import type { IssueIndicator } from "./issue-indicator.ts";
 
@@ -12,17 +12,33 @@ it.each([
   { errors: [], left: 0 },
   { errors: [{ message: "No problem description" }], left: 3 },
 ])(
-  "closes the list and removes its line with the last warning where $errors.length errors are left",
+  "takes the focus, and gives it back with the last warning, where the list goes unless $errors.length errors are left",
   async ({ errors, left }) => {
     loadModules();
     prepareToolkit();
-    const indicator = viewport().add<IssueIndicator>({ xtype: "dpx.delivery.issueindicator" });
+    const shown = viewport().add<Container>({ xtype: "klor.verticalpanel" });
+    const indicator = shown.add<IssueIndicator>({ xtype: "dpx.delivery.issueindicator" });
+    const save = shown.add({ xtype: "klor.button", text: "Save" }).element;
+    save.focus();
     indicator.setIssues({ errors, warnings: [{ message: "Planned for yesterday" }, { message: "No parts" }] });
     indicator.showIssues();
+    expect(document.activeElement).toBe(indicator.element);
     await page.getByText("Issues Found").click();
     await page.getByLabelText("Confirm: Planned for yesterday").click();
     await page.getByLabelText("Confirm: No parts").click();
     expect(document.querySelectorAll(".dpx-issue")).toHaveLength(left);
     expect(indicator.isHidden()).toBe(left === 0);
+    expect(document.activeElement === save).toBe(left === 0);
   },
 );
+
+it("leaves the focus to somebody who is typing", () => {
+  loadModules();
+  prepareToolkit();
+  const indicator = viewport().add<IssueIndicator>({ xtype: "dpx.delivery.issueindicator" });
+  const { input } = viewport().add<TextField>({ xtype: "klor.field.text" });
+  input.focus();
+  indicator.setIssues({ errors: [{ message: "No problem description" }], warnings: [] });
+  indicator.showIssues();
+  expect(document.activeElement).toBe(input);
+});

@@ -57,6 +57,8 @@ export abstract class IssueIndicator extends KLORLabel {
   readonly #confirmations = new Map<string, boolean>();
   #panel?: KLORPanel;
   #hasErrors = false;
+  /** The control that had the focus when the line appeared: the button that saves. */
+  #saver?: HTMLElement;
 
   protected override initialize(): void {
     super.initialize();
@@ -135,6 +137,7 @@ export abstract class IssueIndicator extends KLORLabel {
       if (this.#hasErrors || this.hasUnconfirmedIssues()) return;
       this.closeList();
       this.hide();
+      this.#saver?.focus();
     };
     return {
       xtype: "klor.field.checkbox",
@@ -154,8 +157,13 @@ export abstract class IssueIndicator extends KLORLabel {
     for (const { message = "" } of warnings) this.#confirmations.set(message, confirmed.get(message) ?? false);
   }
 
+  /** Takes the focus, so that nobody misses the line, unless somebody is typing. */
   showIssues(): void {
     this.show();
+    const { activeElement } = document;
+    if (activeElement === this.element) return;
+    this.#saver = activeElement as HTMLElement;
+    if (!activeElement?.matches(":read-write")) this.element.focus();
   }
 
   /** Whether a warning is still unconfirmed. Errors can't be confirmed. */
