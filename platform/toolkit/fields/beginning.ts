@@ -7,8 +7,8 @@ import { Field } from "./field.ts";
  * The element that gets the focus when a form opens: its first field that can be edited, or the form itself if there is none.
  * On a tablet it is always the form, since a field would bring up a keyboard that covers half of it.
  */
-export function beginningOf(form: Component): HTMLElement {
-  const field = KLOR.getClient().isLaptop() ? firstEditable(form) : undefined;
+export function beginningOf(form: Component, wanted = form): HTMLElement {
+  const field = KLOR.getClient().isLaptop() ? (firstEditable(wanted) ?? firstEditable(form)) : undefined;
   return field?.focusElement ?? form.element;
 }
 

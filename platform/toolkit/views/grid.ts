@@ -180,6 +180,13 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     return (this.getColumns() ?? []).filter((column) => !column.hidden);
   }
 
+  /** The column of the cell that an element belongs to. */
+  columnOf(element: Element): Column | undefined {
+    const cells = [...(this.rowOf(element)?.element.children ?? [])];
+    const place = cells.findIndex((cell) => cell.contains(element));
+    return this.getVisibleColumns()[this.getCheckColumn() ? place - 1 : place];
+  }
+
   /** The width of a column. If it fits its texts, it follows them without being drawn again. */
   #widthsOf(column: Column, index: number): Widths {
     if (!this.getFitsTexts() || column.width !== undefined || column.widget) return column;

@@ -91,15 +91,17 @@ async function openLine(text: string, { view, engine, model }: Awaited<ReturnTyp
 }
 
 it.each([
-  ["laptop", "Note"],
-  ["tablet", undefined], // where a field would bring up keys
-])("begins a line where it can be filled in, so that Enter confirms nothing yet: %s", async (device, place) => {
+  ["laptop", "Valve", "Note"], // the product itself is fixed
+  ["laptop", "9.00", "Price"],
+  ["tablet", "9.00", undefined], // where a field would bring up keys
+])("begins a line in the cell that was tapped, or where it can be filled in: %s, %s", async (device, cell, place) => {
   useDevice(device);
   const fields = [
     { name: "Product", updateable: false },
     { name: "Note", label: "Note" },
+    { name: "Price", label: "Price", dataType: "currency", scale: 2 },
   ];
-  const dialog = await openLine("Valve", await showLines({ fields }));
+  const dialog = await openLine(cell, await showLines({ fields }));
   const update = vi.spyOn(dialog, "update");
   KLOR.showDialog(dialog, dialog.getDialogConfig());
   await userEvent.keyboard("{Enter}");

@@ -118,12 +118,12 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     this.#lines.openWrong(line);
   }
 
-  doItemTap(_grid: KLORGrid, index: number, _row: HTMLElement, line: Model): void {
-    this.onDetailRecordSelect(line, index);
+  doItemTap(grid: KLORGrid, index: number, _row: HTMLElement, line: Model, { target }: Event): void {
+    this.onDetailRecordSelect(line, index, grid.columnOf(target as Element)?.dataIndex);
   }
 
-  onDetailRecordSelect(line: Model, _index?: number): void {
-    this.#lines.open(line, this.getReadOnly() ? "linedetails" : "editdetails");
+  onDetailRecordSelect(line: Model, _index?: number, fieldName?: string): void {
+    this.#lines.open(line, this.getReadOnly() ? "linedetails" : "editdetails", fieldName);
   }
 
   protected updateMaxCols(): void {

@@ -34,7 +34,8 @@ export class EditDetailsView extends LinePage implements LineGrid {
       this.#removeBar(),
     ]);
     this.element.tabIndex = -1;
-    beginningOf(this).autofocus = true; // if "Done" had the focus, a second Enter would confirm an empty line
+    const tapped = this.down(`#field_${this.line.fieldName}`);
+    beginningOf(this, tapped).autofocus = true; // if "Done" had the focus, a second Enter would confirm an empty line
   }
 
   #fields(): Item {

@@ -58,4 +58,6 @@ export interface LineOptions {
   rowIndex: number;
   /** The grid's own rows, in their order on screen. */
   detailStore: KLORStore;
+  /** The field that was tapped. */
+  fieldName?: string;
 }

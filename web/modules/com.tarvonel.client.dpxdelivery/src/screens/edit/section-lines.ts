@@ -68,7 +68,7 @@ export class SectionLines {
   }
 
   /** Ignores further taps while a line is open. */
-  open(line: Model, viewId = "editdetails"): void {
+  open(line: Model, viewId = "editdetails", fieldName?: string): void {
     const view = this.section.getView();
     if (view.__selected) return;
     view.__selected = true;
@@ -77,6 +77,7 @@ export class SectionLines {
       recordId: line.get("Id") as string,
       rowIndex: this.store.indexOf(line),
       detailStore: this.store,
+      fieldName,
     };
     try {
       view.showViewInDialog({ view: viewId, options: { ...options } });
