@@ -27,7 +27,7 @@ function tap(name: string): Promise<void> {
   return page.getByRole("button", { name, exact: true }).tap();
 }
 
-const row = (name: string): Locator => page.getByRole("option").filter({ hasText: name, visible: true });
+const row = (name: string): Locator => page.getByRole("row").filter({ hasText: name, visible: true });
 const heading = (text: string): Locator => page.getByRole("heading", { name: text, exact: true });
 const pressure = (): Locator => page.getByLabel("Pressure in bar", { exact: true });
 
@@ -82,7 +82,9 @@ it("takes a checklist up where it was left, and accepts it once every required q
     await turnTo("Remarks (3/3)");
     await turnTo("End of Checklist");
     await tap("Submit");
-    await page.getByText("1 Issue Found").tap();
+    const issues = page.getByText("1 Issue Found");
+    await expect.poll(() => issues.evaluate((line) => line === document.activeElement)).toBe(true);
+    await issues.tap();
     await page.getByText(`Pressure in bar - ${reason}`).tap();
     await expect.poll(() => pressure().evaluate((input) => input === document.activeElement)).toBe(true);
     expect((await stored())[0]).toMatchObject({ status: "In Process", safeSince: "" });
@@ -210,7 +212,7 @@ it("lets finished checklists be read, and nothing else", async () => {
   await tap("Show Completed");
   await page.getByText("Completed Checklists").first().waitFor();
   const completed = (await stored()).filter(({ status }) => status === "Completed");
-  await expect.poll(() => page.getByRole("option").filter({ visible: true }).count()).toBe(completed.length);
+  await expect.poll(() => page.getByRole("row").filter({ visible: true }).count()).toBe(completed.length);
   await tablet.pressBack();
   await row("Site safety").waitFor();
 });

@@ -1,7 +1,7 @@
-import type { TemplateResult } from "lit-html";
+import { html, type TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
 import { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
-import type { KLORList } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
+import { KLORList } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { translatePageWords } from "#toolkit/core/texts";
 import type { Model, Row } from "#toolkit/toolkit";
 import type { ListedChecklist } from "./listed-checklists.ts";
@@ -20,16 +20,16 @@ export abstract class ChecklistListView<Entry extends object> extends Transactio
 
   override ready(): void {
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.showEntries, this);
-    this.#list = this.add<KLORList>({
-      xtype: "klor.list",
+    const list = ChecklistRows.create({
       ariaLabel: translatePageWords("Checklists"),
       cls: "klor-list",
       itemCls: "checklist-list-view-item",
       itemHeight: null,
       scrollToTopOnRefresh: false, // each sync refills it
-      itemTpl: (row: Row) => this.drawEntry(row as Entry),
+      itemTpl: (row: Row) => html`<div class="checklist-cell" role="gridcell">${this.drawEntry(row as Entry)}</div>`,
       emptyText: translatePageWords("No Checklist Process available."),
     });
+    this.#list = this.add(list);
     this.#list.on("itemtap", (_list, _index, _row, { data }: Model, event: Event) =>
       this.openEntry(data as Entry, event),
     );
@@ -76,5 +76,21 @@ export abstract class ChecklistListView<Entry extends object> extends Transactio
   override onHide(): void {
     this.#logger.info(`${this.logName} hiding`);
     this.deliveryEngine.allowSyncPopUp();
+  }
+}
+
+/** Rows that may have a button of their own. Screen readers find none within the options of a usual list. */
+class ChecklistRows extends KLORList {
+  protected override initialize(): void {
+    super.initialize();
+    this.bodyElement.role = "grid";
+  }
+
+  protected override get rowRole(): string {
+    return "row";
+  }
+
+  protected override drawEmptyText(markup: string): TemplateResult {
+    return html`<p class="x-empty-text" role="row"><span role="gridcell" .innerHTML=${markup}></span></p>`;
   }
 }
