@@ -36,6 +36,21 @@ async function enter(control: Locator): Promise<void> {
   await press("Enter");
 }
 
+/** Presses a key until a control has the focus. It is named as screen readers name it. */
+async function go(control: Locator, key = "Tab"): Promise<void> {
+  const approach = async () => {
+    const isThere = (await control.and(page.locator(":focus")).count()) > 0;
+    if (!isThere) await press(key);
+    return isThere;
+  };
+  await expect.poll(approach, { interval: 10 }).toBe(true);
+}
+
+const begin = async (control: Locator, key?: string) => {
+  await go(control, key);
+  await press("Enter");
+};
+
 it("begins on today's hours, and arrow keys lead through these and from day to day", async () => {
   const hour = () => page.evaluate(() => document.activeElement!.scrollTop);
   await expectFocusOn("11 PM");
@@ -49,6 +64,63 @@ it("begins on today's hours, and arrow keys lead through these and from day to d
     await expect.poll(goDown).toBeGreaterThan(0);
     await press(key);
   }
+});
+
+it("leads from the calendar to a signed report and back, without a single click", async () => {
+  await begin(page.getByRole("button", { name: "WO-00001" }).filter({ visible: true }));
+  await expectFocusOn("Summary");
+  await begin(button("Actions"), "Shift+Tab");
+  await begin(button("Edit work order"), "ArrowDown");
+  await expectFocusOn("Order");
+
+  await go(field("Priority"));
+  await press("c");
+  await expectFocusOn("Critical");
+  await begin(page.getByRole("row", { name: "Seal Kit SK-1" }));
+  await go(field("Actual Quantity"));
+  await press("ControlOrMeta+a");
+  await page.keyboard.type("150");
+  await begin(button("Done"));
+  await begin(button("Save"));
+  await expectFocusOn("2 Issues Found");
+  await press("Enter");
+  await expectFocusOn("At most 100 pieces a line.");
+  await press("Enter");
+  await go(field("Actual Quantity"));
+  await press("ControlOrMeta+a");
+  await page.keyboard.type("4");
+  await begin(button("Done"));
+  await begin(button("Save"));
+  await expectFocusOn("1 Issue Found");
+  await press("Enter", " ");
+  await expectFocusOn("Save");
+  await press("Enter");
+  await expectFocusOn("Summary");
+
+  await begin(button("Actions"), "Shift+Tab");
+  await begin(button("Checklists"), "ArrowDown");
+  await begin(page.getByRole("row", { name: "Van stock" }).getByRole("button", { name: "Start New" }));
+  await go(page.getByLabel("What is missing?"));
+  await page.keyboard.type("Oil");
+  await expectFocusOn("Oil");
+  await press("Enter");
+  await begin(button("Apply"));
+  await begin(button("Next"));
+  await begin(button("Submit"));
+  await expectFocusOn("Start New");
+  await begin(wayBack(), "Shift+Tab");
+
+  await begin(button("Actions"), "Shift+Tab");
+  await begin(button("Service report"), "ArrowDown");
+  await begin(page.getByRole("button", { name: "Customer signature (tap to sign)" }));
+  await expectFocusOn("Or type your name");
+  await page.keyboard.type("Anna Brandt");
+  await begin(page.getByRole("dialog").getByRole("button", { name: "Done" }));
+  const signed = page.getByRole("button", { name: "Customer signature (signed)" });
+  await expect.poll(() => signed.and(page.locator(":focus")).count()).toBe(1);
+  await begin(button("Done"));
+  await expect.poll(() => filled.device.opened).toEqual([expect.stringMatching(/WO_REPORT.*\.pdf$/)]);
+  await begin(wayBack(), "Shift+Tab");
 });
 
 it("leads a technician without a mouse through records, and back to where they came from", async () => {
