@@ -100,7 +100,7 @@ function tapArea(values: string[]): string {
 /** The picture keeps its proportions, however much room the template gives it. */
 function signedArea(read: string, { path = "", width, height }: CapturedSignature, fileName: string): string {
   const size = escapeMarkup(`width:${width};height:${height};object-fit:contain;`);
-  const picture = `<img alt="${translateWords("(signed)")}" style="${size}" klor-data="${escapeMarkup(fileName)}" src="${escapeMarkup(path)}" ${read}>`;
+  const picture = `<img alt="${escapeMarkup(translateWords("(signed)"))}" style="${size}" klor-data="${escapeMarkup(fileName)}" src="${escapeMarkup(path)}" ${read}>`;
   const style = "display:table-cell;vertical-align: bottom; color: #a9a9a9;";
   return `<div id="${SIGNED}" style="${style}" ${read}>${picture}<br>${LINE} ${read}></div>`;
 }
