@@ -53,11 +53,14 @@ it("follows the mouse also where text is selected, which browsers would carry aw
   await vi.waitFor(() => expect(heard).toEqual(["dragend", "swipe left"]));
 });
 
-it("keeps the browser's own menu for a long touch from what has come up by then", () => {
+it("keeps the browser's own menu for a long touch from what has come up by then, but not the one for a key", () => {
   const opensMenu = () => document.body.dispatchEvent(new PointerEvent("contextmenu", { cancelable: true }));
   const opens = ["touch", "mouse"].map((pointerType) => {
     list.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, pointerType }));
     return opensMenu();
   });
   expect(opens).toEqual([false, true]);
+  list.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, pointerType: "touch" }));
+  list.dispatchEvent(new KeyboardEvent("keydown", { bubbles: true, key: "ContextMenu" }));
+  expect(opensMenu()).toBe(true);
 });

@@ -53,9 +53,9 @@ export function listenToGestures(element: HTMLElement, gestures: Gestures, signa
   if (gestures.longpress && gestures.drag) followMoves(element);
 }
 
-/** Whether the latest touch was on an element that listens to long presses. */
+/** Whether the latest input was a touch on an element that listens to long presses. */
 let isForUs = false;
-const beginTouch = () => {
+const forgetTouch = () => {
   isForUs = false;
 };
 const onMenu = (menu: Event) => isForUs && menu.preventDefault();
@@ -70,7 +70,7 @@ function preventMenu(element: HTMLElement, signal: AbortSignal): void {
   };
   element.addEventListener("pointerdown", onTouch, { signal });
   // always the same functions, so that the window adds each of them only once
-  window.addEventListener("pointerdown", beginTouch, { capture: true });
+  for (const input of ["pointerdown", "keydown"]) window.addEventListener(input, forgetTouch, { capture: true });
   window.addEventListener("contextmenu", onMenu, { capture: true });
 }
 

@@ -218,6 +218,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     };
     element.addEventListener("pointerdown", begin, { signal: lifetime });
     element.addEventListener("keydown", (event) => isOnBar(event) && this.#onKey(event), { signal: lifetime });
+    element.addEventListener("contextmenu", (event) => isOnBar(event) && this.#onMenu(event), { signal: lifetime });
   }
 
   /** The bar on which a browser event happened, even if a sync has since replaced the text under the finger. */
@@ -226,12 +227,18 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     return (event.target as HTMLElement).closest<HTMLElement>(`div.${this.getEventBarCls()}`) ?? undefined;
   }
 
-  /** Enter and space work like a tap, the menu key like a long press. */
+  /** Enter and space work like a tap. */
   #onKey(event: KeyboardEvent): void {
-    const isMenu = event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey);
-    if (!isMenu && event.key !== "Enter" && event.key !== " ") return;
+    if (event.key !== "Enter" && event.key !== " ") return;
     event.preventDefault();
-    this.#choose(isMenu ? "eventlongpress" : "eventtap", event);
+    this.#choose("eventtap", event);
+  }
+
+  /** The right mouse button and the menu key work like a long press. A long touch, which is one, has its menu prevented. */
+  #onMenu(event: Event): void {
+    if (event.defaultPrevented) return;
+    event.preventDefault();
+    this.#choose("eventlongpress", event);
   }
 
   onEventWrapperTap(event: Event): void {

@@ -39,7 +39,7 @@ export class Rescheduling {
     private readonly askForTimes: AskForTimes,
   ) {
     calendar.on("eventlongpress", (event: CalendarEventRecord, touch: Event) => {
-      if (touch instanceof KeyboardEvent) void this.#askByKey(event);
+      if (touch.type === "contextmenu") void this.#askAtOnce(event);
       else this.#showSign(event);
     });
     calendar.on("eventdragstart", (event: CalendarEventRecord, bar: DraggedBar) => this.#allowDrag(event, bar));
@@ -53,8 +53,8 @@ export class Rescheduling {
     return Boolean((target as HTMLElement).closest(SIGN));
   }
 
-  /** Asks at once, since the keyboard can't reach the sign. */
-  async #askByKey(event: CalendarEventRecord): Promise<void> {
+  /** For the right mouse button and the menu key: the keyboard can't reach the sign. */
+  async #askAtOnce(event: CalendarEventRecord): Promise<void> {
     await this.askForTimes(event);
     this.calendar.view.deselectEventBars();
   }
