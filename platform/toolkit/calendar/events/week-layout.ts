@@ -14,12 +14,8 @@ const GAP = 2;
  * browser takes seconds to draw.
  */
 const MOST_STEADY = 100;
-/**
- * Pixels beside the days: the column of hours on the left, and that column together with the strip on the right that is left
- * free for scrolling.
- */
-const HOURS = 50;
-const BESIDE_DAYS = 60;
+/** The days' share of the width: they are between the column of hours and a strip that is left free for scrolling. */
+const DAYS = "(100% - var(--hours) - 10px)";
 
 export interface WeekLayoutOptions extends EventLayoutOptions {
   /** In pixels; enough for a finger. */
@@ -121,10 +117,10 @@ export class WeekEventLayout extends EventLayoutBase {
   /** Uses shares of the width, so that the bars adapt when the screen turns. */
   protected place(element: HTMLElement, bar: EventBar, day: number, days: number): void {
     const { top, bottom } = this.#extents.get(bar.EventID)!;
-    const shareOfDays = (share: number) => `(100% - ${BESIDE_DAYS}px) * ${share / days}`;
+    const shareOfDays = (share: number) => `${DAYS} * ${share / days}`;
     element.style.top = `${top}px`;
     element.style.height = `${bottom - top}px`;
-    element.style.left = `calc(${HOURS}px + ${shareOfDays(day + bar.BarPosition)})`;
+    element.style.left = `calc(var(--hours) + ${shareOfDays(day + bar.BarPosition)})`;
     element.style.width = `calc(${shareOfDays(bar.BarWidth)} - ${this.getPlugin().getEventBarSpacing()}px)`;
   }
 }

@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, expect, it, vi } from "vitest";
+import { afterEach, beforeAll, expect, it, onTestFinished, vi } from "vitest";
 import { cdp } from "vitest/browser";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
@@ -101,6 +101,17 @@ it("puts events under their days, also from Monday to Friday", async () => {
     [2, 0.5],
     [2.5, 0.5],
   ]);
+});
+
+it("begins beside the hours, which stay whole if the browser enlarges texts", async () => {
+  const enlarged = document.createElement("style");
+  enlarged.textContent = ".x-inner:has(> .calendar-carousel), .time { font-size: 28px !important }";
+  document.head.append(enlarged);
+  onTestFinished(() => enlarged.remove());
+  const [bar] = await look(new Date(2026, 5, 16), "day", [{ start: "2026-06-16 08:00", end: "2026-06-16 09:00" }]);
+  const column = document.querySelector(".calendar-view:not([inert]) .time")!;
+  expect(column.scrollWidth).toBe(column.clientWidth);
+  expect(bar!.box.left).toBeCloseTo(column.getBoundingClientRect().right, 0);
 });
 
 it("makes only the bars of a crowded hour narrow", async () => {
