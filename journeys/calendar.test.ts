@@ -58,7 +58,9 @@ it("leads from a day of the month and of the week to its appointments, and back 
   const tomorrow = await title();
   expect(tomorrow).not.toBe(today);
   await tap("Week");
-  await shown().getByRole("button", { name: "Training" }).waitFor();
+  await shown()
+    .getByRole("button", { name: /^\w+ \w+ \d+, all day, Training/ })
+    .waitFor();
   await tap("Today");
   await tap("+ New"); // the proposed day is the one that is shown
   const proposed = page.getByLabel("Start Date and Time");

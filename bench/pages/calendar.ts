@@ -1,5 +1,6 @@
 /** Runs in the browser: weeks to swipe through and a full day, drawn by the calendar and as fixed markup. */
 import { html } from "lit-html";
+import { spokenEvents } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import {
   prepareCalendar,
   showCalendar,
@@ -31,7 +32,10 @@ const bar = ({ woName, account, location }: Record<string, unknown>) => html`<di
 async function open(viewMode: string, events: ReturnType<typeof appointments>): Promise<CalendarCarousel> {
   prepareCalendar();
   clearScreen();
-  const calendar = showCalendar(events, { viewMode, enableEventBars: { eventBarTpl: bar } });
+  const calendar = showCalendar(events, {
+    viewMode,
+    enableEventBars: { eventBarTpl: bar, eventBarName: spokenEvents },
+  });
   calendar.setDate(FIRST);
   while (!calendar.views.every(({ rendered }) => rendered)) await new Promise(requestAnimationFrame);
   // wait until the last ones are laid out, too

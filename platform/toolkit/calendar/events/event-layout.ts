@@ -122,7 +122,7 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
     const classes = [`e-${bar.EventID}`, String(event.get(plugin.getCssClassField()) ?? "")];
     if (this.eventBarDoesWrap(bar)) classes.push("wrap-end");
     if (this.eventBarHasWrapped(bar)) classes.push("wrap-start");
-    const element = plugin.takeBar(event.lastingKey, bar.EventID, classes);
+    const element = plugin.takeBar(event.lastingKey, [event], classes);
     render(fill(plugin.getEventBarTpl(), event.data), element);
     return element;
   }

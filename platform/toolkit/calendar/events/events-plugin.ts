@@ -5,7 +5,7 @@ import type { ViewMode } from "../view/period.ts";
 import type { CalendarGridView, GridViewPlugin } from "../view.ts";
 import { Bars } from "./bars.ts";
 import type { EventLayoutBase } from "./event-layout.ts";
-import type { CalendarEventRecord } from "./event-record.ts";
+import type { CalendarEvent, CalendarEventRecord } from "./event-record.ts";
 import { LAYOUTS } from "./layouts.ts";
 
 /** What the views of a map share. */
@@ -17,6 +17,8 @@ export interface EventsPluginOptions {
   viewModeProcessor?: EventLayoutBase;
   /** The content of a bar, filled with the event's data. */
   eventBarTpl?: Template;
+  /** What a screen reader says of a bar, given its events. By default, it reads the content. */
+  eventBarName?: (events: CalendarEvent[]) => string;
   eventBarCls?: string;
   /** The event field that holds a style class for the bar. */
   cssClassField?: string;
@@ -37,16 +39,18 @@ export interface EventsPluginOptions {
   getMap?: () => SharedMap | undefined;
 }
 
-type Kept = Omit<EventsPluginOptions, "getMap" | "eventWrapperEl" | "viewModeProcessor">;
+type Missing = "eventBarName" | "eventWrapperEl" | "viewModeProcessor";
+type Kept = Omit<EventsPluginOptions, "getMap" | Missing>;
 
 /** Shows the events on one view of a calendar, and fires "eventtap" and "eventlongpress" on that view. */
 export interface CalendarEventsPlugin
   extends Accessors<Required<Kept>>,
-    Accessors<Pick<EventsPluginOptions, "eventWrapperEl" | "viewModeProcessor">> {}
+    Accessors<Pick<EventsPluginOptions, Missing>> {}
 export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> implements GridViewPlugin {
   static override readonly options: Defaults<CalendarEventsPlugin> = {
     viewModeProcessor: undefined,
     eventBarTpl: "{title}",
+    eventBarName: undefined,
     eventBarCls: "event-bar",
     cssClassField: "css",
     colourField: "colour",
@@ -161,7 +165,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     wrapper.className = this.getEventWrapperCls();
     this.setEventWrapperEl(wrapper);
     this.#drawBars();
-    container.append(wrapper); // after the bars are in it, so that the page changes only once
+    container.prepend(wrapper); // after the bars are in it, so that the page changes only once
   }
 
   #drawBars(): void {
@@ -181,19 +185,20 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     if ((touch.target as Element).hasPointerCapture(touch.pointerId)) bar.setPointerCapture(touch.pointerId);
   }
 
-  /** The element of a bar, which stays the same for the same key. A tap on it is reported for the event with the given id. */
-  takeBar(key: string, eventID: string, classes: string[]): HTMLElement {
+  /** The element of a bar, which stays the same for the same key. A tap on it is reported for the first of its events. */
+  takeBar(key: string, events: CalendarEventRecord[], classes: string[]): HTMLElement {
     const bar = this.#bars.take(key, [this.getEventBarCls(), ...classes].join(" "));
-    bar.setAttribute("eventID", eventID);
+    bar.setAttribute("eventID", events[0]!.internalId);
+    const name = this.getEventBarName()?.(events.map(({ raw }) => raw as unknown as CalendarEvent)) ?? null;
+    if (name !== bar.ariaLabel) bar.ariaLabel = name;
     if (!bar.parentElement) this.getEventWrapperEl()!.append(bar);
     return bar;
   }
 
+  /** In a month, events are outside the table: screen readers would take them for a part of the header or the day. */
   getEventsWrapperContainer(): HTMLElement | null {
-    const { element } = this.calendar;
-    // not in a header that reacts to taps itself
-    const header = element.querySelector<HTMLElement>("thead th:not([role], [aria-live])");
-    return header ?? element.querySelector<HTMLElement>("tr td");
+    const { element, innerElement } = this.calendar;
+    return this.calendar.getViewMode() === "MONTH" ? innerElement : element.querySelector<HTMLElement>("tr td");
   }
 
   getMapEventsWrapperContainer(): HTMLElement | null {

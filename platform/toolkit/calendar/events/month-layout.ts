@@ -35,8 +35,9 @@ export class MonthEventLayout extends EventLayoutBase {
     const entries: object[] = shown.map(({ Record }) => ({ ...Record.data, moreCount: undefined }));
     if (bars.length > MOST) entries.push({ woName: "", account: "", subject: "", moreCount: bars.length - MOST + 1 });
 
-    const list = plugin.takeBar(`day ${index}`, bars[0]!.EventID, ["calendar-month-events"]);
-    list.style.cssText = `--week: ${Math.floor(index / 7)}; --column: ${index % 7}; --spacing: ${plugin.getEventBarSpacing()}px`;
+    const events = bars.map(({ Record }) => Record);
+    const list = plugin.takeBar(`day ${index}`, events, ["calendar-month-events"]);
+    list.style.cssText = `--weeks: ${cells.length / 7}; --week: ${Math.floor(index / 7)}; --column: ${index % 7}; --spacing: ${plugin.getEventBarSpacing()}px`;
     const drawEntry = (data: object) => fill(plugin.getEventBarTpl(), data as Record<string, unknown>);
     render(html`<ul class="${plugin.getEventBarCls()}-inner">${entries.map(drawEntry)}</ul>`, list);
   }

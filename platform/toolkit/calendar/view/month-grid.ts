@@ -12,7 +12,7 @@ export function drawMonth(cells: Cell[], reachable: number, classesOf: (cell: Ce
     ?data-other-month=${cell.prevMonth || cell.nextMonth}
     ><span class="dpxevent-month-date">${cell.date.getDate()}</span></td
   >`;
-  return html`<table class="dpxevent-month-table" style="--weeks: ${weeks.length}">
+  return html`<table class="dpxevent-month-table">
     <thead>
       <tr>${cells.slice(0, 7).map(({ date }) => html`<th>${DatetimeUtil.getFormattedDatetime(date, "ddd")}</th>`)}</tr>
     </thead>

@@ -172,6 +172,7 @@ describe("events", () => {
       calendar.view.element.querySelector("[eventID]")!,
       calendar.view.getDateCell(new Date(2026, 5, 16))!,
     ];
+    expect(list.closest("table")).toBeNull(); // a screen reader would read it as a part of the header "Sun" or of one day
     const [inside, around] = [list, cell].map((element) => element.getBoundingClientRect());
     expect(inside!.left).toBeCloseTo(around!.left, 0);
     expect(inside!.top).toBeGreaterThan(around!.top);

@@ -3,6 +3,7 @@ import {
   dayTexts,
   monthTexts,
   type PeriodTexts,
+  spokenEvents,
   TimeMarker,
   weekTexts,
 } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
@@ -88,7 +89,7 @@ export class CalendarCard {
   }
 
   protected barOptions(): EventsPluginOptions {
-    return LOOKS[this.mode].bars;
+    return { ...LOOKS[this.mode].bars, eventBarName: spokenEvents };
   }
 
   /** Shows other events without moving the calendar. */

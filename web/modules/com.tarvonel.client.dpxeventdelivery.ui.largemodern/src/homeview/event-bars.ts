@@ -26,8 +26,9 @@ export function dayBar(data: Row): TemplateResult {
 
 export function weekBar(data: Row): TemplateResult {
   const event = data as Partial<CalendarEvent>;
-  return html`<div class="dpxevent-week">
-    <div class="dpxevent-colorbar dpxevent-colorbar-${priorityOf(event)}"></div>
+  const priority = priorityOf(event);
+  return html`<div class="dpxevent-week dpxevent-icon-${priority}">
+    <div class="dpxevent-colorbar dpxevent-colorbar-${priority}"></div>
     <div class="dpxevent-text">${drawWords(event)}${drawEditSign("dpxevent-icon-edit-weekview")}</div>
   </div>`;
 }

@@ -1,6 +1,11 @@
 import { KLOR } from "#lib/utils";
 import { named } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import { CalendarView, dayTitle, TimeMarker } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
+import {
+  CalendarView,
+  dayTitle,
+  spokenEvents,
+  TimeMarker,
+} from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import { CalendarCarousel } from "#toolkit/calendar/carousel";
 import { isSameDay, userNow } from "#toolkit/calendar/days";
 import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
@@ -39,7 +44,7 @@ export class DayView extends CalendarView {
       viewMode: "day",
       flex: 1,
       viewConfig: { weekStart: 0, slotHeight: 36, eventStore: this.#events },
-      enableEventBars: { eventBarTpl: eventBar, eventBarSpacing: 5 },
+      enableEventBars: { eventBarTpl: eventBar, eventBarName: spokenEvents, eventBarSpacing: 5 },
     });
     this.#marker = new TimeMarker(this.#calendar, 1);
     this.#calendar.on("painted", () => this.#marker.show(true));

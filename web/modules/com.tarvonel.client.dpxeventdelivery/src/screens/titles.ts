@@ -8,11 +8,19 @@ export interface PeriodTexts {
   next: string;
 }
 
+/** By language and parts: a calendar names the day of each appointment, and new formats take their time. */
+const formats = new Map<string, Intl.DateTimeFormat>();
+
 const DAY = { month: "short", day: "numeric" } as const;
 
 /** "Friday, Dec 19": for screens without room for the year and the other periods. */
 export function dayTitle(day: Date): string {
   return inOwnWay({ weekday: "long", ...DAY }).format(day);
+}
+
+/** "Fri Dec 19" */
+export function shortDay(day: Date): string {
+  return isAmerican() ? write(day, "ddd MMM D") : inOwnWay({ ...DAY, weekday: "short" }).format(day);
 }
 
 export function dayTexts(day: Date): PeriodTexts {
@@ -55,7 +63,12 @@ function isAmerican(): boolean {
  * The order and the punctuation are those of the language; calendar and digits are the same as everywhere else on the screen.
  */
 function inOwnWay(parts: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
-  return new Intl.DateTimeFormat(DatetimeUtil.getLocale(), { ...parts, calendar: "gregory", numberingSystem: "latn" });
+  const locale = DatetimeUtil.getLocale();
+  const key = JSON.stringify([locale, parts]);
+  const format =
+    formats.get(key) ?? new Intl.DateTimeFormat(locale, { ...parts, calendar: "gregory", numberingSystem: "latn" });
+  formats.set(key, format);
+  return format;
 }
 
 function write(date: Date, format: string): string {
