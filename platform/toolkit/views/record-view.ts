@@ -426,10 +426,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     const step = event.key === "ArrowDown" ? 1 : event.key === "ArrowUp" ? -1 : 0;
     if (event.key === "Enter" || event.key === " ") row.element.click();
     else if (step === 0) return;
-    else {
-      this.focusRow(row.index + step);
-      if (!this.#window) this.#rowAt(row.index + step)?.scrollIntoView({ block: "nearest" }); // the page around it scrolls
-    }
+    else this.focusRow(row.index + step);
     event.preventDefault();
   }
 
@@ -452,6 +449,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     if (!row) return;
     this.#rowToFocus = undefined;
     row.focus({ preventScroll: true });
+    row.scrollIntoView({ block: "nearest" }); // the page around the view may have to scroll, too
   }
 
   /** Selects the record of a tapped row, or deselects it if several can be selected. */

@@ -111,6 +111,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     const { activeElement } = document;
     const isInFrame = [this.titleBar, this.navMenu].some(({ element }) => element.contains(activeElement));
     if (isInFrame) (activeElement as HTMLElement).blur(); // so that the new view takes the focus
+    this.element.scrollIntoView(); // in a low window, the bars scroll with the view
     super.handleStateChange(...change);
   }
 
