@@ -240,6 +240,35 @@ it("leads through a checklist from question to question, and discards no answers
   await enter(wayBack());
 });
 
+it("has everything in reach in a browser that enlarges it to 400 %", async () => {
+  const usual = page.viewportSize()!;
+  await page.setViewportSize({ width: 320, height: 180 });
+  await button("Calendar").click();
+  await button("Today").click();
+  await page.locator(".calendar-view:not([inert])").getByRole("button", { name: "WO-00003" }).click();
+  await button("Actions").click();
+  await button("Edit work order").click();
+  await expectFocusOn("Order");
+  await field("Contact").focus();
+  await page.keyboard.type("clara");
+  await press("Enter");
+  await expectFocusOn("Clara Dietz");
+  await page.getByRole("dialog").getByText("Clara Dietz").click();
+  await button("Save").click();
+  await expectFocusOn("Summary");
+  await page.mouse.move(100, 100);
+  const tools = page.getByRole("button", { name: "Tools", exact: true });
+  await expect
+    .poll(async () => {
+      await page.mouse.wheel(0, 500); // first through the record, then on to the bar below it
+      return (await tools.boundingBox())!.y;
+    })
+    .toBeLessThan(180);
+  await tools.click();
+  await button("Sync Data Now").click({ trial: true });
+  await page.setViewportSize(usual);
+});
+
 it("goes back to the screen before also by the browser's own button, not out of the application", async () => {
   await button("Calendar").click();
   await page.getByRole("button", { name: "WO-00001" }).filter({ visible: true }).first().click();
@@ -260,30 +289,4 @@ it("goes back to the screen before also by the browser's own button, not out of 
   await tree.waitFor({ state: "hidden" });
   await page.goBack();
   await tree.waitFor();
-});
-
-it("has everything in reach in a browser that enlarges it to 400 %", async () => {
-  const usual = page.viewportSize()!;
-  await page.setViewportSize({ width: 320, height: 180 });
-  await button("Calendar").click();
-  await button("Today").click();
-  await page.locator(".calendar-view:not([inert])").getByRole("button", { name: "WO-00003" }).click();
-  await button("Actions").click();
-  await button("Edit work order").click();
-  await field("Contact").focus();
-  await page.keyboard.type("a");
-  await page.getByRole("dialog").getByText("Clara Dietz").click();
-  await button("Save").click();
-  await expectFocusOn("Summary");
-  await page.mouse.move(100, 100);
-  const tools = page.getByRole("button", { name: "Tools", exact: true });
-  await expect
-    .poll(async () => {
-      await page.mouse.wheel(0, 500); // first through the record, then on to the bar below it
-      return (await tools.boundingBox())!.y;
-    })
-    .toBeLessThan(180);
-  await tools.click();
-  await button("Sync Data Now").click({ trial: true });
-  await page.setViewportSize(usual);
 });
