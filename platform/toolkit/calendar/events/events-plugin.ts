@@ -165,7 +165,8 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     wrapper.className = this.getEventWrapperCls();
     this.setEventWrapperEl(wrapper);
     this.#drawBars();
-    container.prepend(wrapper); // after the bars are in it, so that the page changes only once
+    // after the bars are in it, so that the page changes only once; what the view draws anew may replace all that follows it
+    container.prepend(wrapper);
   }
 
   #drawBars(): void {
@@ -243,7 +244,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
   #onMenu(event: Event): void {
     if (event.defaultPrevented) return;
     event.preventDefault();
-    this.#choose("eventlongpress", event);
+    this.onEventWrapperLongPress(event);
   }
 
   onEventWrapperTap(event: Event): void {

@@ -39,7 +39,7 @@ function shownTimes(start: string | Date, end: string | Date): { start: string; 
   const format = DatetimeUtil.getDefaultTimeFormat();
   const [half, other] = [start, end].map((time) => DatetimeUtil.getFormattedDatetime(time, "A"));
   return {
-    start: DatetimeUtil.getFormattedDatetime(start, half === other ? format.replace(/\s*a\s*/i, "") : format),
+    start: DatetimeUtil.getFormattedDatetime(start, half === other ? format.replace(/\s*a$/i, "") : format),
     end: DatetimeUtil.getFormattedDatetime(end, format),
   };
 }
