@@ -14,8 +14,6 @@ const GAP = 2;
  * browser takes seconds to draw.
  */
 const MOST_STEADY = 100;
-/** The days' share of the width: they are between the column of hours and a strip that is left free for scrolling. */
-const DAYS = "(100% - var(--hours) - 10px)";
 
 export interface WeekLayoutOptions extends EventLayoutOptions {
   /** In pixels; enough for a finger. */
@@ -117,10 +115,10 @@ export class WeekEventLayout extends EventLayoutBase {
   /** Uses shares of the width, so that the bars adapt when the screen turns. */
   protected place(element: HTMLElement, bar: EventBar, day: number, days: number): void {
     const { top, bottom } = this.#extents.get(bar.EventID)!;
-    const shareOfDays = (share: number) => `${DAYS} * ${share / days}`;
+    const shareOfDays = (share: number) => `${(share / days) * 100}%`;
     element.style.top = `${top}px`;
     element.style.height = `${bottom - top}px`;
-    element.style.left = `calc(var(--hours) + ${shareOfDays(day + bar.BarPosition)})`;
+    element.style.left = shareOfDays(day + bar.BarPosition);
     element.style.width = `calc(${shareOfDays(bar.BarWidth)} - ${this.getPlugin().getEventBarSpacing()}px)`;
   }
 }
