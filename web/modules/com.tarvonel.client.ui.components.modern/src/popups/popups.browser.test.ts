@@ -3,7 +3,7 @@ import { cdp, userEvent } from "vitest/browser";
 import { KLOR } from "#lib/utils";
 import type { TransientState } from "#toolkit/core/floating";
 import { NotificationManager } from "#toolkit/shared/notifications";
-import { openPicker } from "#toolkit/testing/pointers";
+import { mouse, openPicker } from "#toolkit/testing/pointers";
 import { byId, byItemId, type PickerField, type TextField, viewport } from "#toolkit/toolkit";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
@@ -214,6 +214,21 @@ describe("a dialog", () => {
     await new Promise((done) => setTimeout(done, 300));
     mask.click();
     expect([dialog.isDestroyed, open.length]).toEqual([true, 0]);
+  });
+
+  it("stays when a text in it is selected past its edge", async () => {
+    const text = { xtype: "klor.field.text", value: "Pump" };
+    const dialog = KLOR.showDialog(text, { hideOnMaskTap: true, width: 300, height: 200 });
+    await new Promise((done) => setTimeout(done, 300)); // after this time, a tap beside it closes it
+    const { x, y, height } = dialog.element.querySelector("input")!.getBoundingClientRect();
+    const clicked = new Promise((done) => addEventListener("click", done, { once: true }));
+    const start = Date.now();
+    await mouse("mousePressed", start, x + 30, y + height / 2);
+    await mouse("mouseMoved", start + 20, 20, y + height / 2);
+    await mouse("mouseReleased", start + 40, 20, y + height / 2);
+    await clicked;
+    expect(dialog.isDestroyed).toBe(false);
+    dialog.destroy();
   });
 
   it("leaves the back key to its owner, who may ask first, each time", async () => {
