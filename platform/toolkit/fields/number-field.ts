@@ -47,7 +47,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   #refused = "";
 
   protected override createInputElement(): HTMLInputElement | HTMLTextAreaElement {
-    return Object.assign(super.createInputElement(), { inputMode: "decimal", role: "spinbutton" });
+    return Object.assign(super.createInputElement(), { inputMode: "decimal" });
   }
 
   protected override initialize(): void {

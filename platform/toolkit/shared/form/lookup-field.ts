@@ -34,6 +34,8 @@ export class KLORLookupField extends KLORTextField<LookupOptions> {
     const { input, lifetime: signal } = this;
     input.readOnly = true;
     super.initialize();
+    input.role = "combobox"; // a screen reader would call an input that takes no typing read-only
+    input.ariaExpanded = "false";
     input.ariaHasPopup = "dialog";
     this.bodyElement.addEventListener("click", (event) => this.#tap(event), { signal });
     input.addEventListener("keydown", (event) => ["Enter", " "].includes(event.key) && this.#tap(event), { signal });

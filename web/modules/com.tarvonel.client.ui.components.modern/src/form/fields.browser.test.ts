@@ -280,6 +280,14 @@ describe("telephone numbers", () => {
   });
 });
 
+/** What the browser tells screen readers of an element. */
+interface Heard {
+  role: { value: string };
+  name: { value: string };
+  value?: { value: unknown };
+  properties: { name: string; value: { value: unknown } }[];
+}
+
 describe("every field", () => {
   it("reads as text when it can't be edited, without taking it for markup", () => {
     const field = show("klor.field.text", { value: "<b>5 > 3</b>", readOnly: true, emptyReadonlyTag: "None" });
@@ -329,6 +337,27 @@ describe("every field", () => {
     await userEvent.keyboard(`{End}${corrected}`);
     field.input.blur();
     expect([field.getValue(), heard.mock.lastCall]).toEqual([expected, [expected]]);
+  });
+
+  it("is read out with the value that it shows, and as one that can be changed", async () => {
+    const fields = [
+      { xtype: "klor.field.number", label: "Pieces", value: 3 },
+      { xtype: "klor.field.number", label: "Hours" },
+      { xtype: "klor.field.lookup", label: "Customer", value: "Hotel" },
+    ];
+    show("klor.panel", { items: fields });
+    const ask = (question: string, options = {}) => cdp().send(question as never, options as never) as Promise<never>;
+    const { frameTree }: { frameTree: { childFrames: [{ frame: { id: string } }] } } = await ask("Page.getFrameTree");
+    const { nodes }: { nodes: Heard[] } = await ask("Accessibility.getFullAXTree", {
+      frameId: frameTree.childFrames[0].frame.id,
+    });
+    const inputs = nodes.filter(({ role }) => /textbox|combobox|spinbutton/.test(role.value));
+    const isFixed = ({ properties }: Heard) => properties.some(({ name, value }) => name === "readonly" && value.value);
+    expect(inputs.map((input) => [input.name.value, input.value?.value, isFixed(input)])).toEqual([
+      ["Pieces", "3", false],
+      ["Hours", undefined, false],
+      ["Customer", "Hotel", false],
+    ]);
   });
 
   it("says what is missing", () => {

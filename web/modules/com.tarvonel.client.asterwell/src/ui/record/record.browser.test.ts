@@ -196,7 +196,7 @@ it("saves what was typed for the record that it was typed for", async () => {
   await userEvent.fill(field("Name"), "Dosing pump");
   await record.showNode(node("seal"));
   await expect.element(field("Name")).toHaveValue("Seal");
-  const wear = page.getByRole("spinbutton", { name: "Wear" });
+  const wear = page.getByRole("textbox", { name: "Wear" });
   await userEvent.fill(wear, "3.5");
   stored.set("seal", { ...SEAL, Status: "Retired" } as StoredRecord);
   await record.refreshData(); // as happens after a sync
@@ -222,7 +222,7 @@ it("writes a text down while the cursor stands behind it, leaves it alone, and s
   await expect.poll(() => held.size).toBe(1);
   stored.set("pump", { ...PUMP, Wear: 20 } as StoredRecord);
   await record.refreshData();
-  await expect.element(page.getByRole("spinbutton", { name: "Wear" })).toHaveValue("20.00");
+  await expect.element(page.getByRole("textbox", { name: "Wear" })).toHaveValue("20.00");
   expect(saved).toEqual([]);
   await userEvent.keyboard("a lot");
   await expect.element(notes).toHaveValue("Leaks a lot");
@@ -289,8 +289,8 @@ it("says what it can't store in the technician's language, and shows it in no ot
   stored.set("pump", { ...PUMP, Notes: "Longer than the office allows", Wear: 1250.5 } as object as StoredRecord);
   await record.refreshData();
   await record.refreshData();
-  const wear = page.getByRole("spinbutton", { name: "Wear" });
-  const parts = page.getByRole("spinbutton", { name: "Parts" });
+  const wear = page.getByRole("textbox", { name: "Wear" });
+  const parts = page.getByRole("textbox", { name: "Parts" });
   await expect.element(field("Notes")).toHaveValue("Longer than the office allows");
   await expect.element(wear).toHaveValue("1250.50");
   await userEvent.fill(wear, "1013");
@@ -404,7 +404,7 @@ it("takes back only what the rules warn of", async () => {
 
 it.each([
   ["textbox", "Name", "Ne", "w pump"], // the rules warn about this name
-  ["spinbutton", "Parts", "1", ".5"],
+  ["textbox", "Parts", "1", ".5"],
   ["combobox", "Installed", "2009-6-3", "1"],
 ] as const)("saves no beginning of a text that can't stay: %s %s", async (role, name, begun, rest) => {
   const input = page.getByRole(role, { name: new RegExp(`^${name}`) });
