@@ -34,6 +34,11 @@ export class TitleBar<Options extends TitleBarOptions = TitleBarOptions> extends
     super.construct();
   }
 
+  protected override updateId(id: string, old?: string): void {
+    super.updateId(id, old);
+    this.#title.id = `${id}-title`;
+  }
+
   /** The first item is the outermost on its side. */
   protected override dock(item: Component, edge: Edge): void {
     if (edge !== "left" && edge !== "right") {

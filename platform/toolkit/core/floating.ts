@@ -99,6 +99,7 @@ export class Floating {
     (isModal ? document.body : popoverParent()).append(layer);
     this.#focused = document.activeElement as HTMLElement;
     this.#layer = layer;
+    this.#name(isModal ? layer : component.innerElement);
     open.add(component);
     this.#lifetime = new AbortController();
     const { signal } = this.#lifetime;
@@ -124,6 +125,15 @@ export class Floating {
     this.#place();
     this.#watchOwner(signal);
     this.#tell("open");
+  }
+
+  /** Names a dialog for screen readers by its first heading, and a menu by the button or field that has opened it. */
+  #name(named: HTMLElement): void {
+    if (!named.role && !named.matches("dialog")) return; // without a role, it can't have a name
+    const heading = named.querySelector(HEADING);
+    const own = this.component.getAriaLabel();
+    if (heading && !own) named.setAttribute("aria-labelledby", heading.id);
+    else named.ariaLabel = own ?? nameOf([this.#anchor?.target, this.#focused].find(isOpener));
   }
 
   #tell(type: TransientState["type"]): void {
@@ -211,6 +221,18 @@ export class Floating {
       : [component.getLeft(), component.getTop()].map((side) => Number.parseFloat(String(side ?? 0)));
     Object.assign(component.element.style, { position: "absolute", left: `${x}px`, top: `${y}px` });
   }
+}
+
+const HEADING = "h2[id]:not([hidden]), [role=heading][id]";
+
+function isOpener(element?: HTMLElement): element is HTMLButtonElement | HTMLInputElement {
+  return element?.matches("button, input") === true;
+}
+
+/** The name as a text: browsers find no names in what a dialog covers. */
+function nameOf(opener?: HTMLButtonElement | HTMLInputElement): string | null {
+  const text = opener?.labels?.[0] ?? opener?.querySelector(".x-button-text");
+  return opener?.ariaLabel || text?.textContent || null;
 }
 
 const TAB_STOPS = "a[href], button, input, textarea, iframe, [tabindex]";

@@ -64,7 +64,6 @@ export class MessageBox<Options extends MessageBoxOptions = MessageBoxOptions> e
     this.add(items);
     const bar = this.add<Toolbar>(this.#buttonBar(buttons, answer));
     if (!input?.multiLine) this.#input?.on("action", () => mainButtonOf(bar)?.element.click());
-    this.element.parentElement?.setAttribute("aria-label", text.textContent ?? "");
     this.show();
     this.#describe(text);
     return this;
@@ -88,9 +87,8 @@ export class MessageBox<Options extends MessageBoxOptions = MessageBoxOptions> e
     if (!layer) return;
     text.id = `${this.getId()}-message`;
     layer.role = "alertdialog";
-    layer.ariaLabel = this.getTitle() ? this.getHeader().element.textContent : "";
     layer.setAttribute("aria-describedby", text.id);
-    if (!layer.ariaLabel) layer.setAttribute("aria-labelledby", text.id);
+    if (!this.getTitle()) layer.setAttribute("aria-labelledby", text.id);
   }
 }
 

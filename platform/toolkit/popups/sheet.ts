@@ -8,6 +8,5 @@ export class Sheet<Options extends PanelOptions = PanelOptions> extends Panel<Op
   protected override construct(): void {
     this.element.classList.add("x-sheet");
     super.construct();
-    if (this.getTitle()) this.element.ariaLabel = this.getHeader().element.textContent;
   }
 }

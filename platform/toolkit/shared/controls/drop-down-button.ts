@@ -71,6 +71,7 @@ export function createMenu(items: Item[] = [], cls = ""): KLORPanel {
     hideOnMaskTap: true,
     items,
   });
+  menu.innerElement.role = "group";
   moveByKeys(menu.element, menu.lifetime);
   return menu;
 }

@@ -39,7 +39,13 @@ export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOption
     this.element.ariaHasPopup = "menu";
     this.setMenuItems([...(this.settings.menuItems ?? []), ...this.items]);
     // a tap is fired a moment after the finger is lifted, and the entries may be gone by then
-    this.on("tap", () => this.getDisabled() || this.__menu?.showMenu(), undefined, { own: true });
+    this.on("tap", () => this.getDisabled() || this.#open(), undefined, { own: true });
+  }
+
+  /** The menu takes its name from the button that has the focus, and returns the focus to it. */
+  #open(): void {
+    this.element.focus({ preventScroll: true });
+    this.__menu?.showMenu();
   }
 
   protected override takeMember(name: string, value: unknown): void {

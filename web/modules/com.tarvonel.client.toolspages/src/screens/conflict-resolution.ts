@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import type { PlatformSpecifics as RecordOpener } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/platform-specifics";
 import { translate, translateWords } from "#toolkit/core/texts";
 import { KLORRadioField } from "#toolkit/shared/form";
-import { type CheckFieldOptions, define, type Item } from "#toolkit/toolkit";
+import { type CheckFieldOptions, Container, define, type Item } from "#toolkit/toolkit";
 import type { Resolution } from "../commands.ts";
 
 export interface Choice {
@@ -47,9 +47,12 @@ export function resolutionPanel(
     checked: value === current,
     listeners: { check: () => onChoice(value) },
   }));
+  const heading = translate("IPAD006_TAG180", "Resolution");
+  const group = Container.create({ items, ariaLabel: heading });
+  group.element.role = "group";
   return [
-    { xtype: "klor.label", cls: "tools-subheader", text: translate("IPAD006_TAG180", "Resolution") },
-    { xtype: "klor.container", items } as Item,
+    { xtype: "klor.label", cls: "tools-subheader", text: heading },
+    group as unknown as Item,
     {
       xtype: "klor.label",
       cls: "tools-footnote",

@@ -1,5 +1,5 @@
 import { type BoxPanelOptions, KLORHorizPanel } from "#toolkit/shared/controls/panels";
-import { type Container, type Defaults, define, type Item } from "#toolkit/toolkit";
+import { type Container, type Defaults, define, type Item, Label } from "#toolkit/toolkit";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -42,7 +42,10 @@ export class KLORHeaderBar extends KLORHorizPanel<HeaderBarOptions> {
   }
 
   setCenterItem(items: Item | Item[] | string): void {
-    this.#part("centerHeader").setItems(typeof items === "string" ? { xtype: "klor.label", text: items } : items);
+    const center = this.#part("centerHeader");
+    center.setItems(typeof items === "string" ? { xtype: "klor.label", text: items } : items);
+    const title = center.getInnerItems().find((item) => item instanceof Label);
+    if (title) Object.assign(title.element, { role: "heading", ariaLevel: "2" });
   }
 
   setRightItem(items: Item | Item[]): void {

@@ -1,10 +1,10 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
-import { cdp, userEvent } from "vitest/browser";
+import { cdp, page, userEvent } from "vitest/browser";
 import { KLOR } from "#lib/utils";
 import type { TransientState } from "#toolkit/core/floating";
 import { NotificationManager } from "#toolkit/shared/notifications";
 import { mouse, openPicker } from "#toolkit/testing/pointers";
-import { byId, byItemId, type PickerField, type TextField, viewport } from "#toolkit/toolkit";
+import { byId, byItemId, type Component, type PickerField, type TextField, viewport } from "#toolkit/toolkit";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
 /** Does what the console does: it keeps a list of open popups, and the back key closes the last one. */
@@ -243,6 +243,28 @@ describe("a dialog", () => {
     expect([maskTapHandler.mock.calls[0], dialog.isDestroyed]).toEqual([[dialog], false]);
     dialog.destroy();
     expect(open).toEqual([]);
+  });
+});
+
+describe("what opens", () => {
+  const bar = { xtype: "klor.headerbar", leftItem: { text: "Cancel" }, centerItem: "New Task" };
+
+  it.each<[string, string, () => Component]>([
+    ["a dialog by its first heading", "New Task", () => KLOR.showDialog(bar)],
+    ["a dialog by the name that it has", "Info", () => KLOR.showDialog(bar, { ariaLabel: "Info" })],
+    [
+      "a menu by its button",
+      "Actions",
+      () => {
+        const button = show("klor.contextmenubutton", { badgeText: "2", menuItems: [{ text: "Delete" }] });
+        button.element.click();
+        return button;
+      },
+    ],
+  ])("is named for people who can't see it: %s", async (_, name, open) => {
+    const opened = open();
+    await expect.element(page.getByRole("dialog", { name, exact: true })).toBeInTheDocument();
+    opened.destroy();
   });
 });
 

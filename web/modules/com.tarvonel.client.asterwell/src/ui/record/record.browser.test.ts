@@ -183,7 +183,7 @@ it("saves nothing while records are only looked at", async () => {
     await record.showNode(node(id));
     for (const _ of DESCRIBE.fields) await userEvent.tab();
   }
-  await expect.element(field("Site")).toHaveValue("The hall");
+  await expect.element(page.getByRole("combobox", { name: "Site" })).toHaveValue("The hall");
   await expect.element(page.getByRole("combobox", { name: "Condition" })).toHaveValue("Worn");
   stored.set("pump", { ...PUMP, Status: "Retired" } as StoredRecord); // no options are offered with this status
   await record.refreshData();
@@ -213,7 +213,7 @@ it("refers to a record by the name that is just being saved", async () => {
   await userEvent.fill(field("Name"), "Dosing pump");
   await record.showNode(node("seal"));
   answered.resolve();
-  await expect.element(field("Site")).toHaveValue("The Dosing pump");
+  await expect.element(page.getByRole("combobox", { name: "Site" })).toHaveValue("The Dosing pump");
 });
 
 it("writes a text down while the cursor stands behind it, leaves it alone, and saves it once the field is left", async () => {
