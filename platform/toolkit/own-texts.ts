@@ -16,6 +16,7 @@ export const texts = {
   nextMonth: "Next month",
   previousMonth: "Previous month",
   progress: "Progress",
+  results: "Results: {{count}}",
   scan: "Scan",
   undo: "Undo",
   writeLike: "write it like {{example}}",

@@ -44,6 +44,7 @@ export * from "./core/menu-keys.ts";
 export * from "./core/observable.ts";
 export * from "./core/registry.ts";
 export * from "./core/scroller.ts";
+export * from "./core/tell-found.ts";
 export { isWriting, searchByTyping } from "./core/type-ahead.ts";
 export * from "./core/viewport.ts";
 export * from "./data/model.ts";

@@ -16,6 +16,7 @@ KLOR.toolkit.speak({
     nextMonth: "Nächster Monat",
     previousMonth: "Voriger Monat",
     progress: "Fortschritt",
+    results: "Ergebnisse: {{count}}",
     scan: "Scannen",
     undo: "Rückgängig",
     writeLike: "schreiben Sie es wie {{example}}",

@@ -16,6 +16,7 @@ KLOR.toolkit.speak({
     nextMonth: "Mes siguiente",
     previousMonth: "Mes anterior",
     progress: "Progreso",
+    results: "Resultados: {{count}}",
     scan: "Escanear",
     undo: "Deshacer",
     writeLike: "escríbalo como {{example}}",

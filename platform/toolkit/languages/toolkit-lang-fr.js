@@ -16,6 +16,7 @@ KLOR.toolkit.speak({
     nextMonth: "Mois suivant",
     previousMonth: "Mois précédent",
     progress: "Progression",
+    results: "Résultats : {{count}}",
     scan: "Scanner",
     undo: "Rétablir",
     writeLike: "écrivez-le comme {{example}}",

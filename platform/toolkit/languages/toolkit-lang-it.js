@@ -16,6 +16,7 @@ KLOR.toolkit.speak({
     nextMonth: "Mese successivo",
     previousMonth: "Mese precedente",
     progress: "Avanzamento",
+    results: "Risultati: {{count}}",
     scan: "Scansiona",
     undo: "Ripristina",
     writeLike: "scriverlo come {{example}}",

@@ -16,6 +16,7 @@ KLOR.toolkit.speak({
     nextMonth: "翌月",
     previousMonth: "前月",
     progress: "進行状況",
+    results: "検索結果: {{count}}",
     scan: "スキャン",
     undo: "元に戻す",
     writeLike: "{{example}}のように入力してください",

@@ -16,6 +16,7 @@ KLOR.toolkit.speak({
     nextMonth: "다음 달",
     previousMonth: "이전 달",
     progress: "진행률",
+    results: "검색 결과: {{count}}",
     scan: "스캔",
     undo: "실행 취소",
     writeLike: "{{example}}처럼 입력하세요",

@@ -16,6 +16,7 @@ KLOR.toolkit.speak({
     nextMonth: "Volgende maand",
     previousMonth: "Vorige maand",
     progress: "Voortgang",
+    results: "Resultaten: {{count}}",
     scan: "Scannen",
     undo: "Ongedaan maken",
     writeLike: "schrijf het als {{example}}",

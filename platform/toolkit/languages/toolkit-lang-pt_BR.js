@@ -16,6 +16,7 @@ KLOR.toolkit.speak({
     nextMonth: "Próximo mês",
     previousMonth: "Mês anterior",
     progress: "Progresso",
+    results: "Resultados: {{count}}",
     scan: "Escanear",
     undo: "Desfazer",
     writeLike: "escreva como {{example}}",

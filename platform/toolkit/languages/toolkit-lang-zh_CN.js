@@ -16,6 +16,7 @@ KLOR.toolkit.speak({
     nextMonth: "下个月",
     previousMonth: "上个月",
     progress: "进度",
+    results: "搜索结果：{{count}}",
     scan: "扫描",
     undo: "撤销",
     writeLike: "请按{{example}}的格式输入",

@@ -16,6 +16,7 @@ KLOR.toolkit.speak({
     nextMonth: "下個月",
     previousMonth: "上個月",
     progress: "進度",
+    results: "搜尋結果：{{count}}",
     scan: "掃描",
     undo: "復原",
     writeLike: "請按{{example}}的格式輸入",

@@ -1,6 +1,6 @@
 import { explorer } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import type { Grid } from "#toolkit/toolkit";
+import { type Grid, tellFound } from "#toolkit/toolkit";
 
 /**
  * Fills a grid with the results for a text. Only the results of the latest search are shown, even if an earlier one answers
@@ -20,6 +20,7 @@ export function fillByText(
         const ticked = grid.getSelections();
         const ids = new Set(ticked.map((record) => record.get("Id")));
         grid.getStore()!.loadData([...ticked, ...rows.filter(({ Id }) => !ids.has(Id))]);
+        tellFound(grid, rows.length);
       }
       return rows;
     } finally {

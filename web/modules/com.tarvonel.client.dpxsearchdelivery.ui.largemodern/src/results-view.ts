@@ -188,6 +188,10 @@ export class ResultsView extends SearchView {
     this.showProgress(false);
   }
 
+  protected get foundCount(): number {
+    return this.#grids.reduce((count, grid) => count + grid.getStore()!.getCount(), 0);
+  }
+
   get #results(): Container {
     return this.down<Container>("#searchResultsContainer")!;
   }

@@ -80,6 +80,10 @@ export class ResultsView extends SearchView {
     return this.down<KLORList>("#results")!;
   }
 
+  protected get foundCount(): number {
+    return this.#list.getStore()!.getCount();
+  }
+
   get #typing(): string {
     return `${this.getId()}.typing`;
   }

@@ -170,6 +170,19 @@ it("says why it finds nothing: there is nothing, or the office has made a mistak
   await expect.element(complaint).not.toBeInTheDocument();
 });
 
+it("tells people who can't see it that a search has ended, each time and without a hit as well", async () => {
+  const { engine } = await open(() => answerWith([ANNA, BEN]));
+  const told = page.getByRole("dialog").getByRole("status");
+  await expect.element(told).toHaveTextContent("Results: 2");
+  engine.answer("DPXDELIVERY.GET_LOOKUPCONFIG", () => answerWith([]));
+  const said: string[] = [];
+  new MutationObserver(() => said.push(told.element().textContent)).observe(told.element(), { childList: true });
+  for (const times of [1, 2]) {
+    await userEvent.type(page.getByPlaceholder("Search"), "n{Enter}");
+    await expect.poll(() => said.filter((text) => text === "Results: 0").length).toBe(times);
+  }
+});
+
 it("says when there may be more records than it shows", async () => {
   const { engine } = await open(() => ({ ...answerWith([ANNA, BEN]), isFull: true }));
   const hint = page.getByText("Refine search to narrow results");

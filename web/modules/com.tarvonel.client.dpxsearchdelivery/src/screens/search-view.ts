@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { tellFound } from "#toolkit/toolkit";
 import type { DeliveryEngineImpl, DPXSearchProcessMetaModel } from "../engine.ts";
 import type { Finder, Outcome } from "./finder.ts";
 import type { Criteria } from "./search-everywhere.ts";
@@ -31,9 +32,14 @@ export abstract class SearchView extends View {
     if (includesOnline) this.showProgress(true);
     else KLOR.timer.job(this.#waiting, PATIENCE, () => this.isDestroyed || this.showProgress(true));
     const outcome = await this.finder!.find(criteria, includesOnline);
-    if (outcome) this.showProgress(false);
+    if (!outcome) return undefined;
+    this.showProgress(false);
+    tellFound(this, this.foundCount);
     return outcome;
   }
+
+  /** The number of results on the screen. */
+  protected abstract get foundCount(): number;
 
   protected showProgress(_isSearching: boolean): void {
     KLOR.timer.cancelJob(this.#waiting);

@@ -20,6 +20,7 @@ import {
   type Model,
   Panel,
   Store,
+  tellFound,
 } from "#toolkit/toolkit";
 import type { LaunchMessage } from "../../launch-message.ts";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
@@ -106,6 +107,7 @@ export class IBSearch extends Panel<ScreenOptions> {
       this.#accountId = accountId;
       this.#results.setColumns([...(columns.length > 0 ? columns : [NAME]), WAY_ON]);
       this.#results.getStore()!.loadData(machines);
+      tellFound(this, machines.length);
     } finally {
       if (search === this.#searches) this.#results.setMasked(false);
     }

@@ -3,7 +3,7 @@ import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/sc
 import type { LookupAnswer } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { translatePage, translatePageWords, translateSearch } from "#toolkit/core/texts";
 import { endReadNotice } from "#toolkit/shared/popups/notices";
-import type { Model, RecordView, Store } from "#toolkit/toolkit";
+import { type Model, type RecordView, type Store, tellFound } from "#toolkit/toolkit";
 import type { DPXPageLookupModel, DPXPageReferenceField, Search, SearchCallback } from "../../engine.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { chosenRecordOf, type LookupChoice } from "./chosen-record.ts";
@@ -56,7 +56,9 @@ export abstract class RecordLookup extends TransactionView {
     list.setEmptyText(escapeMarkup(this.#reasonForNothing(outcome)));
     const hint = outcome.isFull ? translateSearch("TAG0020", "Refine search to narrow results") : "";
     list.setEndText(escapeMarkup(hint));
-    this.showRows(this.lookup!.getResultData());
+    const rows = this.lookup!.getResultData();
+    this.showRows(rows);
+    tellFound(this, rows.length);
     if (!outcome.hasFailedOnline) return;
     KLOR.Msg.toast({ text: translatePageWords("The online search failed. These are the results on this device.") });
   }
