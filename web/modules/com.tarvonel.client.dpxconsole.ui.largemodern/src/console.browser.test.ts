@@ -162,6 +162,21 @@ it("opens a record once for two quick taps", () => {
   expect([states().getIndex(), shown()]).toEqual([2, "two"]);
 });
 
+it("lets people who can't see it hear which screen has opened, and finds the place again that they have left", async () => {
+  await userEvent.keyboard("{Shift}"); // a page that nobody has used yet doesn't take the focus
+  const heard = () => document.activeElement!.ariaLabel;
+  app.launchConsoleApp("calendar", { order: "today" });
+  await expect.poll(heard).toBe("Calendar");
+  const row = { xtype: "klor.button", ariaLabel: "WO-1" };
+  app.getCurrentView()!.add([{ xtype: "klor.field.text", label: "Note" }, row]);
+  await userEvent.click(page.getByRole("button", { name: "WO-1" }));
+  app.pushState({ app: "record", windowTitle: "Parts <i>&amp;</i> labour", subTitle: "WO-1" });
+  await expect.poll(heard).toBe("Parts & labour WO-1");
+  expect(document.title).toBe("Parts & labour WO-1");
+  states().back();
+  await expect.poll(heard).toBe("WO-1");
+});
+
 it("goes back two screens for two quick taps", async () => {
   for (const order of ["first", "second", "third"]) app.launchConsoleApp("record", { order });
   const back = page.getByRole("button", { name: "Back" });

@@ -108,9 +108,6 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
   }
 
   override handleStateChange(...change: Parameters<ConsoleRoot["handleStateChange"]>): void {
-    const { activeElement } = document;
-    const isInFrame = [this.titleBar, this.navMenu].some(({ element }) => element.contains(activeElement));
-    if (isInFrame) (activeElement as HTMLElement).blur(); // so that the new view takes the focus
     this.element.scrollIntoView(); // in a low window, the bars scroll with the view
     super.handleStateChange(...change);
   }
@@ -120,6 +117,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     // until the view has set a title, the text of its launch button is shown
     const windowTitle = state.windowTitle || captionText(app?.getAppConfig()["button-text"]);
     this.#titleBar.show({ ...state, windowTitle }, prior, view);
+    this.nameScreen(`${windowTitle ?? ""} ${state.subTitle ?? ""}`);
     if (!state.leftItem) this.isAtExit = !prior || state.disableNavMenu === true;
     if (app) this.hightlightConsoleApp(app);
     this.#makeRoom(state);

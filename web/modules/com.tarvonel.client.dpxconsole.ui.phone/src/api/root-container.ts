@@ -81,6 +81,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     const caption = captionText(app?.getAppConfig()["button-text"]);
     this.setTitle(state.windowTitle || caption, state.windowTitleTap);
     this.setSubTitle(state.subTitle ?? "");
+    this.nameScreen(`${this.down<Button>("#titleLabel")!.getText()} ${escapeMarkup(state.subTitle ?? "")}`);
     this.#showActions(state, view);
     this.down("#titleBarWrapper")!.setHidden(state.hideMenuBar === true);
     this.#menu.setHidden(state.disableNavMenu === true);

@@ -86,6 +86,9 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     restored?: RestoreData,
   ): void {
     endReadNotice();
+    const { activeElement } = document;
+    const isInFrame = this.element.contains(activeElement) && !activeElement!.closest(".dpx-card");
+    if (isInFrame) (activeElement as HTMLElement).blur(); // so that the new view takes the focus
     this.down<KLORContextMenuButton>("#menuButton")?.closeMenu(); // a sync may have brought the screen under a finger
     this.#attempt(() => view?.activate());
     // the cards change after this call, and the view must know that it is shown before it gets the data of the view that closed
@@ -128,6 +131,18 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
 
   /** Overridden by consoles that keep widgets of an app besides its views. */
   manageConsoleAppContainerClose(_app: AbstractConsoleApp): void {}
+
+  /** The bar above the view. Some screens have only buttons there, but its name is always their title. */
+  get titleElement(): HTMLElement {
+    return this.down("#titleBarWrapper")!.element;
+  }
+
+  /** Says which screen is open, to screen readers and in the title of the window. The title is markup. */
+  protected nameScreen(title: string): void {
+    const name = new DOMParser().parseFromString(title, "text/html").body.textContent.trim();
+    Object.assign(this.titleElement, { role: "group", ariaLabel: name });
+    KLOR.setWindowTitle(name);
+  }
 
   /** Without `onTap`, the previous title's tap handler is removed, unless `isTapKept` is set. */
   abstract setTitle(title: string, onTap?: () => void, isTapKept?: boolean): void;
@@ -221,7 +236,9 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
 
   handleTransientState(entry?: TransientState): void {
     if (entry?.type === "open") this.#popups.pushState(entry);
-    if (entry?.type === "close") this.#popups.pullState(entry);
+    if (entry?.type !== "close") return;
+    this.#popups.pullState(entry);
+    this.console.getCurrentView()?.takeKeyboard(); // the button that has opened a menu may be gone with its screen
   }
 
   /** Handles the device's back key: closes the newest popup, or lets the view use the key, or goes back, or offers to leave. */

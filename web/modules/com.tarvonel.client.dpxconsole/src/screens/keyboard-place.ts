@@ -6,14 +6,16 @@ interface KeyboardView {
   element: HTMLElement;
   /** The control that gets the focus first. It may appear only once the view has its data. */
   keyboardBeginning: HTMLElement | undefined;
+  /** Says which screen is open. */
+  titleElement: HTMLElement | undefined;
   /** True while the view is being built: other controls may still appear before its first one. */
   isApplicationBlocked(): boolean;
 }
 
 /**
  * Remembers which control of a view has the keyboard focus, and restores the focus when the view comes back. In a new view, the
- * focus goes to the control that the view names, or else to its first one. Only on laptops: on a tablet, a field would bring up
- * a keyboard that covers half the view.
+ * focus goes to the control that the view names, or else to its first one. On tablets and phones it goes to the title, so that
+ * screen readers say what has opened, and never to a text, which would bring up a keyboard that covers half the view.
  */
 export class KeyboardPlace {
   #last?: { control: HTMLElement; name: string };
@@ -38,15 +40,20 @@ export class KeyboardPlace {
    */
   take(): void {
     this.#watch?.disconnect();
-    const { element } = this.view;
-    const isAtWork = KLOR.getClient().isLaptop() && navigator.userActivation.hasBeenActive;
-    if (!isAtWork || this.view.isApplicationBlocked() || !element.checkVisibility() || !isNowhere()) return;
+    const { element, titleElement: title } = this.view;
+    const isAtWork = navigator.userActivation.hasBeenActive;
+    const isFree = isNowhere() || document.activeElement === title;
+    if (!isAtWork || this.view.isApplicationBlocked() || !element.checkVisibility() || !isFree) return;
     const controls = [...element.querySelectorAll<HTMLElement>(CONTROLS)];
     const first = controls.find((control) => control.matches("input[autofocus]"));
-    const beginnings = [this.view.keyboardBeginning, first, ...controls];
-    for (const control of [this.#last?.control, ...this.#findAgain(controls), ...beginnings]) {
+    const isLaptop = KLOR.getClient().isLaptop();
+    if (!isLaptop && title) title.tabIndex = -1;
+    const beginnings = isLaptop ? [this.view.keyboardBeginning, first] : [title];
+    for (const control of [this.#last?.control, ...this.#findAgain(controls), ...beginnings, ...controls]) {
+      if (!isLaptop && control?.matches(":read-write")) continue;
       control?.focus({ preventScroll: true }); // the technician may have scrolled on before a sync redrew the control
       if (!control || document.activeElement !== control) continue;
+      if (control === title && this.#last) break; // the last control may be drawn again in a moment
       if (control === first) (first as HTMLInputElement).select(); // typing then replaces its text, as after the tab key
       return;
     }

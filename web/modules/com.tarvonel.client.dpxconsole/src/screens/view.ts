@@ -186,6 +186,10 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     return undefined;
   }
 
+  get titleElement(): HTMLElement | undefined {
+    return this.application?.getRoot()?.titleElement;
+  }
+
   /** Opens another view of the same console app. */
   changeView(navigation: Navigation): void {
     this.console.pushState({
