@@ -238,7 +238,8 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     if (entry?.type === "open") this.#popups.pushState(entry);
     if (entry?.type !== "close") return;
     this.#popups.pullState(entry);
-    this.console.getCurrentView()?.takeKeyboard(); // the button that has opened a menu may be gone with its screen
+    // a title gets no focus while the menu that has led to its screen still slides away
+    if (!KLOR.getClient().isLaptop()) this.console.getCurrentView()?.takeKeyboard();
   }
 
   /** Handles the device's back key: closes the newest popup, or lets the view use the key, or goes back, or offers to leave. */

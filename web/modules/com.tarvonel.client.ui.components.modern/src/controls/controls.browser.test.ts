@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { cdp, userEvent } from "vitest/browser";
 import { byId, type Component, type Model } from "#toolkit/toolkit";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
@@ -48,6 +48,18 @@ describe("a button", () => {
     expect(handler).not.toHaveBeenCalled();
     await pause(15);
     expect(handler).toHaveBeenCalledTimes(taps);
+  });
+
+  it("has the colours that people let their system choose, and keeps its icon", async () => {
+    const choose = (...features: { name: string; value: string }[]) =>
+      cdp().send("Emulation.setEmulatedMedia" as never, { features } as never);
+    onTestFinished(() => choose());
+    await choose({ name: "forced-colors", value: "active" }, { name: "prefers-color-scheme", value: "dark" });
+    const { element } = show("klor.button", { text: "Delete", iconCls: "icon-trashcan" });
+    const [button, icon] = [element, element.querySelector(".x-button-icon")!].map((part) => getComputedStyle(part));
+    expect(button!.backgroundColor).toBe("rgb(0, 0, 0)");
+    expect(icon!.backgroundColor).toBe(button!.color);
+    expect(button!.color).not.toBe("rgb(0, 0, 0)");
   });
 
   it("is not tapped by a finger that swipes across it", async () => {
