@@ -139,7 +139,8 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
 
   /** Says which screen is open, to screen readers and in the title of the window. The title is markup. */
   protected nameScreen(title: string): void {
-    const name = new DOMParser().parseFromString(title, "text/html").body.textContent.trim();
+    const { content } = Object.assign(document.createElement("template"), { innerHTML: title });
+    const name = content.textContent.trim();
     Object.assign(this.titleElement, { role: "group", ariaLabel: name });
     KLOR.setWindowTitle(name);
   }

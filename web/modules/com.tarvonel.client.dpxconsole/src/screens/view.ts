@@ -178,7 +178,9 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
 
   /** Returns the keyboard focus to the control that had it in this view. */
   takeKeyboard(): void {
-    this.#keyboard.take();
+    if (KLOR.getClient().isLaptop()) this.#keyboard.take();
+    // on other devices nobody types at once: the view is drawn first, since the browser lays it out to move the focus
+    else requestAnimationFrame(() => setTimeout(() => this.#keyboard.take()));
   }
 
   /** The control that gets the keyboard focus first, for a view whose main control isn't its first one. */
