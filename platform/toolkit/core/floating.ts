@@ -258,9 +258,13 @@ function goRound(event: KeyboardEvent, dialog: HTMLElement): void {
   if (beginning instanceof HTMLInputElement) beginning.select(); // as the tab key does elsewhere
 }
 
-/** The parent for popovers: the modal dialog, if one is open, since nothing outside of it can be touched. */
+/**
+ * The parent for popovers: the modal dialog, if one is open, since nothing outside of it can be touched. Otherwise the screen, in
+ * which screen readers look for everything.
+ */
 function popoverParent(): HTMLElement {
-  return [...document.querySelectorAll<HTMLElement>("dialog:modal")].at(-1) ?? document.body;
+  const dialogs = document.querySelectorAll<HTMLElement>("dialog:modal");
+  return [...dialogs].at(-1) ?? document.querySelector("main") ?? document.body;
 }
 
 function raise(popover: HTMLElement): void {

@@ -125,7 +125,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     const list = List.create({
       store: this.getStore(),
       itemTpl: ({ [display]: text }) => String(text ?? ""),
-      ariaLabel: this.getLabel() ?? "",
+      ariaLabel: this.getLabel() || this.getAriaLabel(),
       itemHeight: null,
       onItemDisclosure: false,
       flex: 1,

@@ -52,7 +52,7 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
   protected override initialize(): void {
     this.element.classList.add("x-list");
     this.bodyElement.role = "listbox";
-    this.bodyElement.ariaMultiSelectable = String(this.getMode() !== "SINGLE");
+    if (!this.getDisableSelection()) this.bodyElement.ariaMultiSelectable = String(this.getMode() !== "SINGLE");
     super.initialize();
   }
 

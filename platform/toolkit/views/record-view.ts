@@ -361,7 +361,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     return html`${this.drawHeading(record, index)}<div
       class=${classes.filter(Boolean).join(" ")}
       role=${this.rowRole}
-      aria-selected=${this.getDisableSelection() ? "false" : String(isSelected)}
+      aria-selected=${this.getDisableSelection() ? nothing : String(isSelected)}
       aria-rowindex=${this.rowRole === "row" ? index + 2 : nothing}
       data-index=${index}
       tabindex=${isTabStop ? "0" : "-1"}

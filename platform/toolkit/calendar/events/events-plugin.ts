@@ -190,8 +190,11 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
   takeBar(key: string, events: CalendarEventRecord[], classes: string[]): HTMLElement {
     const bar = this.#bars.take(key, [this.getEventBarCls(), ...classes].join(" "));
     bar.setAttribute("eventID", events[0]!.internalId);
-    const name = this.getEventBarName()?.(events.map(({ raw }) => raw as unknown as CalendarEvent)) ?? null;
+    const told = this.getEventBarName()?.(events.map(({ raw }) => raw as unknown as CalendarEvent)) ?? null;
+    // a bar with several events is called what eyes read there, and the rest describes it
+    const [name, description] = events.length === 1 ? [told, null] : [null, told];
     if (name !== bar.ariaLabel) bar.ariaLabel = name;
+    if (description !== bar.ariaDescription) bar.ariaDescription = description;
     if (!bar.parentElement) this.getEventWrapperEl()!.append(bar);
     return bar;
   }

@@ -33,7 +33,7 @@ export interface ExtendedTextAreaOptions extends TextFieldOptions {
 }
 
 const CONTENT =
-  '<div class="klor-editor-link" style="display: none">{{link}}</div><span class="klor-long-text">{{text}}</span>';
+  '<div class="klor-editor-link" style="display: none">{{link}}</div> <span class="klor-long-text">{{text}}</span>';
 
 /** Shows a long text, which is edited in a dialog. A tap fires "onreadonlytap", on which the screen opens that dialog. */
 export interface KLORTextAreaFieldExtended

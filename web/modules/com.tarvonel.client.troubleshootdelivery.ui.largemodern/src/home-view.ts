@@ -12,7 +12,7 @@ import { FEED_TAB, FeedView } from "./feed/feed-view.ts";
 import { logger } from "./logger.ts";
 
 interface TroubleshootTabs extends TabPanelOptions {
-  /** Shown after the tabs. */
+  /** Shown beside the tabs. */
   tabBarItems?: Item[];
 }
 
@@ -47,9 +47,9 @@ export class TroubleshootHomeView extends FeedView {
         { xtype: "troubleshoot.chatter", itemId: FEED_TAB, title: translateSearchWords("Chatter"), items: this.#feed },
       ],
       tabBarItems: [
-        { xtype: "klor.spacer" },
         {
           xtype: "klor.button",
+          docked: "right",
           itemId: "newChatterFeedItemButton",
           text: translateSearchWords("New Post"),
           hidden: true,

@@ -30,7 +30,7 @@ it.each<[string, CalendarEvent[]]>([
     [on("2027-01-02", "00:00", "23:59", { subject: "Training", multiDayEvent: true, multiDayEventIndex: 2 })],
   ],
   [
-    "Fri Jan 1, 8:00 to 9:00 AM, No Subject; 1:00 to 2:00 PM, Seal, WO-1",
+    "Fri Jan 1, 8:00 to 9:00 AM, No Subject; 1:00 to 2:00 PM, Seal, WO-1, Dairy",
     [on("2027-01-01", "08:00", "09:00"), on("2027-01-01", "13:00", "14:00", { ...visit, techSubject: "Seal\nWO-1" })],
   ],
 ])("says %s", (expected, events) => {

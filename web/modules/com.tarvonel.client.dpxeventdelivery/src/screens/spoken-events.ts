@@ -45,10 +45,11 @@ function shownTimes(start: string | Date, end: string | Date): { start: string; 
 }
 
 function wordsOf({ techSubject, woName, account, subject, place, location }: CalendarEvent): string[] {
-  if (techSubject) return techSubject.split("\n");
   const task = woName && account && location ? "" : subject;
-  const words = [woName, account, task, place || location].flatMap((word) => word || []);
-  return words.length > 0 ? words : [translateWords("No Subject")];
+  // a month shows the customer even where the office has chosen other words for the day
+  const words = techSubject ? [...techSubject.split("\n"), account] : [woName, account, task, place || location];
+  const said = new Set(words.flatMap((word) => word || []));
+  return said.size > 0 ? [...said] : [translateWords("No Subject")];
 }
 
 function signsOf({ priority = "", hasSLA, isRecordInConflict }: CalendarEvent): string[] {
