@@ -26,7 +26,7 @@ const ON_LARGE_SCREENS = [
   ["Troubleshooting", "Chatter"],
 ];
 const ON_PHONES = [
-  ["", "Menu", "Search"],
+  ["", "Menu", "Search", "Work Orders"],
   ["", "Menu", "Tools", "Sync Status and Actions"],
   [EDIT, "Parts", "Seal Kit SK-1"],
 ];
@@ -59,7 +59,7 @@ it.concurrent.for([
 /** Clicks on the first control whose name begins like this. */
 async function use({ page, explorer }: Device, name: string): Promise<void> {
   const place = (await explorer.locator("body").count()) > 0 ? explorer : page;
-  const [first, ...others] = (["button", "combobox", "textbox", "tab", "gridcell"] as const).map((role) =>
+  const [first, ...others] = (["button", "combobox", "textbox", "tab", "option", "gridcell"] as const).map((role) =>
     place.getByRole(role, { name: new RegExp(`^${name}`) }),
   );
   const control = others.reduce((any, other) => any.or(other), first!);

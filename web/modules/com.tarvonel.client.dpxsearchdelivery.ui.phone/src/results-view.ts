@@ -31,7 +31,7 @@ export class ResultsView extends SearchView {
     this.performSearch();
   }
 
-  #build({ keyWord = "" }: DPXSearchProcessMetaModel): void {
+  #build({ name, keyWord = "" }: DPXSearchProcessMetaModel): void {
     this.addCls("dpx-search");
     const hint = translateSearch("TAG0016", "Search");
     this.add([
@@ -56,6 +56,7 @@ export class ResultsView extends SearchView {
       {
         xtype: "klor.list",
         itemId: "results",
+        ariaLabel: name,
         cls: "klor-list",
         itemHeight: null,
         itemTpl: drawNamed,
