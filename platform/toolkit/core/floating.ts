@@ -108,11 +108,12 @@ export class Floating {
       // a page can refuse the Escape key only once in a row: the second time, the browser closes the dialog all the same
       layer.addEventListener("cancel", (event) => event.cancelable && this.#leave("escape", event), { signal });
       layer.addEventListener("close", (event) => this.#leaveForced(event, layer), { signal });
-      // somebody who selects a text may let go beside the dialog, and the browser then reports a click there
-      let pressed: EventTarget | null = layer;
-      layer.addEventListener("pointerdown", ({ target }) => (pressed = target), { signal });
-      const isBeside = ({ target }: Event) => target === layer && pressed === layer;
-      layer.addEventListener("click", (event) => isBeside(event) && this.#leave("masktap", event), { signal });
+      // somebody who selects a text may begin or end beside the dialog, and the browser then reports a click there
+      let isBeside = true;
+      layer.addEventListener("pointerdown", ({ target }) => (isBeside = target === layer), { signal });
+      layer.addEventListener("pointerup", ({ target }) => (isBeside &&= target === layer), { signal });
+      const onClick = (event: Event) => event.target === layer && isBeside && this.#leave("masktap", event);
+      layer.addEventListener("click", onClick, { signal });
       layer.addEventListener("keydown", (event) => goRound(event, layer), { signal });
       layer.showModal();
     } else {

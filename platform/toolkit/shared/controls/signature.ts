@@ -51,6 +51,8 @@ export class Signature extends KLORContainer<SignatureOptions> {
     this.on("resize", this.#turn, this, { own: true });
     const { field } = this.#name;
     field.addEventListener("input", () => this.#redraw(this.#pad!.toData()), { signal: this.lifetime });
+    // whoever draws has no use for it
+    this.element.addEventListener("pointerdown", () => field.blur(), { signal: this.lifetime });
     this.element.append(field);
     this.element.tabIndex = -1;
     // elsewhere, the field would bring up a keyboard that covers the pad

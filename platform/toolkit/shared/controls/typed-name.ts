@@ -4,6 +4,8 @@ import { translateWords } from "#toolkit/core/texts";
 const HEIGHT = 48;
 /** Where the pad's line is, as a share of its height. */
 const LINE = 0.76;
+/** The largest share of the pad's width for a long name. */
+const WIDEST = 0.9;
 
 /**
  * Signs with a typed name, for people who can't draw: they work without a mouse, or don't see the pad. The field for it only
@@ -29,7 +31,7 @@ export class TypedName {
     };
     context.save();
     setHeight(HEIGHT * scale);
-    const share = Math.min(width / context.measureText(this.text).width, 1);
+    const share = Math.min((width * WIDEST) / context.measureText(this.text).width, 1);
     setHeight(HEIGHT * scale * share);
     context.fillStyle = "black";
     context.textAlign = "center";

@@ -54,6 +54,8 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
   readonly console!: ShellApplication;
   protected readonly states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
   readonly #popups = KLOR.getClient().getServiceInstance("com.tarvonel.client.transientstatemanager")!;
+  /** The view over which each popup was opened. */
+  readonly #covered = new WeakMap<object, View | undefined>();
   /** Whether the back key offers to leave the application. */
   protected isAtExit = true;
   #feedback!: SyncFeedback;
@@ -86,9 +88,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     restored?: RestoreData,
   ): void {
     endReadNotice();
-    const { activeElement } = document;
-    const isInFrame = this.element.contains(activeElement) && !activeElement!.closest(".dpx-card");
-    if (isInFrame) (activeElement as HTMLElement).blur(); // so that the new view takes the focus
+    this.#leaveFrame();
     this.down<KLORContextMenuButton>("#menuButton")?.closeMenu(); // a sync may have brought the screen under a finger
     this.#attempt(() => view?.activate());
     // the cards change after this call, and the view must know that it is shown before it gets the data of the view that closed
@@ -235,12 +235,25 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     return undefined;
   }
 
+  /** Takes the focus from the bars around the view, so that a new view gets it. */
+  #leaveFrame(): void {
+    const { activeElement } = document;
+    const isInFrame = this.element.contains(activeElement) && !activeElement!.closest(".dpx-card");
+    if (isInFrame) (activeElement as HTMLElement).blur();
+  }
+
   handleTransientState(entry?: TransientState): void {
-    if (entry?.type === "open") this.#popups.pushState(entry);
+    const view = this.console.getCurrentView();
+    if (entry?.type === "open") {
+      this.#popups.pushState(entry);
+      this.#covered.set(entry.state, view);
+    }
     if (entry?.type !== "close") return;
     this.#popups.pullState(entry);
-    // a title gets no focus while the menu that has led to its screen still slides away
-    if (!KLOR.getClient().isLaptop()) this.console.getCurrentView()?.takeKeyboard();
+    if (KLOR.getClient().isLaptop()) return;
+    // the menu that has led to this screen has slid away only now, and has returned the focus to its button
+    if (this.#covered.get(entry.state) !== view) this.#leaveFrame();
+    view?.takeKeyboard();
   }
 
   /** Handles the device's back key: closes the newest popup, or lets the view use the key, or goes back, or offers to leave. */

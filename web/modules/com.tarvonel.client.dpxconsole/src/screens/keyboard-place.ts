@@ -31,7 +31,7 @@ export class KeyboardPlace {
   }
 
   #remember(control: HTMLElement): void {
-    this.#last = { control, name: nameOf(control) };
+    if (control !== this.view.titleElement) this.#last = { control, name: nameOf(control) };
   }
 
   /**
@@ -48,8 +48,8 @@ export class KeyboardPlace {
     const first = controls.find((control) => control.matches("input[autofocus]"));
     const isLaptop = KLOR.getClient().isLaptop();
     if (!isLaptop && title) title.tabIndex = -1;
-    const beginnings = isLaptop ? [this.view.keyboardBeginning, first] : [title];
-    for (const control of [this.#last?.control, ...this.#findAgain(controls), ...beginnings, ...controls]) {
+    const beginnings = isLaptop ? [this.view.keyboardBeginning, first, ...controls] : [title];
+    for (const control of [this.#last?.control, ...this.#findAgain(controls), ...beginnings]) {
       if (!isLaptop && control?.matches(":read-write")) continue;
       control?.focus({ preventScroll: true }); // the technician may have scrolled on before a sync redrew the control
       if (!control || document.activeElement !== control) continue;

@@ -62,6 +62,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     this.innerElement.tabIndex = -1; // the tab key skips the scrolling area, but reaches its headings and rows
     this.#grid = this.add<KLORGrid>(
       KLORGrid.create({
+        ariaLabel: this.getSectionModel().title,
         store: this.getStore(),
         columns: this.#columns(),
         autoHeight: true,

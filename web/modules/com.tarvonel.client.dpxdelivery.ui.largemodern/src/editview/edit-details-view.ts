@@ -35,7 +35,10 @@ export class EditDetailsView extends LinePage implements LineGrid {
     ]);
     this.element.tabIndex = -1;
     const tapped = this.down(`#field_${this.line.fieldName}`);
-    beginningOf(this, tapped).autofocus = true; // if "Done" had the focus, a second Enter would confirm an empty line
+    const beginning = beginningOf(this, tapped);
+    beginning.autofocus = true; // if "Done" had the focus, a second Enter would confirm an empty line
+    const select = () => beginning instanceof HTMLInputElement && beginning.select(); // as the tab key does
+    beginning.addEventListener("focus", select, { once: true });
   }
 
   #fields(): Item {

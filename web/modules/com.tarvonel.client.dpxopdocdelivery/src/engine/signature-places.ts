@@ -1,6 +1,7 @@
 import { Event } from "#lib/api";
 import type { Ask } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
+import { translateWords } from "#toolkit/core/texts";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 
 /** Milliseconds between the two halves of a double tap, at most. */
@@ -70,7 +71,7 @@ export class SignaturePlaces {
 }
 
 function createPicture({ path = "", width = "", height = "" }: CapturedSignature, fileName: string): Element {
-  const picture = Object.assign(document.createElement("img"), { src: path });
+  const picture = Object.assign(document.createElement("img"), { src: path, alt: translateWords("(signed)") });
   Object.assign(picture.style, { width, height, objectFit: "contain" }); // whatever room the template gives it
   picture.setAttribute("klor-data", fileName);
   return picture;

@@ -122,8 +122,14 @@ export abstract class DocumentView extends View {
     if (done) done.disabled = !isAllowed;
   }
 
-  onEngineRendered(_objectLabel: string, processName?: string): void {
+  /** The application's own bars are hidden, so the document itself says what has opened. */
+  override get titleElement(): HTMLElement | undefined {
+    return this.root;
+  }
+
+  onEngineRendered(_objectLabel: string, processName = ""): void {
     const root = this.root!;
+    Object.assign(root, { role: "group", ariaLabel: processName || "Service Report" });
     if (!this.showBar(root, processName)) this.#showWaysOut();
     const isUnsigned = this.engine!.__signaturesPending.isPending();
     this.allowFinish(!isUnsigned);

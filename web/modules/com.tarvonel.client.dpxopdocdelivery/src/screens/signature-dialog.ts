@@ -1,4 +1,5 @@
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { translateWords } from "#toolkit/core/texts";
 import { KLORPanel, type Signature } from "#toolkit/shared/controls";
 import type { Component, Item, PanelOptions } from "#toolkit/toolkit";
 
@@ -49,7 +50,8 @@ export abstract class SignatureDialog extends KLORPanel<SignatureDialogOptions> 
 
   /** A tap beside the dialog doesn't close it: a hand that rests there must not discard the drawing. */
   override show(): this {
-    const settings = { cls: "dpx-opdoc-signature-sheet", width: "", height: "", padding: 0 };
+    const ariaLabel = translateWords("Customer Signature");
+    const settings = { cls: "dpx-opdoc-signature-sheet", width: "", height: "", padding: 0, ariaLabel };
     KLOR.showDialog(this as unknown as Component, settings);
     return this;
   }

@@ -216,17 +216,22 @@ describe("a dialog", () => {
     expect([dialog.isDestroyed, open.length]).toEqual([true, 0]);
   });
 
-  it("stays when a text in it is selected past its edge", async () => {
+  it("stays when a text in it is selected from or past its edge", async () => {
     const text = { xtype: "klor.field.text", value: "Pump" };
     const dialog = KLOR.showDialog(text, { hideOnMaskTap: true, width: 300, height: 200 });
     await new Promise((done) => setTimeout(done, 300)); // after this time, a tap beside it closes it
     const { x, y, height } = dialog.element.querySelector("input")!.getBoundingClientRect();
-    const clicked = new Promise((done) => addEventListener("click", done, { once: true }));
-    const start = Date.now();
-    await mouse("mousePressed", start, x + 30, y + height / 2);
-    await mouse("mouseMoved", start + 20, 20, y + height / 2);
-    await mouse("mouseReleased", start + 40, 20, y + height / 2);
-    await clicked;
+    for (const [from, to] of [
+      [x + 30, 20],
+      [20, x + 30],
+    ] as const) {
+      const clicked = new Promise((done) => addEventListener("click", done, { once: true }));
+      const start = Date.now();
+      await mouse("mousePressed", start, from, y + height / 2);
+      await mouse("mouseMoved", start + 20, to, y + height / 2);
+      await mouse("mouseReleased", start + 40, to, y + height / 2);
+      await clicked;
+    }
     expect(dialog.isDestroyed).toBe(false);
     dialog.destroy();
   });

@@ -117,6 +117,7 @@ export abstract class IssueIndicator extends KLORLabel {
     ];
     this.#panel = KLOR.create("klor.panel", {
       cls: `dpx-issue-panel ${this.#hasErrors ? "" : ONLY_WARNINGS}`,
+      ariaLabel: text,
       modal: true,
       hideOnMaskTap: true,
       width: "80%",
