@@ -21,6 +21,7 @@ export class MiniSplash extends BaseObject {
     super();
     this.#text.className = "loading_span";
     this.#text.style.cssText = "float: right; margin-right: 8px";
+    this.#bar.role = "status";
     this.#bar.className = "loading_div";
     this.#bar.id = `loading_div${MiniSplash.loadingDivId++}`;
     this.#bar.style.cssText = `
