@@ -155,6 +155,7 @@ it.each(Object.entries(SYNCS))("%s ends well, however often it was interrupted",
   await progress().waitFor();
   await phone.pressBack();
   await answer("Yes"); // stops the sync
+  await button("Canceled").first().waitFor();
   await begin();
   await progress().waitFor();
   await phone.setNetwork(false);

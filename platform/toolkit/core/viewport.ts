@@ -85,6 +85,11 @@ define("com.tarvonel.client.toolkit.Viewport", undefined, Viewport);
 
 let current: Viewport | undefined;
 
+/** Lets style sheets know that the browser can enlarge the page. */
+export function noteLaptop(): void {
+  document.documentElement.dataset["laptop"] = "";
+}
+
 /** The page's only viewport. The first call adds it to the page. */
 export function viewport(): Viewport {
   if (!current || current.isDestroyed) {

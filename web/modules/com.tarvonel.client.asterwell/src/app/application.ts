@@ -10,7 +10,7 @@ import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativ
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { SentRecords } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/external-records";
 import type { GuestApplication } from "#toolkit/shared/popups";
-import { viewport } from "#toolkit/toolkit";
+import { noteLaptop, viewport } from "#toolkit/toolkit";
 import type { LaunchMessage } from "../launch-message.ts";
 import { Root as Metamodel } from "../metamodel/root.ts";
 import type { RecordPage } from "../ui/record/record.ts";
@@ -84,6 +84,7 @@ export class Application extends AbstractApplication implements Explorer, GuestA
   setup(): void {
     this.#root = Root.create({ meta: new Metamodel() });
     viewport().add(this.#root);
+    if (host()?.KLOR.getClient().isLaptop() ?? true) noteLaptop(); // only laptops have an explorer of its own
     if (!this.isAppEmbedded()) {
       followSyncs(this);
       hearFerrodesk(this);

@@ -1,5 +1,4 @@
 import { Event } from "#lib/api";
-import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, withFallback } from "#lib/utils";
 import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { ConnectionWatch, isConnected } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
@@ -19,6 +18,7 @@ import {
   mayInterruptSync,
   showConsent,
   storeConsent,
+  storeOutcome,
 } from "#modules/com.tarvonel.client.toolspages/src/screens";
 import type { KLORNavContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { translate, translateWords } from "#toolkit/core/texts";
@@ -228,7 +228,7 @@ export class HomeView extends View implements ToolActions {
     );
     if (!this.#isInView) return false;
     if (isOld === undefined) {
-      this.#storeStatus("PURGE", "No Connectivity");
+      storeOutcome("PURGE", "No Connectivity");
       this.#refreshSoon();
       return false;
     }
@@ -326,15 +326,10 @@ export class HomeView extends View implements ToolActions {
     if (!type) return;
     this.enableButtons();
     this.#closeProgress();
-    this.#storeStatus(type, translateWords("Canceled"));
+    storeOutcome(type, translateWords("Canceled"));
     syncManager().setLastFailedRequestId(false, true);
     this.application.getSyncImpl()?.stopSync?.();
     this.#refreshSoon(); // if the sync was still looking for a connection, no event says that it has stopped
-  }
-
-  #storeStatus(type: string, status: string): void {
-    void Cache.writeToDBCache(`SYNC_STATUS.${type}`, status);
-    void Cache.writeToDBCache(`LAST_SYNC_TIME.${type}`, DatetimeUtil.getTimestampWithSaveFormat());
   }
 
   #onSyncStarted(): void {

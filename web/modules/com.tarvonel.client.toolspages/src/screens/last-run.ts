@@ -2,6 +2,7 @@ import type { EventDispatcher } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
 import { translate, WITHOUT_TAG } from "#toolkit/core/texts";
 
 export type RunKind = "DATA" | "CONFIG" | "PURGE";
@@ -31,6 +32,12 @@ export async function lastRunOf(bus: EventDispatcher, kind: RunKind): Promise<La
   const [latest] = runs.toSorted((one, other) => timeOf(other.statusTime) - timeOf(one.statusTime));
   const { statusTime, statusToUpdate } = latest!;
   return { time: statusTime instanceof Date ? writeMoment(statusTime) : "-", ...outcomeOf(statusToUpdate) };
+}
+
+/** Notes how a run has ended that the sync manager doesn't report. */
+export function storeOutcome(syncType: string, status: string): void {
+  void Cache.writeToDBCache(`SYNC_STATUS.${syncType}`, status);
+  void Cache.writeToDBCache(`LAST_SYNC_TIME.${syncType}`, DatetimeUtil.getTimestampWithSaveFormat());
 }
 
 /** The time on the technician's clock, which may differ from the device's. */

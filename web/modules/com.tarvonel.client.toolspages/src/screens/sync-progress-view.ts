@@ -1,8 +1,9 @@
 import { KLOR } from "#lib/utils";
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { translate } from "#toolkit/core/texts";
+import { translate, translateWords } from "#toolkit/core/texts";
 import { byItemId } from "#toolkit/toolkit";
+import { storeOutcome } from "./last-run.ts";
 import { RunView } from "./run-view.ts";
 
 const STOP_QUESTION = "stopSyncDialog";
@@ -89,7 +90,9 @@ export class SyncProgressView extends RunView {
       ],
     });
     // if the run has ended meanwhile, another one may have begun
-    if (answer === "CONTINUE" && !this.hasEnded) syncManager().stopSync();
+    if (answer !== "CONTINUE" || this.hasEnded) return;
+    storeOutcome(syncManager().getSyncType() ?? "", translateWords("Canceled"));
+    syncManager().stopSync();
   }
 
   /** Nothing is left to stop. */
