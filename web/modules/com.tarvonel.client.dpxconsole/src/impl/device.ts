@@ -1,6 +1,5 @@
 import { KLOR } from "#lib/utils";
 import { type DeviceInfo, Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import { noteLaptop } from "#toolkit/toolkit";
 
 /** Asks which device the application is running on, and stores the answer in the application parameters. */
 export async function readDeviceInformation(): Promise<void> {
@@ -13,7 +12,6 @@ export async function readDeviceInformation(): Promise<void> {
     if (!data?.["client-type"]) return;
     client.addApplicationParameter("client-type", data["client-type"]);
     client.addApplicationParameter("client-uuid", idOf(data));
-    if (client.isLaptop()) noteLaptop();
   } catch (error) {
     KLOR.getLoggingService().getLogger("CONSOLE").warning(`The device says nothing of itself: ${error}`);
   }

@@ -8,7 +8,7 @@ import { translate } from "#toolkit/core/texts";
 import type { KLORContextMenuButton } from "#toolkit/shared/controls";
 import { type CardPanelOptions, KLORCardPanel } from "#toolkit/shared/navigation";
 import { endReadNotice } from "#toolkit/shared/popups/notices";
-import { type Accessors, type Component, type Defaults, type Item, viewport } from "#toolkit/toolkit";
+import { type Accessors, type Component, type Defaults, type Item, noteLaptop, viewport } from "#toolkit/toolkit";
 import type { AbstractConsoleApp } from "../api.ts";
 import type { Synchronizer } from "../impl/application.ts";
 import type { NavigationState } from "../utils.ts";
@@ -69,6 +69,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
   protected override initialize(): void {
     super.initialize();
     viewport().add(this as unknown as Component);
+    if (KLOR.getClient().isLaptop()) noteLaptop();
     document.hardwareBackHandler = () => this.hardwareBack();
     document.addEventListener("backbutton", document.hardwareBackHandler, { signal: this.lifetime });
     viewport().on("transientState", this.handleTransientState, this);
