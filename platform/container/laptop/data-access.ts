@@ -5,8 +5,9 @@ import type { Statement } from "#container/page/bridge-types";
 const OPERATORS = new Set(["=", "!=", "<>", "<", "<=", ">", ">=", "LIKE"]);
 
 /**
- * What the explorer may do with the application's records, and the other way round: read them, change fields, and unlock
- * records that it has locked. Only names that the schema knows are accepted. Returns a list of texts "name : value".
+ * What the explorer may do with the application's records, and the other way round: read them, change fields, say which values
+ * the org has got, and unlock records that it has locked. Only names that the schema knows are accepted. Returns a list of texts
+ * "name : value".
  */
 export function accessData(database: Database, method: string, request: Parameters): string {
   const records = run(database, method, request);
@@ -20,6 +21,9 @@ function run(database: Database, method: string, request: Parameters): Record<st
       return request["query"] ? database.read(text(request["query"])) : select(database, request);
     case "UPDATE":
       update(database, request);
+      return [];
+    case "REBASE":
+      rebase(database, request);
       return [];
     case "CLEARLOCKS":
       unlock(database, request);
@@ -73,10 +77,50 @@ function replacingUnsent(database: Database, table: Table, fields: readonly Entr
   });
 }
 
+/**
+ * Takes values that the org has just got from the technician. Changes that wait for upload start from them from now on:
+ * otherwise, the next sync would take them for somebody else's. Fields that aren't in a log stay out of it.
+ */
+function rebase(database: Database, request: Parameters): void {
+  const [fields, ids] = [entries(request["fields"]), idsIn(request)];
+  const values = [...fields.flatMap(({ name, value }) => [`$."${name}"`, value]), ...ids];
+  const logs = ["ClientSyncLog", "ClientSuccSyncLog", "ClientSyncLogTransient"].flatMap((log): Statement[] => {
+    const columns = columnsOf(database, log);
+    const start = ["old_values", "fields"].find((column) => columns.has(column));
+    if (!start) return [];
+    const replaced = `json_replace(${[start, ...fields.map(() => "?, ?")]})`;
+    return [{ text: `UPDATE ${log} SET ${start} = ${replaced} WHERE ${start} <> '' AND ${isAmong(ids)}`, values }];
+  });
+  database.run([...logs, ...correctingDownload(database, text(request["objectName"]), fields, ids)], true);
+}
+
+/** A sync that is running may have fetched the records just before the org got the values. */
+function correctingDownload(
+  database: Database,
+  objectName: string,
+  fields: readonly Entry[],
+  ids: readonly string[],
+): Statement[] {
+  const copy = `TEMP__${objectName}`;
+  const columns = columnsOf(database, copy);
+  const known = fields.filter(({ name }) => columns.has(name.toLowerCase()));
+  if (known.length === 0) return [];
+  const changes = known.map(({ name }) => `\`${name}\` = ?`);
+  const values = [...known.map(({ value }) => value), ...ids];
+  return [{ text: `UPDATE \`${copy}\` SET ${changes} WHERE ${isAmong(ids)}`, values }];
+}
+
 function unlock(database: Database, request: Parameters): void {
-  const ids = Array.isArray(request["recordIds"]) ? request["recordIds"].map(text) : [];
-  const places = ids.map(() => "?");
-  database.run([{ text: `DELETE FROM InstallBaseLock WHERE Id IN (${places})`, values: ids }], true);
+  const ids = idsIn(request);
+  database.run([{ text: `DELETE FROM InstallBaseLock WHERE ${isAmong(ids)}`, values: ids }], true);
+}
+
+function idsIn({ recordIds }: Parameters): string[] {
+  return Array.isArray(recordIds) ? recordIds.map(text) : [];
+}
+
+function isAmong(ids: readonly string[]): string {
+  return `Id IN (${ids.map(() => "?")})`;
 }
 
 /** A table that exists, with the columns that it has. */

@@ -4,6 +4,7 @@
  * window (`host.ts`).
  */
 import { KLOR } from "#lib/utils";
+import { joined, sql, sqlName } from "#lib/utils/sql";
 import {
   isWholeReply,
   readDataAccessReply,
@@ -15,6 +16,7 @@ import {
   isInstalled,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/other-application";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import type { Edit } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 
 /** The container's name for it. */
 export const FERRODESK = "Ferrodesk";
@@ -28,36 +30,45 @@ export function changeInFerrodesk(changes: readonly DataAccess[]): Promise<void>
  * Reads the Ferrodesk records whose field `filled` has a value. Returns none on a device without Ferrodesk, and fails if
  * Ferrodesk can't be asked.
  */
-export async function readFromFerrodesk(
+export function readFromFerrodesk(
   objectName: string,
   names: string[],
   filled: string,
 ): Promise<Record<string, string>[]> {
-  if (!(await isInstalled(FERRODESK))) return [];
-  const [reply = ""] = await accessData({
-    method: "SELECT",
-    objectName,
-    fields: names.map((name) => ({ name, type: "text" })),
-    criteria: [{ name: filled, operator: "!=", value: "" }],
-  });
-  if (!isWholeReply(reply)) throw new Error(`${FERRODESK} has not told all: ${reply.slice(0, 200)}`);
-  return readDataAccessReply(reply);
+  const fields = names.map((name) => ({ name, type: "text" }));
+  return read({ objectName, fields, criteria: [{ name: filled, operator: "!=", value: "" }] });
 }
 
-/**
- * For each record with changes that Ferrodesk hasn't sent yet, the former values of the changed fields, which the org still has.
- * Empty if Ferrodesk can't be asked.
- */
-export async function readWaitingInFerrodesk(): Promise<Map<string, FieldValues>> {
-  const waiting = new Map<string, FieldValues>();
+/** A record's changes that Ferrodesk hasn't sent yet. */
+export interface WaitingThere extends Edit {
+  /** Whether Ferrodesk is asking about others' changes. The values from which its own start are then the office's. */
+  isAsked: boolean;
+}
+
+/** Ferrodesk's changes by the ids of the records. Empty if Ferrodesk can't be asked. */
+export async function readWaitingInFerrodesk(): Promise<Map<string, WaitingThere>> {
+  const asked = sql`SELECT Id FROM ClientSyncConflict WHERE error_type = 'conflict'`;
   // what Ferrodesk saves during a sync is in the second log, and is later
-  for (const log of ["ClientSuccSyncLog", "ClientSyncLog"]) {
-    const rows = await readFromFerrodesk(log, ["Id", "old_values"], "old_values").catch(() => []);
-    for (const { Id = "", old_values = "{}" } of rows) {
-      waiting.set(Id, { ...waiting.get(Id), ...KLOR.toObject<FieldValues>(old_values) });
-    }
+  const logs = ["ClientSyncLog", "ClientSuccSyncLog"].map(
+    (log, at) => sql`SELECT Id, old_values, new_values, Id IN (${asked}) AS asked, ${at} AS turn FROM ${sqlName(log)}
+      WHERE operation = 'update' AND new_values <> ''`,
+  );
+  const query = String(sql`${joined(logs, " UNION ALL ")} ORDER BY turn`);
+  const waiting = new Map<string, WaitingThere>();
+  for (const { Id = "", old_values, new_values, asked } of await read({ query }).catch(() => [])) {
+    const [base, mine] = [old_values, new_values].map((values) => KLOR.toObject<FieldValues>(values || "{}"));
+    const earlier = waiting.get(Id);
+    const edit = { base: { ...base, ...earlier?.base }, mine: { ...earlier?.mine, ...mine } };
+    waiting.set(Id, { ...edit, isAsked: asked === "1" });
   }
   return waiting;
+}
+
+async function read(question: Omit<DataAccess, "method">): Promise<Record<string, string>[]> {
+  if (!(await isInstalled(FERRODESK))) return [];
+  const [reply = ""] = await accessData({ method: "SELECT", ...question });
+  if (!isWholeReply(reply)) throw new Error(`${FERRODESK} has not told all: ${reply.slice(0, 200)}`);
+  return readDataAccessReply(reply);
 }
 
 export async function isFerrodeskThere(): Promise<boolean> {

@@ -22,7 +22,7 @@ export async function readTakingBack(): Promise<DataAccess[]> {
   const edited = await withFallback(readOrRetry<LoggedRecord>({ query: joined(logs, " UNION ALL ") }), () => []);
   const waiting = await readWaitingInFerrodesk();
   const undoing = edited.map((entry) => {
-    const own = Object.entries(baseIn(entry) ?? {}).filter(([name]) => !(name in (waiting.get(entry.Id) ?? {})));
+    const own = Object.entries(baseIn(entry) ?? {}).filter(([name]) => !(name in (waiting.get(entry.Id)?.mine ?? {})));
     return updateOf(entry.ObjectName, { ...Object.fromEntries(own), Id: entry.Id });
   });
   const locked = await readFromFerrodesk("InstallBaseLock", ["Id"], "Id").catch(() => []);

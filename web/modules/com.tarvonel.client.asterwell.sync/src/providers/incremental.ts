@@ -82,7 +82,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     const waiting = await readWaitingInFerrodesk();
     const isRestored = (Id: string, name: string) =>
       name === "Id" ||
-      !(name in (waiting.get(Id) ?? {})) ||
+      !(name in (waiting.get(Id)?.mine ?? {})) ||
       givenUp.some((each) => each.Id === Id && name in each.before);
     const restored = sentObjects().map(async (objectName) => {
       const fields = this.sync.describe(objectName).fields.map(({ name }) => sqlName(name));

@@ -2,7 +2,9 @@ import { isEmpty, NUMBER_TYPES } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql";
 import { logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
 import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
+import { changeInFerrodesk } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 import { ORGS_OWN_FIELDS, objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import { rebaseOn } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/other-application";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { TIMES } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
 import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
@@ -75,6 +77,8 @@ async function takeAnswer(sync: SyncRun, batch: readonly Change[], answered: rea
   const others = batch.filter((change) => !objected.includes(change) && !inUse.includes(change));
   // changes without an answer stay for the next sync
   await settle(others.flatMap((change) => settling(change, statuses.get(change.Id))));
+  const accepted = others.filter(({ Id }) => statuses.get(Id)?.success);
+  await changeInFerrodesk(accepted.map(({ Id, objectName, edits }) => rebaseOn(objectName, { ...edits?.mine, Id })));
   await send(sync, inUse);
   await mergeAndSend(sync, objected);
 }

@@ -47,8 +47,9 @@ export async function mergeWithOrg(
   for (const before of given) {
     const { Id, objectName } = before;
     const version = versions.get(Id);
+    const there = waiting.get(Id);
     // if the technician has typed over their own text from Ferrodesk, the org still has the value from before both
-    const gone = [...(sent.get(Id) ?? []), ...(waiting.has(Id) ? [waiting.get(Id)!] : [])];
+    const gone = [...(sent.get(Id) ?? []), ...(there && !there.isAsked ? [there.base] : [])];
     const kinds = version && before.edits ? kindsOfLinks([before.edits], version, parts.get(Id)) : {};
     const change = version ? stillWanted(sync, before, kinds, gone) : before;
     if (!change) {

@@ -25,7 +25,7 @@ class SendExternalRequest extends ServiceRequest<Message> {
 }
 
 export interface DataAccess {
-  method: "SELECT" | "UPDATE" | "CLEARLOCKS";
+  method: "SELECT" | "UPDATE" | "REBASE" | "CLEARLOCKS";
   objectName?: string;
   userName?: string;
   query?: string;

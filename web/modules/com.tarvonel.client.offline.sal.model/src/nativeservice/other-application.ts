@@ -44,6 +44,15 @@ export async function changeThere(appName: string, changes: readonly DataAccess[
 
 /** The change that sets these values in one of the other application's records. */
 export function updateOf(objectName: string, { Id, ...values }: FieldValues): DataAccess {
-  const fields = Object.entries(values).map(([name, value]) => ({ name, value: value ?? "" }));
-  return { method: "UPDATE", objectName, fields, criteria: [{ name: "Id", operator: "=", value: Id }] };
+  const criteria = [{ name: "Id", operator: "=", value: Id }];
+  return { method: "UPDATE", objectName, fields: fieldsIn(values), criteria };
+}
+
+/** Tells the other application which of the technician's values the org has got, so that it doesn't take them for others'. */
+export function rebaseOn(objectName: string, { Id, ...values }: FieldValues): DataAccess {
+  return { method: "REBASE", objectName, recordIds: [String(Id)], fields: fieldsIn(values) };
+}
+
+function fieldsIn(values: FieldValues): object[] {
+  return Object.entries(values).map(([name, value]) => ({ name, value: value ?? "" }));
 }

@@ -10,6 +10,7 @@ import {
   standingOf,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
 import { countedIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
+import { rebaseInExplorer } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/explorer-copies";
 import {
   type Machine,
   notingGivenUp,
@@ -114,6 +115,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const machines = idsIn(answer[KLOR.getCustomObjectName("Installed_Product")]);
     const moved = notingMoved(values.filter(({ Id }) => machines.includes(String(Id))) as Machine[]);
     await settle(this, taken, { alongside: [...notingTaken(changes), ...moved] });
+    rebaseInExplorer(changes.map(({ new_values }) => valuesIn(new_values) ?? {}));
     for (const each of values) this._noteAtServer(String(each["Id"]), { sent: each, answer: undefined });
     await this._beginEditsAt(values); // for edits that were made meanwhile
     // if an earlier answer got lost, the server may object to the technician's own changes, which it has already taken
