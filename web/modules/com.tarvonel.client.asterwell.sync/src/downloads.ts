@@ -54,8 +54,8 @@ export async function download(sync: SyncRun, first?: () => Promise<void>): Prom
  * Moves everything that a run has downloaded into the device's tables and stores the time of the sync, all in one transaction.
  */
 export async function finish(sync: SyncRun, providers: SyncProvider[]): Promise<void> {
-  const placed = await placingRecords(sync);
   const cached = { ...timesOf(sync), ...(await userInfoOf(sync)) };
+  const placed = await placingRecords(sync); // last, since the technician may be typing in Ferrodesk
   if (sync.isOver) throw new Error("The sync is over");
   for (const provider of providers) provider.tell("status");
   await runAsOne([

@@ -6,21 +6,51 @@
  * - `merging`: a data sync writes changed records into the tables, except those with unsent changes;
  * - `thinningOut`: a purge removes the records that it didn't find.
  *
+ * After each of them, what waits in Ferrodesk is put on top again.
+ *
  * All these statements run in one transaction, so that the device has either the old tables or the new ones.
  */
 import { joined, Sql, sql, sqlName } from "#lib/utils/sql";
 import { logged } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/own-log";
+import { readWaitingInFerrodesk } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 import { SQLSchema } from "#modules/com.tarvonel.client.offline.sal.model/src/sqlschema";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { orUpdateInPlace, withoutPoint } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import {
+  orUpdateInPlace,
+  update,
+  withoutPoint,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { isHidden, readStoredDescribe } from "./describes.ts";
 import { UNSENT_IDS_OF_EXPLORER } from "./own-tables.ts";
 import { copyOf, dataObjects, type SyncRun } from "./sync-run.ts";
 
 export async function placingRecords(sync: SyncRun): Promise<Sql[]> {
   const place = placementFor(sync);
-  return (await Promise.all(dataObjects().map(place))).flat();
+  const placed = await Promise.all(dataObjects().map(place));
+  return [...placed.flat(), ...(await puttingWaitingOnTop(sync))];
+}
+
+/** Keeps what the technician has typed in Ferrodesk and the org doesn't have yet, unless they have typed over it here. */
+async function puttingWaitingOnTop(sync: SyncRun): Promise<Sql[]> {
+  const waiting = [...(await readWaitingInFerrodesk())];
+  const kept = dataObjects().map(async (objectName) => {
+    const { fields } = SQLSchema.getTableSchema(objectName);
+    const columns = sync.isInitial ? Object.keys(fields) : await commonColumns(objectName);
+    const own = waiting.filter(([Id]) => Id.startsWith(String(sync.describe(objectName).keyPrefix)));
+    return own.flatMap(([Id, { mine }]) => {
+      const names = columns.filter((name) => name !== "Id" && name in mine && !isLocalId(String(mine[name])));
+      return names.map((name) => {
+        const typedHere = ["ClientSyncLog", "ClientSyncLogTransient"].map(
+          (log) => sql`SELECT Id FROM ${sqlName(log)} WHERE Fields = '' OR instr(Fields, ${`"${name}"`})`,
+        );
+        const isFree = sql`Id NOT IN (${joined(typedHere, " UNION ")})`;
+        return update<string>(objectName, { [name]: String(mine[name] ?? "") }, { Id }, isFree);
+      });
+    });
+  });
+  return (await Promise.all(kept)).flat();
 }
 
 function placementFor(sync: SyncRun): (objectName: string) => Sql[] | Promise<Sql[]> {
