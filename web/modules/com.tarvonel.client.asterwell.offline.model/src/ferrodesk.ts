@@ -5,15 +5,11 @@
  */
 import { KLOR } from "#lib/utils";
 import { joined, sql, sqlName } from "#lib/utils/sql";
-import {
-  isWholeReply,
-  readDataAccessReply,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/data-access-reply";
 import type { DataAccess } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/laptop-requests";
 import {
-  accessData,
   changeThere,
   isInstalled,
+  readThere,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/other-application";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import type { Edit } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
@@ -36,7 +32,7 @@ export function readFromFerrodesk(
   filled: string,
 ): Promise<Record<string, string>[]> {
   const fields = names.map((name) => ({ name, type: "text" }));
-  return read({ objectName, fields, criteria: [{ name: filled, operator: "!=", value: "" }] });
+  return readThere(FERRODESK, { objectName, fields, criteria: [{ name: filled, operator: "!=", value: "" }] });
 }
 
 /** A record's changes that Ferrodesk hasn't sent yet. */
@@ -55,20 +51,13 @@ export async function readWaitingInFerrodesk(): Promise<Map<string, WaitingThere
   );
   const query = String(sql`${joined(logs, " UNION ALL ")} ORDER BY turn`);
   const waiting = new Map<string, WaitingThere>();
-  for (const { Id = "", old_values, new_values, asked } of await read({ query }).catch(() => [])) {
+  for (const { Id = "", old_values, new_values, asked } of await readThere(FERRODESK, { query }).catch(() => [])) {
     const [base, mine] = [old_values, new_values].map((values) => KLOR.toObject<FieldValues>(values || "{}"));
     const earlier = waiting.get(Id);
     const edit = { base: { ...base, ...earlier?.base }, mine: { ...earlier?.mine, ...mine } };
     waiting.set(Id, { ...edit, isAsked: asked === "1" });
   }
   return waiting;
-}
-
-async function read(question: Omit<DataAccess, "method">): Promise<Record<string, string>[]> {
-  if (!(await isInstalled(FERRODESK))) return [];
-  const [reply = ""] = await accessData({ method: "SELECT", ...question });
-  if (!isWholeReply(reply)) throw new Error(`${FERRODESK} has not told all: ${reply.slice(0, 200)}`);
-  return readDataAccessReply(reply);
 }
 
 export async function isFerrodeskThere(): Promise<boolean> {

@@ -5,6 +5,7 @@
 import { createQueue, KLOR } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
 import type { FieldValues } from "../utils/sync-data/change.ts";
+import { isWholeReply, readDataAccessReply } from "./data-access-reply.ts";
 import type { DataAccess } from "./laptop-requests.ts";
 
 /** Fails on devices that can't check it. */
@@ -26,6 +27,17 @@ export async function accessData(...steps: DataAccess[]): Promise<string[]> {
     replies.push(data);
   }
   return replies;
+}
+
+/** Reads the other application's records. Returns none if it isn't installed, and fails if it can't be asked. */
+export async function readThere(
+  appName: string,
+  question: Omit<DataAccess, "method">,
+): Promise<Record<string, string>[]> {
+  if (!(await isInstalled(appName))) return [];
+  const [reply = ""] = await accessData({ method: "SELECT", ...question });
+  if (!isWholeReply(reply)) throw new Error(`${appName} has not told all: ${reply.slice(0, 200)}`);
+  return readDataAccessReply(reply);
 }
 
 const inTurn = createQueue();

@@ -14,6 +14,7 @@ import {
   readComputedFields,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { COUNTED, countedIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
+import { readKnownToExplorer } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/explorer-copies";
 import {
   type Edit,
   isSame,
@@ -106,12 +107,13 @@ export class StepServerChanges extends StepRecordDownloads {
   async _findConflicts(this: SyncStep, records: SyncRecord[], { areOnTheirWay = false } = {}): Promise<string[]> {
     const answers = new Map(records.map((record) => [record, this.#answerIn(record)]));
     const computed = await readComputedFields();
+    const inExplorer = await readKnownToExplorer(records.map(({ Id }) => String(Id)));
     const mergeRecord = (edits: Edit[], record: SyncRecord) => {
       const id = String(record["Id"]);
-      const gone = { base: {}, mine: answers.get(record)! };
+      const gone = [answers.get(record)!, ...(inExplorer.get(id) ?? [])].map((mine) => ({ base: {}, mine }));
       const arrived = areOnTheirWay ? edits.flatMap(versionsOf) : [];
       const kinds = { ...kindsIn(record, computed), ...kindsOfLinks(edits, record, this.#parts.get(id)) };
-      const merged = merge([...edits, ...arrived, gone], record, kinds);
+      const merged = merge([...edits, ...arrived, ...gone], record, kinds);
       const disputed = Object.keys(merged.disputed);
       if (disputed.length > 0) this.__logger.warning(`Others have changed ${disputed} of ${id}, too`);
       else if (merged.isComputedElsewhere) this._noteAtServer(id, { isComputedElsewhere: true });

@@ -1,6 +1,8 @@
 import { KLOR, packageName } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import type { DataAccess } from "../../nativeservice/laptop-requests.ts";
-import { changeThere, rebaseOn, updateOf } from "../../nativeservice/other-application.ts";
+import { changeThere, readThere, rebaseOn, updateOf } from "../../nativeservice/other-application.ts";
+import { groupsOf } from "../groups.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
 import { type Change, type FieldValues, isLocalId } from "./change.ts";
 
@@ -21,19 +23,38 @@ export function rebaseInExplorer(taken: readonly FieldValues[]): void {
   changeCopies(taken, rebaseOn);
 }
 
+/**
+ * The values that the org may have without anybody else's doing, as far as a laptop's explorer knows: those from which its
+ * waiting changes start, and those that it has sent. By the ids of the records.
+ */
+export async function readKnownToExplorer(recordIds: readonly string[]): Promise<Map<string, FieldValues[]>> {
+  const ids = KLOR.getClient().isLaptop() ? recordIds.filter(isShared) : [];
+  if (ids.length === 0) return new Map();
+  const query = String(sql`SELECT Id, Fields AS known FROM ClientSyncLog WHERE Id IN (${ids}) AND Fields LIKE '{_%}'
+    UNION ALL SELECT Id, Fields FROM ClientSyncLogTransient WHERE Id IN (${ids}) AND Fields LIKE '{_%}'
+    UNION ALL SELECT substr(Key, 12, 18), Value FROM ClientCache WHERE Key LIKE 'SentValues.%'`);
+  const rows = await readThere(EXPLORER, { query }).catch(() => []);
+  const versions = groupsOf(rows, ({ Id }) => Id!);
+  return new Map([...versions].map(([id, own]) => [id, own.map(({ known }) => KLOR.toObject<FieldValues>(known!))]));
+}
+
 function changeCopies(
   records: readonly FieldValues[],
   changeOf: (objectName: string, values: FieldValues) => DataAccess,
 ): void {
   if (!KLOR.getClient().isLaptop()) return;
-  const shared = ["Installed_Product__c", "Site__c", "Sub_Location__c"].map(packageName);
-  const changes = records.flatMap((values) => {
-    const Id = String(values["Id"] ?? "");
-    const objectName = getTableForId(Id) ?? "";
-    if (!shared.includes(objectName) || isLocalId(Id)) return [];
-    // the explorer doesn't have the application's new records, and gets the reference once the org knows them
-    const known = Object.entries(values).filter(([, value]) => !isLocalId(String(value)));
-    return changeOf(objectName, Object.fromEntries(known));
-  });
+  const changes = records
+    .filter(({ Id }) => isShared(String(Id)))
+    .map((values) => {
+      // the explorer doesn't have the application's new records, and gets the reference once the org knows them
+      const known = Object.entries(values).filter(([, value]) => !isLocalId(String(value)));
+      return changeOf(getTableForId(String(values["Id"]))!, Object.fromEntries(known));
+    });
   void changeThere(EXPLORER, changes);
+}
+
+/** The explorer has machines and places, but no record that the application hasn't sent yet. */
+function isShared(recordId: string): boolean {
+  const shared = ["Installed_Product__c", "Site__c", "Sub_Location__c"].map(packageName);
+  return shared.includes(getTableForId(recordId) ?? "") && !isLocalId(recordId);
 }
