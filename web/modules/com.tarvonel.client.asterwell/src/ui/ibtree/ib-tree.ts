@@ -85,6 +85,10 @@ export class IBTree extends TreeMembers {
       if (hasNewConfiguration) void this.meta.refresh();
       this.#followSync({ type: "complete", syncType: "incremental" });
     });
+    // the technician may come back from Ferrodesk, and go on with what they have typed there
+    window.addEventListener("focus", () => {
+      if (!application().isAppEmbedded() && this.installedBase.top.length > 0) this.#showNews();
+    });
   }
 
   refreshContent(focus?: HomeFocus): void {
@@ -218,6 +222,11 @@ export class IBTree extends TreeMembers {
     if (!mayShowRemoved && (type !== "complete" || !CHANGING.includes(syncType))) return;
     if (syncType === "initial") this.head.accountId = undefined;
     if (syncType === "purge" || syncType === "reset") this.filters.removeOrders();
+    this.#showNews();
+  }
+
+  /** Shows what has changed in the records, but nothing over text that is being typed. */
+  #showNews(): void {
     this.choice.followSync();
     void this.readAnew();
   }
