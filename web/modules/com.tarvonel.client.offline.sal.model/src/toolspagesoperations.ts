@@ -1,15 +1,15 @@
 /** Operations for the tools: package "com.tarvonel.client.offline.sal.model.toolspages.operations". */
 
-import { KLOR, withFallback } from "#lib/utils";
+import { KLOR } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { READ_TEXT } from "./dpxopdocdeliveryutils/document-drafts.ts";
 import { IS_UNBOUND } from "./dpxopdocdeliveryutils/signatures.ts";
-import type { Row } from "./tables.ts";
 import { getConsole } from "./utils/colleagues.ts";
 import { DRAFT } from "./utils/draft.ts";
 import { execQuery } from "./utils/query.ts";
 import { selectFrom } from "./utils/statements.ts";
+import { readUnsentInExplorer } from "./utils/sync-data/explorer-copies.ts";
 import { UNSENT_IDS_OF_APPLICATION } from "./utils/sync-data/unsent-work.ts";
 
 /** Stores how the technician wants a conflict to be resolved. The next data sync then resolves it. */
@@ -75,9 +75,7 @@ export class CountUnsentRecords extends Operation<"TOOLSPAGES.COUNT_UNSENT_RECOR
 /** The objects of the records that a laptop's explorer has changed and not sent yet, one for each record. */
 export class GetObjectsUnsentInExplorer extends Operation<"TOOLSPAGES.GET_OBJECTS_UNSENT_IN_EXPLORER"> {
   protected override async perform(): Promise<string[]> {
-    const query = sql`SELECT * FROM InstallBaseLock`;
-    const locks = await withFallback(execQuery<Row<"InstallBaseLock">>({ query }), () => []);
-    return locks.map(({ Object_Name }) => Object_Name);
+    return readUnsentInExplorer();
   }
 }
 

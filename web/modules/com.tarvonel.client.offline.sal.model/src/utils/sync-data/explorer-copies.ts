@@ -38,6 +38,14 @@ export async function readKnownToExplorer(recordIds: readonly string[]): Promise
   return new Map([...versions].map(([id, own]) => [id, own.map(({ known }) => KLOR.toObject<FieldValues>(known!))]));
 }
 
+/** The objects of the records that a laptop's explorer has changed and not sent yet. Empty if it can't be asked. */
+export async function readUnsentInExplorer(): Promise<string[]> {
+  if (!KLOR.getClient().isLaptop()) return [];
+  const query = "SELECT ObjectName FROM ClientSyncLog UNION ALL SELECT ObjectName FROM ClientSyncLogTransient";
+  const rows = await readThere(EXPLORER, { query }).catch(() => []);
+  return rows.map(({ ObjectName }) => ObjectName!);
+}
+
 function changeCopies(
   records: readonly FieldValues[],
   changeOf: (objectName: string, values: FieldValues) => DataAccess,
