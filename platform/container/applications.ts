@@ -29,6 +29,10 @@ export class Applications {
     this.#waiting.delete(application);
   }
 
+  isOpen(application: string): boolean {
+    return this.#listeners.has(application);
+  }
+
   /** Starts the application if it isn't running yet. Fails if the browser blocks its window. */
   async send(from: Page, application: string, message: string): Promise<void> {
     const page = PAGES[application];

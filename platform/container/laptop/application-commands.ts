@@ -7,7 +7,8 @@ export function applicationCommands(context: LaptopContext): Commands {
   return {
     "EXTERNALAPP/APPINFO": ({ AppName }) => {
       const isInstalled = switches.hasExplorer && ["Ferrodesk", "Asterwell"].includes(text(AppName));
-      return JSON.stringify(isInstalled ? [{ Installed: "true" }] : []);
+      const Running = String(applications.isOpen(text(AppName)));
+      return JSON.stringify(isInstalled ? [{ Installed: "true", Running }] : []);
     },
 
     "EXTERNALAPP/SENDMESSAGE": async ({ AppName, externalRequest }) => {

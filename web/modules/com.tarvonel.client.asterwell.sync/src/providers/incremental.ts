@@ -49,6 +49,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     sync.lastDataSyncTime = new Date(Date.parse(lastSync) - 1000).toISOString();
     await sync.readDescribes();
     const before = await topmostMachines();
+    await SyncData.reviewIncomplete(); // the missing value may have been typed in Ferrodesk
     await discardRecords(sync);
     await sendNewRecords(sync);
     await takeDeletions(sync, lastSync);

@@ -1,4 +1,5 @@
 import type { Event } from "#lib/api";
+import { SyncData } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/sync-data";
 import { readFromFerrodesk } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 import { checkConnectivity } from "#modules/com.tarvonel.client.asterwell.offline.model/src/org/http";
 import { explorerSync, type SyncStatus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
@@ -18,6 +19,8 @@ const PATIENCE = 300_000;
  */
 export class AutomaticSending {
   #next?: ReturnType<typeof setTimeout>;
+  /** Whether a sync may have something to send. What a completed one has left waits for the technician's decision. */
+  #isDue = true;
 
   constructor(private readonly application: Application) {
     explorerSync().bind("SYNC.STATUS", ({ data }: Event<SyncStatus>) => this.#follow(data!));
@@ -25,9 +28,12 @@ export class AutomaticSending {
     this.#plan(SOON);
   }
 
-  #follow({ type, isAutomatic }: SyncStatus): void {
-    if (type === "recordstatus") this.#planNext();
-    else if (type === "canceled" && isAutomatic) this.#plan(PATIENCE);
+  #follow({ type, valid, isAutomatic }: SyncStatus): void {
+    const isSaved = type === "recordstatus" && valid; // a record that lacks a value has to wait for it
+    const isBrokenOff = type === "canceled" && isAutomatic;
+    this.#isDue ||= Boolean(isSaved || isBrokenOff);
+    if (isSaved) this.#planNext();
+    if (isBrokenOff) this.#plan(PATIENCE);
   }
 
   /** Somebody who has turned to another window has finished here. */
@@ -42,12 +48,14 @@ export class AutomaticSending {
 
   async #send(): Promise<void> {
     const turn = this.#next;
-    await this.application.workEnds();
-    if (!(await isFilled()) || !(await isAnythingWaiting())) return;
+    if (!(await isFilled())) return;
+    await SyncData.reviewIncomplete(); // the missing value may have been typed in Ferrodesk
+    if (!this.#isDue || !(await isAnythingWaiting())) return;
     const isConnected = await checkConnectivity();
     if (turn !== this.#next) return; // something else was changed meanwhile
-    if (isConnected) this.application.getRootContainer().syncs.handleIncrementalSync(true);
-    else this.#plan(PATIENCE);
+    if (!isConnected) return this.#plan(PATIENCE);
+    this.#isDue = false;
+    this.application.getRootContainer().syncs.handleIncrementalSync(true);
   }
 }
 

@@ -10,9 +10,17 @@ import type { DataAccess } from "./laptop-requests.ts";
 
 /** Fails on devices that can't check it. */
 export async function isInstalled(appName: string): Promise<boolean> {
+  return (await check(appName))?.Installed === "true";
+}
+
+/** Whether the other application has a window. If it has none, a message to it opens one. */
+export async function isOpen(appName: string): Promise<boolean> {
+  return (await check(appName))?.Running === "true";
+}
+
+async function check(appName: string): Promise<{ Installed?: string; Running?: string } | undefined> {
   const { data } = await Facade.createCheckExternalRequest().execute({ appName });
-  const [application] = [KLOR.toObject<{ Installed?: string }[] | undefined>(data)].flat();
-  return application?.Installed === "true";
+  return [KLOR.toObject<{ Installed?: string; Running?: string }[] | undefined>(data)].flat()[0];
 }
 
 /**

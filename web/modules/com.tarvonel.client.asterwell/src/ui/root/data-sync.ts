@@ -1,4 +1,6 @@
 import { foreignIds } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/noted-edits";
+import { FERRODESK } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
+import { isOpen } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/other-application";
 import type { UnsentReasons } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/awaited-records";
 import { APPLICATION_CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { Syncs } from "./syncs.ts";
@@ -20,7 +22,9 @@ export class DataSync {
     clearTimeout(this.#waiting);
     this.#waiting = undefined;
     const missing = await foreignIds().catch(() => []); // if the query fails, the sync reports the problem
-    if (missing.length === 0) return this.syncs.startSync("incremental", { isAutomatic });
+    // nobody expects a window that opens by itself, so these changes wait until somebody asks for the sync
+    const canAsk = missing.length > 0 && (!isAutomatic || (await isOpen(FERRODESK).catch(() => false)));
+    if (!canAsk) return this.syncs.startSync("incremental", { isAutomatic });
     this.#waiting = setTimeout(() => this.goOn(), PATIENCE);
     if (await this.syncs.invokeFDSync(missing)) return;
     this.goOn(false, Object.fromEntries(missing.map((id) => [id, APPLICATION_CLOSED])));
