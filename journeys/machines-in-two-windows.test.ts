@@ -31,10 +31,7 @@ async function openBoth() {
   const read = (query: string) =>
     page.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
   /** The machine's name in the application. */
-  const here = async () => {
-    const [row] = (await read(`SELECT Name FROM ${TYPE} WHERE Id = '${MACHINE}'`)) as { Name: string }[];
-    return row!.Name;
-  };
+  const here = () => nameIn(page);
   const office = await Office.open(org);
   /** Saves another name in the application, as a page does. */
   const typeHere = (Name: string) =>
@@ -69,6 +66,29 @@ async function typeInExplorer(explorer: Page, name: string): Promise<void> {
   await explorer.getByRole("treeitem", { name: "Dosing Pump No. 2001" }).waitFor();
   await explorer.getByRole("textbox", { name: "Name *" }).fill(name);
   await explorer.getByRole("textbox", { name: "Name *" }).blur();
+}
+
+/** The machine's name in a window's own database. */
+async function nameIn(page: Page): Promise<string> {
+  const query = `SELECT Name FROM ${TYPE} WHERE Id = '${MACHINE}'`;
+  const read = (query: string) => com.tarvonel.client.offline.sal.model.utils.execQuery<{ Name: string }>({ query });
+  const [row] = await page.evaluate(read, query);
+  return row!.Name;
+}
+
+/** Starts the sync that otherwise starts by itself, and waits for its end. */
+async function syncExplorer(explorer: Page): Promise<void> {
+  await explorer.evaluate(async () => {
+    const sync = KLOR.getClient().getServiceInstance("com.tarvonel.client.asterwell.sync")!;
+    const end = new Promise<void>((resolve) => {
+      sync.bind("SYNC.STATUS", ({ data }) => {
+        if ((data as { type?: string }).type === "complete") resolve();
+      });
+    });
+    sync.start({ type: "incremental", isAutomatic: true });
+    await end;
+  });
+  await explorer.waitForTimeout(300); // the application's locks are cleared after the end
 }
 
 it("sends by itself what was corrected in the explorer's own window, and says in the tools what still waits there", async () => {
@@ -119,6 +139,65 @@ it("asks nobody about what they have typed into the same machine in both windows
     expect([await there(), await here()]).toEqual([names[2], names[2]]);
     expect([await explorer.getByRole("dialog").count(), await conflicts()]).toEqual([0, []]);
   }
+});
+
+/** The numbers are names that the technician types, one after the other. */
+const SEQUENCES = [
+  ["explorer types 1", "application types 2", "explorer syncs", "application types 3", "application syncs"],
+  ["application types 1", "explorer types 2", "application syncs", "explorer types 3", "explorer syncs"],
+  [
+    "explorer types 1",
+    "application types 2",
+    "office changes the serial number",
+    "application syncs",
+    "explorer syncs",
+  ],
+  ["application types 1", "explorer syncs", "explorer types 2", "application syncs", "explorer syncs"],
+] as const;
+
+it("takes nothing that was typed in one window for the office's in the other, and nothing of the office's for the technician's", async () => {
+  const { device, openExplorer, there, here, typeHere, office, locks, conflicts } = await openBoth();
+  const explorer = await openExplorer();
+  await explorer.evaluate(() => Object.assign(document, { hasFocus: () => true })); // nothing is sent by itself for a minute
+  const inExplorer = () => nameIn(explorer);
+  let typed = "";
+  const steps: Record<string, (name: string) => Promise<unknown>> = {
+    "explorer types": (name) => typeInExplorer(explorer, name),
+    "application types": (name) => typeHere(name),
+    "explorer syncs": () => syncExplorer(explorer),
+    "application syncs": () => device.sync(),
+    "office changes the serial number": () => office.change(TYPE, { Id: MACHINE, ZAVAZ__Serial_Lot_Number__c: "77" }),
+  };
+  for (const [position, sequence] of SEQUENCES.entries()) {
+    for (const step of sequence) {
+      const [, what, number] = /^(.*?)(?: (\d))?$/.exec(step)!;
+      if (number) typed = `Filler ${position}.${number}`;
+      await steps[what!]!(typed);
+      await expect.poll(async () => [step, await here(), await inExplorer()]).toEqual([step, typed, typed]);
+    }
+    await syncExplorer(explorer); // unlocks the machine
+    expect([sequence, await there(), await conflicts(), await locks()]).toEqual([sequence, typed, [], []]);
+    expect(await explorer.getByRole("dialog").count()).toBe(0);
+  }
+
+  await typeHere("Filler from the application");
+  await explorer.evaluate(() => void window.dispatchEvent(new Event("focus")));
+  const name = explorer.getByRole("textbox", { name: "Name *" });
+  await expect.poll(() => name.inputValue()).toBe("Filler from the application");
+
+  await typeInExplorer(explorer, "Filler from the explorer");
+  await expect.poll(here).toBe("Filler from the explorer");
+  await typeHere("Filler from both");
+  await office.change(TYPE, { Id: MACHINE, Name: "The office's" });
+  await device.sync();
+  await syncExplorer(explorer);
+  await device.sync();
+  expect([await there(), await here(), await inExplorer()]).toEqual([
+    "The office's",
+    "Filler from both",
+    "Filler from both",
+  ]);
+  await explorer.getByRole("dialog").getByText('the office has "The office\'s"').waitFor();
 });
 
 it("unlocks the application's machines when the explorer is reset", async () => {

@@ -5,15 +5,12 @@ import { expect, it, onTestFinished } from "vitest";
 import { Database } from "#container/database";
 import { accessData } from "#container/laptop/data-access";
 
-const APPLICATION = { logs: ["ClientSyncLog", "ClientSuccSyncLog"], columns: ["old_values", "new_values"] } as const;
-const EXPLORER = { logs: ["ClientSyncLog", "ClientSyncLogTransient"], columns: ["Fields"] } as const;
-
 it.each([
-  ["the application", APPLICATION],
-  ["the explorer", EXPLORER],
+  ["the application", ["ClientSyncLog", "ClientSuccSyncLog"], "old_values"],
+  ["the explorer", ["ClientSyncLog", "ClientSyncLogTransient"], "Fields"],
 ])(
-  "tells %s what the org has got: waiting changes start there, and a running sync doesn't bring back what was before",
-  (_, { logs, columns }) => {
+  "tells %s what the org has got: waiting changes start there, and no sync brings the value from before back",
+  (_, logs, start) => {
     const folder = mkdtempSync(join(tmpdir(), "data-access-"));
     const database = new Database(join(folder, "klor.db"), Buffer.alloc(32, 7), () => {});
     onTestFinished(() => {
@@ -21,29 +18,28 @@ it.each([
       rmSync(folder, { recursive: true });
     });
     const before = JSON.stringify({ Name: 'Hall "1"', Floors: 2, counted: ["Visits"] });
-    const entry = (id: string, start: string) =>
-      `(${[id, start, "{}"].slice(0, columns.length + 1).map((each) => `'${each}'`)})`;
-    const copy = "TEMP__Site";
     const statements = [
-      ...logs.map((log) => `CREATE TABLE ${log} (Id, ${columns})`),
-      ...logs.map((log) => `INSERT INTO ${log} VALUES ${[entry("a1", before), entry("a2", before), entry("a3", "")]}`),
-      `CREATE TABLE ${copy} (Id, Name)`,
-      `INSERT INTO ${copy} VALUES ('a1', 'Hall'), ('a2', 'Hall')`,
+      ...logs.flatMap((log) => [
+        `CREATE TABLE ${log} (Id, ${start})`,
+        `INSERT INTO ${log} VALUES ('a1', '${before}'), ('a2', '${before}'), ('a3', '')`,
+      ]),
+      "CREATE TABLE TEMP__Site (Id, Name)",
+      "INSERT INTO TEMP__Site VALUES ('a1', 'Hall'), ('a2', 'Hall'), ('a3', 'Somebody else''s')",
     ];
     database.run(
       statements.map((text) => ({ text })),
       true,
     );
     const fields = [
-      { name: "Name", value: "Hall's" },
-      { name: "City", value: "Kiel" },
+      { name: "Name", value: "Hall's", before: "Hall" },
+      { name: "City", value: "Kiel", before: "" },
     ];
     accessData(database, "REBASE", { objectName: "Site", recordIds: ["a1", "a3"], fields });
-    const [start] = columns;
     for (const log of logs) {
       const starts = database.read(`SELECT ${start} AS start FROM ${log}`).map((row) => row["start"]);
       expect(starts).toEqual([JSON.stringify({ Name: "Hall's", Floors: 2, counted: ["Visits"] }), before, ""]);
     }
-    expect(database.read(`SELECT Name FROM ${copy}`)).toEqual([{ Name: "Hall's" }, { Name: "Hall" }]);
+    const names = database.read("SELECT Name FROM TEMP__Site").map((row) => row["Name"]);
+    expect(names).toEqual(["Hall's", "Hall", "Somebody else's"]);
   },
 );

@@ -104,10 +104,10 @@ function correctingDownload(
   const copy = `TEMP__${objectName}`;
   const columns = columnsOf(database, copy);
   const known = fields.filter(({ name }) => columns.has(name.toLowerCase()));
-  if (known.length === 0) return [];
-  const changes = known.map(({ name }) => `\`${name}\` = ?`);
-  const values = [...known.map(({ value }) => value), ...ids];
-  return [{ text: `UPDATE \`${copy}\` SET ${changes} WHERE ${isAmong(ids)}`, values }];
+  return known.map(({ name, value, before }) => {
+    const text = `UPDATE \`${copy}\` SET \`${name}\` = ? WHERE \`${name}\` = ? AND ${isAmong(ids)}`;
+    return { text, values: [value, before, ...ids] };
+  });
 }
 
 function unlock(database: Database, request: Parameters): void {
@@ -168,6 +168,8 @@ interface Entry {
   name: string;
   operator: string;
   value: string;
+  /** The value that this one has replaced. */
+  before: string;
 }
 
 function entries(value: unknown): Entry[] {
@@ -175,5 +177,6 @@ function entries(value: unknown): Entry[] {
     name: text(entry?.name),
     operator: text(entry?.operator),
     value: text(entry?.value),
+    before: text(entry?.before),
   }));
 }

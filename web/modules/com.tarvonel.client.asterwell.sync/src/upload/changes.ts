@@ -78,7 +78,9 @@ async function takeAnswer(sync: SyncRun, batch: readonly Change[], answered: rea
   // changes without an answer stay for the next sync
   await settle(others.flatMap((change) => settling(change, statuses.get(change.Id))));
   const accepted = others.filter(({ Id }) => statuses.get(Id)?.success);
-  await changeInFerrodesk(accepted.map(({ Id, objectName, edits }) => rebaseOn(objectName, { ...edits?.mine, Id })));
+  await changeInFerrodesk(
+    accepted.flatMap(({ Id, objectName, edits }) => (edits ? rebaseOn(objectName, Id, edits) : [])),
+  );
   await send(sync, inUse);
   await mergeAndSend(sync, objected);
 }

@@ -441,6 +441,15 @@ it("sends what waited for a missing name once the technician takes the org's nam
   expect([...waiting(), ...device.read("SELECT * FROM ClientSyncLogTransient")]).toEqual([]);
 });
 
+it("sends what waited for a missing name once Ferrodesk has written one into the record", async () => {
+  await change(MACHINE, FILLER, { Name: "", ZAVAZ__Serial_Lot_Number__c: "77" });
+  device.run(`UPDATE ${MACHINE} SET Name = 'Filler' WHERE Id = '${FILLER}'`);
+  await device.sync({ type: "incremental" });
+  expect(await atOrg(MACHINE, `Id = '${FILLER}'`, "Name, ZAVAZ__Serial_Lot_Number__c")).toMatchObject([
+    { Name: "Filler", ZAVAZ__Serial_Lot_Number__c: "77" },
+  ]);
+});
+
 it("brings all that a record refers to when the technician prefers the org's version", async () => {
   const hall = "a0S000000000002EAA";
   await change(PLACE, hall, { Name: "Typed here" });

@@ -5,6 +5,7 @@
 import { createQueue, KLOR } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
 import type { FieldValues } from "../utils/sync-data/change.ts";
+import type { Edit } from "../utils/sync-data/merge.ts";
 import { isWholeReply, readDataAccessReply } from "./data-access-reply.ts";
 import type { DataAccess } from "./laptop-requests.ts";
 
@@ -64,15 +65,13 @@ export async function changeThere(appName: string, changes: readonly DataAccess[
 
 /** The change that sets these values in one of the other application's records. */
 export function updateOf(objectName: string, { Id, ...values }: FieldValues): DataAccess {
-  const criteria = [{ name: "Id", operator: "=", value: Id }];
-  return { method: "UPDATE", objectName, fields: fieldsIn(values), criteria };
+  const fields = Object.entries(values).map(([name, value]) => ({ name, value: value ?? "" }));
+  return { method: "UPDATE", objectName, fields, criteria: [{ name: "Id", operator: "=", value: Id }] };
 }
 
 /** Tells the other application which of the technician's values the org has got, so that it doesn't take them for others'. */
-export function rebaseOn(objectName: string, { Id, ...values }: FieldValues): DataAccess {
-  return { method: "REBASE", objectName, recordIds: [String(Id)], fields: fieldsIn(values) };
-}
-
-function fieldsIn(values: FieldValues): object[] {
-  return Object.entries(values).map(([name, value]) => ({ name, value: value ?? "" }));
+export function rebaseOn(objectName: string, Id: string, { base, mine }: Edit): DataAccess {
+  const changed = Object.entries(mine).filter(([name]) => name !== "Id");
+  const fields = changed.map(([name, value]) => ({ name, value: value ?? "", before: base[name] ?? "" }));
+  return { method: "REBASE", objectName, recordIds: [Id], fields };
 }

@@ -115,7 +115,13 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const machines = idsIn(answer[KLOR.getCustomObjectName("Installed_Product")]);
     const moved = notingMoved(values.filter(({ Id }) => machines.includes(String(Id))) as Machine[]);
     await settle(this, taken, { alongside: [...notingTaken(changes), ...moved] });
-    rebaseInExplorer(changes.map(({ new_values }) => valuesIn(new_values) ?? {}));
+    rebaseInExplorer(
+      changes.map(({ Id, ...row }) => ({
+        Id,
+        oldValues: valuesIn(row.old_values),
+        newValues: valuesIn(row.new_values),
+      })),
+    );
     for (const each of values) this._noteAtServer(String(each["Id"]), { sent: each, answer: undefined });
     await this._beginEditsAt(values); // for edits that were made meanwhile
     // if an earlier answer got lost, the server may object to the technician's own changes, which it has already taken

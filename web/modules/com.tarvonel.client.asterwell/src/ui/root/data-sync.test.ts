@@ -48,4 +48,8 @@ it("lets Ferrodesk send its new records first, and goes on without them when it 
     isAutomatic: false,
     awaited: { a0W_local_1_1: APPLICATION_CLOSED, a0W_local_1_2: APPLICATION_CLOSED },
   });
+  invokeFDSync.mockClear();
+  await sync.start(true); // would open Ferrodesk's window
+  expect(startSync).toHaveBeenLastCalledWith("incremental", { isAutomatic: true });
+  expect(invokeFDSync).not.toHaveBeenCalled();
 });

@@ -5,6 +5,8 @@ import { changeThere, readThere, rebaseOn, updateOf } from "../../nativeservice/
 import { groupsOf } from "../groups.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
 import { type Change, type FieldValues, isLocalId } from "./change.ts";
+import { editIn } from "./edits.ts";
+import type { Edit } from "./merge.ts";
 
 /** The container's name for the explorer that runs beside the application. */
 export const EXPLORER = "Asterwell";
@@ -14,13 +16,12 @@ export const EXPLORER = "Asterwell";
  * otherwise its next sync would take that for somebody else's change.
  */
 export function showInExplorer(saved: readonly Change[]): void {
-  const records = saved.flatMap(({ Id, newValues }) => (newValues ? { ...newValues, Id } : []));
-  changeCopies(records, updateOf);
+  tellExplorer(saved, (objectName, Id, { mine }) => updateOf(objectName, { ...mine, Id }));
 }
 
-/** Tells a laptop's explorer which of the technician's values the org has got, as it tells the application. */
-export function rebaseInExplorer(taken: readonly FieldValues[]): void {
-  changeCopies(taken, rebaseOn);
+/** Tells a laptop's explorer which of the technician's changes the org has got, as it tells the application. */
+export function rebaseInExplorer(taken: readonly Change[]): void {
+  tellExplorer(taken, rebaseOn);
 }
 
 /**
@@ -28,7 +29,7 @@ export function rebaseInExplorer(taken: readonly FieldValues[]): void {
  * waiting changes start, and those that it has sent. By the ids of the records.
  */
 export async function readKnownToExplorer(recordIds: readonly string[]): Promise<Map<string, FieldValues[]>> {
-  const ids = KLOR.getClient().isLaptop() ? recordIds.filter(isShared) : [];
+  const ids = recordIds.filter(isShared);
   if (ids.length === 0) return new Map();
   const query = String(sql`SELECT Id, Fields AS known FROM ClientSyncLog WHERE Id IN (${ids}) AND Fields LIKE '{_%}'
     UNION ALL SELECT Id, Fields FROM ClientSyncLogTransient WHERE Id IN (${ids}) AND Fields LIKE '{_%}'
@@ -46,23 +47,22 @@ export async function readUnsentInExplorer(): Promise<string[]> {
   return rows.map(({ ObjectName }) => ObjectName!);
 }
 
-function changeCopies(
-  records: readonly FieldValues[],
-  changeOf: (objectName: string, values: FieldValues) => DataAccess,
+function tellExplorer(
+  changes: readonly Change[],
+  request: (objectName: string, recordId: string, edit: Edit) => DataAccess,
 ): void {
-  if (!KLOR.getClient().isLaptop()) return;
-  const changes = records
-    .filter(({ Id }) => isShared(String(Id)))
-    .map((values) => {
-      // the explorer doesn't have the application's new records, and gets the reference once the org knows them
-      const known = Object.entries(values).filter(([, value]) => !isLocalId(String(value)));
-      return changeOf(getTableForId(String(values["Id"]))!, Object.fromEntries(known));
-    });
-  void changeThere(EXPLORER, changes);
+  const shared = changes.filter(({ Id, newValues }) => newValues && isShared(Id));
+  const requests = shared.map(({ Id, ...change }) => {
+    const { base, mine } = editIn(change);
+    // the explorer doesn't have the application's new records, and gets the reference once the org knows them
+    const known = Object.entries(mine).filter(([, value]) => !isLocalId(String(value)));
+    return request(getTableForId(Id)!, Id, { base, mine: Object.fromEntries(known) });
+  });
+  void changeThere(EXPLORER, requests);
 }
 
-/** The explorer has machines and places, but no record that the application hasn't sent yet. */
+/** Whether a laptop's explorer may have the record in its own database, too. */
 function isShared(recordId: string): boolean {
   const shared = ["Installed_Product__c", "Site__c", "Sub_Location__c"].map(packageName);
-  return shared.includes(getTableForId(recordId) ?? "") && !isLocalId(recordId);
+  return KLOR.getClient().isLaptop() && shared.includes(getTableForId(recordId) ?? "") && !isLocalId(recordId);
 }
