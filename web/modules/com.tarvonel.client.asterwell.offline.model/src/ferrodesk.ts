@@ -12,7 +12,6 @@ import {
   readThere,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/other-application";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import type { Edit } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 
 /** The container's name for it. */
 export const FERRODESK = "Ferrodesk";
@@ -35,10 +34,12 @@ export function readFromFerrodesk(
   return readThere(FERRODESK, { objectName, fields, criteria: [{ name: filled, operator: "!=", value: "" }] });
 }
 
-/** A record's changes that Ferrodesk hasn't sent yet. */
-export interface WaitingThere extends Edit {
-  /** Whether Ferrodesk is asking about others' changes. The values from which its own start are then the office's. */
-  isAsked: boolean;
+/** A record's changes that Ferrodesk hasn't sent yet, or to which it has no answer. */
+interface WaitingThere {
+  /** The latest values. */
+  mine: FieldValues;
+  /** All values that the org may have without anybody else's doing. */
+  known: FieldValues[];
 }
 
 /** Ferrodesk's changes by the ids of the records. Empty if Ferrodesk can't be asked. */
@@ -46,16 +47,18 @@ export async function readWaitingInFerrodesk(): Promise<Map<string, WaitingThere
   const asked = sql`SELECT Id FROM ClientSyncConflict WHERE error_type = 'conflict'`;
   // what Ferrodesk saves during a sync is in the second log, and is later
   const logs = ["ClientSyncLog", "ClientSuccSyncLog"].map(
-    (log, at) => sql`SELECT Id, old_values, new_values, Id IN (${asked}) AS asked, ${at} AS turn FROM ${sqlName(log)}
-      WHERE operation = 'update' AND new_values <> ''`,
+    (log, turn) => sql`SELECT Id, old_values, new_values, Id IN (${asked}) AS asked, ${turn} AS turn
+      FROM ${sqlName(log)} WHERE operation = 'update' AND new_values <> ''`,
   );
   const query = String(sql`${joined(logs, " UNION ALL ")} ORDER BY turn`);
   const waiting = new Map<string, WaitingThere>();
   for (const { Id = "", old_values, new_values, asked } of await readThere(FERRODESK, { query }).catch(() => [])) {
-    const [base, mine] = [old_values, new_values].map((values) => KLOR.toObject<FieldValues>(values || "{}"));
+    const before = KLOR.toObject<FieldValues>(old_values || "{}");
+    const mine = KLOR.toObject<FieldValues>(new_values!);
+    // while Ferrodesk asks about others' changes, its own start from these
+    const known = asked === "1" ? [mine] : [before, mine];
     const earlier = waiting.get(Id);
-    const edit = { base: { ...base, ...earlier?.base }, mine: { ...earlier?.mine, ...mine } };
-    waiting.set(Id, { ...edit, isAsked: asked === "1" });
+    waiting.set(Id, { mine: { ...earlier?.mine, ...mine }, known: [...(earlier?.known ?? []), ...known] });
   }
   return waiting;
 }

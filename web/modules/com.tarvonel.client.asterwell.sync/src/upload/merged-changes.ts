@@ -38,8 +38,8 @@ export async function mergeWithOrg(
   sync: SyncRun,
   given: readonly Change[],
 ): Promise<{ undisputed: Change[]; notes: Sql[] }> {
+  const waiting = await readWaitingInFerrodesk(); // first, since the org may get some of it at any moment
   const [versions, sent] = [await readVersions(sync, given), await readSent()];
-  const waiting = await readWaitingInFerrodesk();
   const machines = given.filter(({ objectName }) => objectName === objectOf("IB")).map(({ Id }) => Id);
   const parts = await readParts({ read: (query) => execQuery({ query }), unsent: UNSENT_IDS_OF_EXPLORER }, machines);
   const notes: Sql[] = [];
@@ -47,9 +47,8 @@ export async function mergeWithOrg(
   for (const before of given) {
     const { Id, objectName } = before;
     const version = versions.get(Id);
-    const there = waiting.get(Id);
-    // if the technician has typed over their own text from Ferrodesk, the org still has the value from before both
-    const gone = [...(sent.get(Id) ?? []), ...(there && !there.isAsked ? [there.base] : [])];
+    // the technician may have typed over their own text from Ferrodesk
+    const gone = [...(sent.get(Id) ?? []), ...(waiting.get(Id)?.known ?? [])];
     const kinds = version && before.edits ? kindsOfLinks([before.edits], version, parts.get(Id)) : {};
     const change = version ? stillWanted(sync, before, kinds, gone) : before;
     if (!change) {
