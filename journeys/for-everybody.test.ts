@@ -7,6 +7,8 @@ import { FilledDevice } from "./filled-device.ts";
 
 /** Milliseconds until a screen that has just opened stands still. */
 const REST = 500;
+/** Milliseconds until a notice has gone. */
+const FADING = 1500;
 
 const EDIT = "Edit work order";
 /** Ways through the screens: perhaps a step of a work order's menu, and then what is tapped. */
@@ -46,9 +48,9 @@ it.concurrent.for([
     for (const name of ["", ...names]) {
       if (name) await use(device, name);
       await device.page.waitForTimeout(REST);
-      for (const frame of device.page.frames()) {
-        for (const fault of await faultsIn(frame)) found.add(`${step} ${name}: ${fault}`);
-      }
+      if ((await faultsOn(device)).length === 0) continue;
+      await device.page.waitForTimeout(FADING); // a notice that is just fading is hard to read, so only what stays counts
+      for (const fault of await faultsOn(device)) found.add(`${step} ${name}: ${fault}`);
     }
     await device.page.reload();
     await device.waitUntilReady();
@@ -64,6 +66,10 @@ async function use({ page, explorer }: Device, name: string): Promise<void> {
   );
   const control = others.reduce((any, other) => any.or(other), first!);
   await control.filter({ visible: true }).first().click();
+}
+
+async function faultsOn({ page }: Device): Promise<string[]> {
+  return (await Promise.all(page.frames().map(faultsIn))).flat();
 }
 
 /** Leaves out that pages can't be zoomed with two fingers: phones and tablets have larger text of their own. */
