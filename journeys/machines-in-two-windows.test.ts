@@ -216,3 +216,22 @@ it("unlocks the application's machines when the explorer is reset", async () => 
   await device.sync();
   expect(await here()).toBe("Filler C");
 });
+
+it("gives the explorer the office's text back when the technician's own was given up in the application", async () => {
+  const { device, page, openExplorer, here, typeHere, office } = await openBoth();
+  const explorer = await openExplorer();
+  const query = `SELECT Name FROM ${TYPE} WHERE Id = '${MACHINE}'`;
+  const inExplorer = () =>
+    explorer.evaluate((query) => com.tarvonel.client.offline.sal.model.utils.execQuery({ query }), query);
+  await office.change(TYPE, { Id: MACHINE, Name: "Filler O" });
+  await typeHere("Filler A");
+  await expect.poll(inExplorer).toEqual([{ Name: "Filler A" }]);
+  await device.sync();
+  await page.evaluate(async () => {
+    const query = "UPDATE ClientSyncConflict SET override_flag = 'SERVER_OVERRIDE'"; // as the technician decides
+    await com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  });
+  await device.sync();
+  expect(await here()).toBe("Filler O");
+  await expect.poll(inExplorer).toEqual([{ Name: "Filler O" }]);
+});

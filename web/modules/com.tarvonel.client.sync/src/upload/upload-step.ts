@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { takeBackInExplorer } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/explorer-copies";
 import type { ValueMapEntry } from "../api.ts";
 import { readAtServer } from "../download/at-server.ts";
 import { linesOf } from "../download/belonging-records.ts";
@@ -147,6 +148,7 @@ export class UploadStep extends SyncStep {
    */
   async _takeServerVersions(ids: readonly string[]): Promise<string[]> {
     const restored: string[] = [];
+    await takeBackInExplorer(ids);
     for await (const { objectName, reply, absent } of readAtServer(this, await this._byObject(ids))) {
       const options = { before: givingUp };
       restored.push(...(await this._processTXFetchResult(objectName, "update.incremental", reply, options)));

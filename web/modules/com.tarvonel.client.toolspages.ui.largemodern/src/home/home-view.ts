@@ -4,6 +4,7 @@ import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/s
 import { ConnectionWatch, isConnected } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache";
+import { takeBackInExplorer } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/explorer-copies";
 import { syncEnds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/sync-end";
 import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
 import { isConfigurationOld } from "#modules/com.tarvonel.client.sync/src/synchronizer/configuration-age";
@@ -267,6 +268,7 @@ export class HomeView extends View implements ToolActions {
     if (!(await confirmReset(this.application))) return false;
     if (!(await this.#waitForServer(async () => (await isConnected()) || undefined))) return false;
     if (!this.#isInView) return false;
+    await takeBackInExplorer();
     await this.#perform("INITIAL"); // a sync that ends before doesn't concern the screen of the reset
     this.goToResetSyncPage();
     return true;

@@ -4,8 +4,10 @@ import type { DataAccess } from "../../nativeservice/laptop-requests.ts";
 import { changeThere, readThere, rebaseOn, updateOf } from "../../nativeservice/other-application.ts";
 import { groupsOf } from "../groups.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
-import { type Change, type FieldValues, isLocalId } from "./change.ts";
+import { execQuery } from "../query.ts";
+import { type Change, type FieldValues, isLocalId, parseSyncRecord } from "./change.ts";
 import { editIn } from "./edits.ts";
+import { BOTH_LOGS, type LoggedRow } from "./logged-rows.ts";
 import type { Edit } from "./merge.ts";
 
 /** The container's name for the explorer that runs beside the application. */
@@ -17,6 +19,29 @@ export const EXPLORER = "Asterwell";
  */
 export function showInExplorer(saved: readonly Change[]): void {
   tellExplorer(saved, (objectName, Id, { mine }) => updateOf(objectName, { ...mine, Id }));
+}
+
+/**
+ * The technician gives up changes that wait for upload, all of them or those of some records. A laptop's explorer gets the
+ * org's values back, except where something else has been typed there. If the changes stay after all, its next sync shows them
+ * again.
+ */
+export async function takeBackInExplorer(recordIds?: readonly string[]): Promise<void> {
+  if (!KLOR.getClient().isLaptop()) return;
+  const isMeant = recordIds ? sql`Id IN (${recordIds})` : sql`1`;
+  const query = sql`SELECT * FROM ${BOTH_LOGS} WHERE operation = 'update' AND ${isMeant}`;
+  const given = (await execQuery<LoggedRow>({ query })).map(parseSyncRecord);
+  const requests = given
+    .filter(({ Id }) => isShared(Id))
+    .flatMap(({ Id, ...change }) => {
+      const { base, mine } = editIn(change);
+      return Object.entries(mine).flatMap(([name, value]) => {
+        if (name === "Id" || !(name in base)) return [];
+        const request = updateOf(getTableForId(Id)!, { Id, [name]: base[name] });
+        return { ...request, criteria: [...request.criteria!, { name, operator: "=", value: value ?? "" }] };
+      });
+    });
+  void changeThere(EXPLORER, requests);
 }
 
 /** Tells a laptop's explorer which of the technician's changes the org has got, as it tells the application. */
