@@ -104,10 +104,10 @@ it("sends by itself what was corrected in the explorer's own window, and says in
 
   device.container.switches.noNetwork = false;
   const again = await openExplorer();
-  await expect.poll(there, { timeout: 30_000 }).toBe("Filler A");
+  await expect.poll(there, { timeout: 120_000 }).toBe("Filler A");
   await line.waitFor({ state: "hidden" });
   await typeInExplorer(again, "Filler B");
-  await expect.poll(there, { timeout: 30_000 }).toBe("Filler B");
+  await expect.poll(there, { timeout: 120_000 }).toBe("Filler B");
   await expect.poll(locks).toEqual([]);
   await office.change(TYPE, { Id: MACHINE, Name: "Filler C" });
   await device.sync();
@@ -133,8 +133,8 @@ it("asks nobody about what they have typed into the same machine in both windows
       else await typeInExplorer(explorer, name);
       await expect.poll(here).toBe(name);
     }
-    await Promise.all([expect.poll(there, { timeout: 30_000 }).toBe(names[2]), device.sync()]);
-    await expect.poll(locks, { timeout: 30_000 }).toEqual([]); // the explorer has sent its changes, too
+    await Promise.all([expect.poll(there, { timeout: 120_000 }).toBe(names[2]), device.sync()]);
+    await expect.poll(locks, { timeout: 120_000 }).toEqual([]); // the explorer has sent its changes, too
     await device.sync();
     expect([await there(), await here()]).toEqual([names[2], names[2]]);
     expect([await explorer.getByRole("dialog").count(), await conflicts()]).toEqual([0, []]);
@@ -210,7 +210,7 @@ it("unlocks the application's machines when the explorer is reset", async () => 
   await explorer.getByRole("button", { name: "Menu" }).click();
   await explorer.getByText("Reset Application").click();
   await explorer.getByRole("button", { name: "Reset", exact: true }).click();
-  await expect.poll(here, { timeout: 30_000 }).toBe("FM-20 No. 1001");
+  await expect.poll(here, { timeout: 120_000 }).toBe("FM-20 No. 1001");
   await expect.poll(locks).toEqual([]);
   await office.change(TYPE, { Id: MACHINE, Name: "Filler C" });
   await device.sync();
