@@ -1,4 +1,4 @@
-import { KLOR, packageName } from "#lib/utils";
+import { KLOR, packageName, withFallback } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
 import type { DataAccess } from "../../nativeservice/laptop-requests.ts";
 import { changeThere, readThere, rebaseOn, updateOf } from "../../nativeservice/other-application.ts";
@@ -30,18 +30,14 @@ export async function takeBackInExplorer(recordIds?: readonly string[]): Promise
   if (!KLOR.getClient().isLaptop()) return;
   const isMeant = recordIds ? sql`Id IN (${recordIds})` : sql`1`;
   const query = sql`SELECT * FROM ${BOTH_LOGS} WHERE operation = 'update' AND ${isMeant}`;
-  const given = (await execQuery<LoggedRow>({ query })).map(parseSyncRecord);
-  const requests = given
-    .filter(({ Id }) => isShared(Id))
-    .flatMap(({ Id, ...change }) => {
-      const { base, mine } = editIn(change);
-      return Object.entries(mine).flatMap(([name, value]) => {
-        if (name === "Id" || !(name in base)) return [];
-        const request = updateOf(getTableForId(Id)!, { Id, [name]: base[name] });
-        return { ...request, criteria: [...request.criteria!, { name, operator: "=", value: value ?? "" }] };
-      });
+  const rows = await withFallback(execQuery<LoggedRow>({ query }), () => []); // a reset has to work even with a damaged log
+  tellExplorer(rows.map(parseSyncRecord), (objectName, Id, { base, mine }) => {
+    const fields = Object.entries(mine).filter(([name]) => name !== "Id" && name in base);
+    return fields.map(([name, value]) => {
+      const request = updateOf(objectName, { Id, [name]: base[name] });
+      return { ...request, criteria: [...request.criteria!, { name, operator: "=", value: value ?? "" }] };
     });
-  void changeThere(EXPLORER, requests);
+  });
 }
 
 /** Tells a laptop's explorer which of the technician's changes the org has got, as it tells the application. */
@@ -74,10 +70,10 @@ export async function readUnsentInExplorer(): Promise<string[]> {
 
 function tellExplorer(
   changes: readonly Change[],
-  request: (objectName: string, recordId: string, edit: Edit) => DataAccess,
+  request: (objectName: string, recordId: string, edit: Edit) => DataAccess | DataAccess[],
 ): void {
   const shared = changes.filter(({ Id, newValues }) => newValues && isShared(Id));
-  const requests = shared.map(({ Id, ...change }) => {
+  const requests = shared.flatMap(({ Id, ...change }) => {
     const { base, mine } = editIn(change);
     // the explorer doesn't have the application's new records, and gets the reference once the org knows them
     const known = Object.entries(mine).filter(([, value]) => !isLocalId(String(value)));
