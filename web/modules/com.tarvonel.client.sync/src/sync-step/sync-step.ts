@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { StepAttachmentFiles } from "./attachment-files.ts";
+import { takeCallbacks } from "./callbacks.ts";
 
 /**
  * The base of every step of a sync. What goes wrong in a step shows days later, on somebody's device, so:
@@ -15,5 +16,7 @@ import { StepAttachmentFiles } from "./attachment-files.ts";
  * layer says so by its type of `this`.
  */
 export class SyncStep extends StepAttachmentFiles {}
+
+takeCallbacks(SyncStep, ["getUserInfo", "_getCache"]);
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncEvent", SyncStep);
