@@ -1,5 +1,5 @@
 import { type Accessors, Configurable, type Defaults, withBodyOf } from "../core/configurable.ts";
-import { findClass } from "../core/registry.ts";
+import { create, findClass } from "../core/registry.ts";
 import { Model, type ModelField, type Row } from "./model.ts";
 
 export interface Sorter {
@@ -31,6 +31,16 @@ export interface StoreOptions {
 }
 
 const stores = new Map<string, Store>();
+
+/** Settings to create a store, of the type `type` or `xtype` if they name one. */
+export type StoreSettings = StoreOptions & { type?: string; xtype?: string };
+
+/** Creates the store if a widget was given only its settings. */
+export function storeOf(given?: Store | StoreSettings): Store | undefined {
+  if (!given || given instanceof Store) return given;
+  const { type, xtype = type, ...settings } = given;
+  return xtype ? create<Store>(xtype, settings) : Store.create(settings);
+}
 
 /** Finds the latest store with this id. */
 export function findStore(storeId: string): Store | undefined {

@@ -2,7 +2,7 @@ import { Panel, type PanelOptions } from "../controls/panel.ts";
 import type { Accessors, Defaults } from "../core/configurable.ts";
 import { isWriting, TypeAhead } from "../core/type-ahead.ts";
 import { Model, type Row } from "../data/model.ts";
-import { Store } from "../data/store.ts";
+import { Store, type StoreSettings, storeOf } from "../data/store.ts";
 import { List } from "../views/list.ts";
 import { PickerField } from "./picker-field.ts";
 import type { TextFieldOptions } from "./text-field.ts";
@@ -35,8 +35,6 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     store: undefined,
   };
 
-  /** If false, a value that isn't in the store is shown nevertheless. */
-  forceSelection = true;
   #overlay?: Panel;
   #list?: List;
   readonly #typeAhead = new TypeAhead();
@@ -51,6 +49,10 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
 
   protected updateOptions(options: (Model | Row)[]): void {
     this.setStore(Store.create({ data: options }));
+  }
+
+  protected applyStore(store?: Store | StoreSettings): Store | undefined {
+    return storeOf(store);
   }
 
   protected updateStore(store: Store, old?: Store): void {
@@ -87,12 +89,9 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     return position >= 0 ? this.getStore()?.getAt(position) : undefined;
   }
 
-  /** Takes a record or its value. A value that isn't in the store leaves the choice unchanged. */
-  protected applyValue(value: unknown, old: unknown): unknown {
-    if (value instanceof Model) return value.get(this.getValueField()!);
-    const isChoice = value === undefined || value === null || value === "" || this.findRecord(value) !== undefined;
-    const hasRecords = (this.getStore()?.getCount() ?? 0) > 0;
-    return isChoice || !hasRecords || !this.forceSelection ? value : old;
+  /** Takes a record or its value. A value that isn't in the store is kept: records hold choices that are no longer offered. */
+  protected applyValue(value: unknown): unknown {
+    return value instanceof Model ? value.get(this.getValueField()!) : value;
   }
 
   protected override showValue(value: unknown): void {

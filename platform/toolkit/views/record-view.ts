@@ -6,7 +6,7 @@ import type { Accessors, Defaults } from "../core/configurable.ts";
 import { listenToGestures, swallowClick } from "../core/gestures.ts";
 import { Scroller } from "../core/scroller.ts";
 import type { Model, Row } from "../data/model.ts";
-import { Store } from "../data/store.ts";
+import { Store, type StoreSettings, storeOf } from "../data/store.ts";
 import { letFingerScrollSideways } from "./finger-pan.ts";
 import { followLineHeight, lineHeight } from "./line-height.ts";
 import { RowWindow } from "./row-window.ts";
@@ -191,6 +191,10 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   protected updateData(data: (Model | Row)[]): void {
     this.setStore(Store.create({ data }));
+  }
+
+  protected applyStore(store?: Store | StoreSettings): Store | undefined {
+    return storeOf(store);
   }
 
   protected updateStore(store: Store, old?: Store): void {

@@ -79,11 +79,16 @@ export class CalendarEventRecord extends KLORModel {
     const value = field in this.modified ? this.get(field) : this.raw[field];
     const text =
       typeof value === "string" ? value : DatetimeUtil.getFormattedDatetime(value as Date, "YYYY-MM-DD HH:mm:ss");
-    return ((readStatedTime(text)?.clock ?? 0) % DAY) / MINUTE;
+    return ((readStatedTime(onUsersClock(text))?.clock ?? 0) % DAY) / MINUTE;
   }
 }
 
 function readTime(value: unknown): Date | null {
   if (value instanceof Date) return value;
-  return value ? DatetimeUtil.parseDate(value as string) : null;
+  return value ? DatetimeUtil.parseDate(onUsersClock(value as string)) : null;
+}
+
+/** A text that names its zone, as the org's data interface writes times, means a moment wherever the user is. */
+function onUsersClock(text: string): string {
+  return readStatedTime(text)?.offset === undefined ? text : DatetimeUtil.convertToTimezone(text);
 }

@@ -76,7 +76,7 @@ export class WeekEventLayout extends EventLayoutBase {
   #extentOf(event: CalendarEventRecord): Extent {
     const start = event.minutesOf(this.startEventField);
     const wanted = this.getPlugin().getEventHeight();
-    const height = wanted === "duration" ? this.#heightOf(this.#endOf(event) - start) : wanted;
+    const height = wanted === "duration" ? this.#heightOf(this.#endOf(event) - start) : Number(wanted) || 0;
     const top = this.#heightOf(start);
     return { top, bottom: top + Math.max(height, this.getMinEventHeight()) };
   }

@@ -52,7 +52,8 @@ export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOption
     if (name !== "menuItems") super.takeMember(name, value);
   }
 
-  setMenuItems(entries: Item[] = []): Item[] {
+  setMenuItems(given?: Item[] | null): Item[] {
+    const entries = given ?? [];
     if (this.__menu) this.__menu.setItems(entries);
     else if (entries.length > 0) this.__menu = this.#createMenu(entries);
     this.setDisabled(entries.length === 0);

@@ -50,6 +50,15 @@ export interface MomentPickerOptions extends PickerOptions {
   useAmPm?: boolean;
 }
 
+/** A time as the slots of a phone's picker show it. */
+export interface Slots {
+  /** Midnight of the day. */
+  date: Date | number;
+  hour?: number;
+  minute?: number;
+  ampm?: "AM" | "PM";
+}
+
 /**
  * A picker for a date and time, or for a day, on the user's clock. Tablets and phones each have their own, under the same name
  * "klor.datetimepicker".
@@ -101,9 +110,15 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
     return this.isMoved ? DatetimeUtil.momentOf(this.local, given) : given;
   }
 
-  setValue(value?: Date | string | number | null): void {
-    this.take(value);
+  setValue(value?: Date | string | number | Slots | null): void {
+    this.take(isSlots(value) ? this.#momentIn(value) : value);
     this.showTime();
+  }
+
+  #momentIn({ date, hour = 0, minute = 0, ampm }: Slots): Date {
+    const hours = ampm ? (hour % 12) + (ampm === "PM" ? 12 : 0) : hour;
+    const shown = new Date(new Date(date).setHours(hours, minute));
+    return this.getDateOnly() ? shown : DatetimeUtil.momentOf(shown);
   }
 
   protected get is24Hours(): boolean {
@@ -113,4 +128,8 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
 
   /** Shows `local` in all parts of the picker. */
   protected abstract showTime(): void;
+}
+
+function isSlots(value: unknown): value is Slots {
+  return Boolean(value) && (value as Slots).date !== undefined;
 }

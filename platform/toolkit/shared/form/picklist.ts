@@ -48,8 +48,8 @@ export class KLORPicklistField<Options extends PicklistOptions = PicklistOptions
 
   /** Returns the chosen code with its label. */
   getValueHandler(): Reference {
-    const [code, label] = ["value", "label"].map((name) => this.getRecord()?.get(name) ?? "");
-    return { key: code === NO_VALUE ? "" : code, value: label };
+    const code = this.getValue() ?? "";
+    return { key: code === NO_VALUE ? "" : code, value: this.getRecord()?.get("label") ?? code };
   }
 
   /** Shows "no choice" as a placeholder, since it isn't a value. */
@@ -60,8 +60,8 @@ export class KLORPicklistField<Options extends PicklistOptions = PicklistOptions
   }
 
   override getReadOnlyValue(_value?: unknown): unknown {
-    const record = this.getRecord();
-    return !record || record.get("value") === NO_VALUE ? "" : record.get(this.getDisplayField()!);
+    const code = this.getValue();
+    return code === NO_VALUE ? "" : this.textOf(code);
   }
 
   protected override createOverlay(...args: Parameters<SelectField["createOverlay"]>): Panel {

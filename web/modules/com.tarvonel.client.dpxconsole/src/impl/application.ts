@@ -254,7 +254,7 @@ export class Application extends MessagingApplication {
     this.apps.launched(appId);
   }
 
-  createConsoleApp(appId: string, options: LaunchOptions): AbstractConsoleApp | false | undefined {
+  createConsoleApp(appId: string, options: LaunchOptions = {}): AbstractConsoleApp | false | undefined {
     const appConfig = this.apps.configOf(appId);
     if (!appConfig) {
       this.__logger.error(`Console App Not Defined: ${appId}`);

@@ -102,7 +102,8 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     return viewInstanceId === undefined ? undefined : this.#views.get(viewInstanceId);
   }
 
-  createView(viewId = this.__getDefaultViewName()): View {
+  createView(wanted?: string | null): View {
+    const viewId = wanted || this.__getDefaultViewName();
     const config = this.__appConfig.views?.find(({ id }) => id === viewId);
     if (!config) throw new Error(`${this.getAppTypeId()} does not have a view named ${viewId}`);
     const settings = { console: this, deliveryEngine: this.#controller, viewConfigId: viewId };

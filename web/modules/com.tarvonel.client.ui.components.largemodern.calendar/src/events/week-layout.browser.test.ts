@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, expect, it, onTestFinished, vi } from "vitest";
 import { cdp } from "vitest/browser";
+import { DatetimeUtil } from "#lib/datetimeutils";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import { prepareCalendar, showCalendar } from "../testing/calendar.ts";
@@ -80,6 +81,15 @@ it.each([
   const next = new Date(day.getFullYear(), day.getMonth(), day.getDate() + 1);
   const [bars, barsOfNextDay] = [await look(day, "day", [{ start, end }]), await look(next, "day", [{ start, end }])];
   expect([bars.map(({ from, to }) => [from, to]), barsOfNextDay]).toEqual([[expected], []]);
+});
+
+it("shows events whose times name a zone on the user's clock", async () => {
+  DatetimeUtil.setTimezone("Europe/Berlin");
+  onTestFinished(() => DatetimeUtil.setTimezone("UTC"));
+  const starts = ["2016-01-10T09:30:00Z", "2016-01-10T09:30:00.000+0000", "2016-01-10T14:30:00+05:00"];
+  const events = starts.map((start) => ({ start, end: "2016-01-10 11:30:00" }));
+  const bars = await look(new Date(2016, 0, 10), "day", events);
+  expect(bars.map(({ from, to }) => [from, to])).toEqual(starts.map(() => [10.5, 11.5]));
 });
 
 it("puts events under their days, also from Monday to Friday", async () => {

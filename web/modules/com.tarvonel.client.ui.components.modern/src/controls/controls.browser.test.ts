@@ -98,7 +98,7 @@ describe("a button", () => {
     expect(handler).toHaveBeenCalledTimes(1);
     await userEvent.click(button.element);
     await vi.waitFor(() => expect(states).toHaveLength(3));
-    button.setMenuItems([]); // closes the menu, which would otherwise cover the screen
+    button.setMenuItems(null); // closes the menu, which would otherwise cover the screen
     await vi.waitFor(() => expect(states).toEqual(["open", "close", "open", "close"]));
   });
 

@@ -506,13 +506,17 @@ describe("choices", () => {
     expect([field.getValue(), readOnlyText(field)?.trim()]).toEqual(["noValue", ""]);
   });
 
-  it("keep a value that the list lacks only where they are told to", () => {
-    const field = show("klor.field.picklist", { options, value: "r" });
-    field.setValue("old");
-    expect(field.getValue()).toBe("r");
-    field.forceSelection = false;
-    field.setValue("old");
-    expect([field.getValue(), field.input.value]).toEqual(["old", "old"]);
+  it("keep a value that is no longer offered, however it comes", () => {
+    const store = { type: "klor.store", fields: ["label", "value"], data: options } as never;
+    const created = show("klor.field.picklist", { store, value: "old" });
+    const set = show("klor.field.picklist", { options, value: "r" });
+    set.setValue("old");
+    const handled = show("klor.field.picklist", { options, value: "r" });
+    handled.setValueHandler({ value: "old" });
+    for (const field of [created, set, handled]) {
+      expect([field.getValue(), field.input.value, field.getReadOnlyValue()]).toEqual(["old", "old", "old"]);
+      expect(field.getValueHandler()).toEqual({ key: "old", value: "old" });
+    }
   });
 
   it("of several values keep codes as they came, and order what is chosen", async () => {

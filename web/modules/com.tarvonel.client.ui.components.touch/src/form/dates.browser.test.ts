@@ -62,6 +62,17 @@ describe("rolling slots", () => {
     expect([field.getValue(), heard.mock.calls.length]).toEqual([value, 0]);
   });
 
+  it.each([
+    ["HH:mm", { hour: 12, minute: 30 }, ["January 30, 2026", "12", "30"]],
+    ["h:mm A", { hour: 12, minute: 30, ampm: "AM" }, ["January 30, 2026", "12", "30", "AM"]],
+  ] as const)("take a value as they show it (%s)", async (format, time, expected) => {
+    DatetimeUtil.setTimezone("Asia/Kolkata");
+    const field = show("klor.field.datetime", { format });
+    await openPicker(field);
+    field.getPicker().setValue({ date: new Date(2026, 0, 30).getTime(), ...time });
+    expect(chosen()).toEqual(expected);
+  });
+
   it("change only the part that is moved, on the user's clock", async () => {
     DatetimeUtil.setTimezone("Asia/Kolkata");
     const field = show("klor.field.datetime", { value: "2026-01-31 04:37:00", format: "YYYY-MM-DD h:mm A" });

@@ -92,7 +92,6 @@ export class ChoiceField extends KLORPicklistField<ChoiceOptions> {
   };
 
   readonly choices: readonly Choice[] = [];
-  override forceSelection = false;
 
   protected override initialize(): void {
     this.offer(this.choices);

@@ -65,11 +65,6 @@ export class PicklistField extends KLORPicklistField {
     return { ...verdict, isRequired: isEmpty && offersChoices(this) };
   }
 
-  /** A choice that is no longer offered can still be read. */
-  override getReadOnlyValue(value: unknown = this.getValue()): unknown {
-    return this.getRecord() ? super.getReadOnlyValue(value) : this.textOf(value);
-  }
-
   protected override updateValue(value: unknown, old: unknown): void {
     super.updateValue(value, old);
     this.triggerValueChangedEvent();
