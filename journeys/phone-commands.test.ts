@@ -59,6 +59,9 @@ function send(...commands: [type: string, method: string, parameters?: object][]
 it.each([
   { uri: "/services/data/v35.0/query?q=x", method: "POST", body: "x", sent: { method: "GET", body: "" } },
   { uri: "/services/data/v35.0/feed-items", method: "POST", body: "x", sent: { method: "POST", body: "x" } },
+  { uri: "/services/data/v35.0/sobjects/Account", method: "post", body: "x", sent: { method: "POST", body: "x" } },
+  { uri: "/services/data/v35.0/sobjects/Account/1", method: "PATCH", body: "x", sent: { method: "PATCH", body: "x" } },
+  { uri: "/services/apexrest/x", method: "DELETE", body: "", sent: { method: "DELETE", body: "" } },
   { uri: "services/data/v35.0/sobjects", method: "GET", body: "", sent: { method: "GET", body: "" } },
   { uri: "services/apexrest/x", method: "GET", body: "x", sent: { method: "POST", body: "x" } },
 ])("sends $method $uri to the org as $sent.method, with the token", async ({ uri, method, body, sent }) => {

@@ -266,7 +266,17 @@ describe("requests", () => {
       { method: "POST", body: "{}" },
     ],
     [
-      "the product's services take nothing but POST",
+      "a change stays one",
+      { Uri: "/services/data/v35.0/sobjects/Account/1", RequestMethod: "patch", RequestBody: "{}" },
+      { method: "PATCH", body: "{}" },
+    ],
+    [
+      "a deletion stays one",
+      { Uri: "/services/apexrest/x", RequestMethod: "DELETE", RequestBody: null },
+      { method: "DELETE", body: "" },
+    ],
+    [
+      "the product's services are read by POST",
       { Uri: "services/apexrest/x", RequestMethod: "GET", RequestBody: "{}" },
       { method: "POST", body: "{}" },
     ],

@@ -92,14 +92,13 @@ export class OrgRequests {
 /** Full address, verb and token of a request. */
 export function prepare({ uri, method = "GET", headers, body }: OrgRequest, session: SignedIn) {
   const url = addressOf(uri, session);
-  if (!isOwn(url, session)) return { url: url.href, method, headers, body: /^(get|head)$/i.test(method) ? "" : body };
-
-  const verb = url.href === session.id ? method : verbOf(url.pathname, method, body);
+  const isOurs = isOwn(url, session);
+  const verb = isOurs && url.href !== session.id ? verbOf(url.pathname, method, body) : method;
   return {
     url: url.href,
     method: verb,
-    headers: { ...withoutAuthorization(headers), ...authorization(session) },
-    body: verb === "POST" ? body : "",
+    headers: isOurs ? { ...withoutAuthorization(headers), ...authorization(session) } : headers,
+    body: /^(get|head)$/i.test(verb) ? "" : body,
   };
 }
 
@@ -118,11 +117,14 @@ function isOwn(url: URL, { instance_url, id }: SignedIn): boolean {
   return url.origin === new URL(instance_url).origin || url.href === id;
 }
 
-/** Reads are sent as GET, whatever the caller says; the org's own services accept only POST. */
+/**
+ * The data API takes queries, and what has no data, only as GET; other services are read by POST, too. Whatever changes records
+ * goes out as it is.
+ */
 function verbOf(path: string, method: string, body = ""): string {
-  if (!path.startsWith("/services/data/")) return "POST";
-  const isWrite = method === "POST" && body !== "" && !/\/query(All)?$/.test(path);
-  return isWrite ? "POST" : "GET";
+  if (!path.startsWith("/services/data/")) return method === "GET" ? "POST" : method;
+  const isRead = method === "POST" && (body === "" || /\/query(All)?$/.test(path));
+  return isRead ? "GET" : method;
 }
 
 function head({ status, headers, redirected }: Response): Omit<OrgReply, "body"> {

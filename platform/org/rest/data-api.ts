@@ -74,6 +74,19 @@ export function answerDataApi(server: FastifyInstance, state: State): void {
     if (content) state.contents.set(record.Id, content);
     return reply.code(201).send({ id: record.Id, success: true, errors: [] });
   });
+
+  server.patch<Asked<"object" | "id">>(`${API}/sobjects/:object/:id`, (request, reply) => {
+    const crm = crmFor(request, state);
+    const { Id } = existing(crm, request.params.object, request.params.id);
+    crm.update(Id, JSON.parse(request.body || "{}"));
+    return reply.code(204).send();
+  });
+
+  server.delete<Asked<"object" | "id">>(`${API}/sobjects/:object/:id`, (request, reply) => {
+    const crm = crmFor(request, state);
+    crm.remove(existing(crm, request.params.object, request.params.id).Id);
+    return reply.code(204).send();
+  });
 }
 
 /** Refuses a query that names a field twice, since an answer can hold each field only once. */

@@ -10,6 +10,19 @@ function request<A extends keyof GeneralPlugin>(action: A, argument?: Argument<A
   return answer;
 }
 
+/** How many milliseconds a request may take if nobody says otherwise. */
+export const THREE_MINUTES = 180_000;
+
+/** A request whose caller may leave out members, or pass null for them, as plain scripts do. */
+function requestWith<A extends keyof GeneralPlugin>(action: A, defaults: Argument<A> & object) {
+  return (given: Partial<Argument<A>>) => {
+    const known = Object.entries(given).filter(([, value]) => value !== undefined && value !== null);
+    return request(action, { ...defaults, ...Object.fromEntries(known) });
+  };
+}
+
+const CALL = { targetURL: "", headers: [], timeout: THREE_MINUTES };
+
 /** What the container offers besides database and files. Screens use it too, after checking that it exists. */
 export const KLORPlugin = {
   getEnv: () => request("getEnv"),
@@ -19,17 +32,15 @@ export const KLORPlugin = {
   hideMenu: () => request("hideMenu"),
   signOut: () => request("signOut"),
   getGeolocation: () => request("getGeolocation"),
-  sendSMS: ({ phone = "", message = "" }) => request("sendSMS", { phone, message }),
-  sendEmail: ({ address = "", subject = "", message = "", attachmentFiles = [] as string[] }) =>
-    request("sendEmail", { address, subject, message, attachmentFiles }),
-  shareFiles: ({ files = [] as string[] }) => request("shareFiles", { files }),
-  openPhone: ({ phone = "" }) => request("openPhone", { phone }),
-  openMap: ({ location = "", latitude = "0", longitude = "0" }) =>
-    request("openMap", { location, latitude, longitude }),
-  fileChooser: (wanted: Argument<"fileChooser">) => request("fileChooser", wanted),
-  executeHttp: (call: Argument<"executeHttp">) => request("executeHttp", call),
-  executeDownload: (call: Argument<"executeDownload">) => request("executeDownload", call),
-  executeUpload: (call: Argument<"executeUpload">) => request("executeUpload", call),
+  sendSMS: requestWith("sendSMS", { phone: "", message: "" }),
+  sendEmail: requestWith("sendEmail", { address: "", subject: "", message: "", attachmentFiles: [] }),
+  shareFiles: requestWith("shareFiles", { files: [] }),
+  openPhone: requestWith("openPhone", { phone: "" }),
+  openMap: requestWith("openMap", { location: "", latitude: "0", longitude: "0" }),
+  fileChooser: requestWith("fileChooser", { mimeType: "*/*", destPath: "" }),
+  executeHttp: requestWith("executeHttp", { ...CALL, type: "GET", postData: "" }),
+  executeDownload: requestWith("executeDownload", { ...CALL, fileName: "" }),
+  executeUpload: requestWith("executeUpload", { ...CALL, fileName: "", sourcePath: "", parentId: "" }),
   preventAutoLock: () => request("preventAutoLock"),
   donotPreventAutoLock: () => request("donotPreventAutoLock"),
   setOrientation,

@@ -73,8 +73,9 @@ function requestOf(actionType: string, parameters: HttpParameters): CrmRequest {
     return { actionType, headers, uri, fileName: FileName, sourcePath, parentId };
   }
   const uri = Uri && !/^(https?:|\/)/i.test(Uri) ? `/${Uri}` : Uri;
-  // anything but a path of the data API is posted, whatever method was asked for
-  const type = uri?.startsWith("/services/data/") ? RequestMethod : "POST";
+  // other services than the data API are read by POST, too
+  const isRead = !RequestMethod || RequestMethod.toUpperCase() === "GET";
+  const type = isRead && !uri?.startsWith("/services/data/") ? "POST" : RequestMethod;
   return { headers, uri, data: RequestBody ?? undefined, type };
 }
 

@@ -1,7 +1,7 @@
 import type { HttpAnswer as NativeAnswer } from "#container/page/bridge-types";
 import { credentials } from "./credentials.ts";
 import { convertBaseDirectory } from "./file-paths.ts";
-import { KLORPlugin } from "./general-plugin.ts";
+import { KLORPlugin, THREE_MINUTES } from "./general-plugin.ts";
 
 export interface Header {
   Header: string;
@@ -37,7 +37,6 @@ export interface HttpAnswer {
 /** The server could not be reached, or didn't answer in time. */
 export class NoAnswer extends Error {}
 
-const THREE_MINUTES = 180_000;
 let defaultTimeout = THREE_MINUTES;
 
 export const HTTP = { setTimeout, sendRequest, sendRequestNative, setSalesforceRequest };
@@ -86,7 +85,7 @@ function setSalesforceRequest(request: CrmRequest): Promise<HttpAnswer> {
   const prepared = {
     ...request,
     uri: address,
-    type: isRead(request) ? "GET" : (request.type ?? "POST"),
+    type: verbOf(request),
     headers: isOurs(address) ? [...headers.filter(({ Header }) => !/^authorization$/i.test(Header)), token] : headers,
   };
   return sendRequestNative(prepared);
@@ -96,11 +95,12 @@ function addressOf({ uri = "" }: CrmRequest): string {
   return /^https?:/i.test(uri) ? uri : credentials().instance_url + uri;
 }
 
-/** Requests to the data API go out as GET, except a POST with data that isn't a query. */
-function isRead({ uri = "", type, data }: CrmRequest): boolean {
-  if (!uri.startsWith("/services/data/")) return false;
-  const isQuery = /\/query(All)?$/.test(uri.split("?")[0]!);
-  return isQuery || !data || type?.toUpperCase() !== "POST";
+/** The data API takes queries, and what has no data, only as GET. Whatever changes records goes out as it is. */
+function verbOf({ uri = "", type, data }: CrmRequest): string {
+  const isForDataApi = uri.startsWith("/services/data/");
+  const verb = (type || (isForDataApi ? "GET" : "POST")).toUpperCase();
+  const isRead = isForDataApi && verb === "POST" && (!data || /\/query(All)?$/.test(uri.split("?")[0]!));
+  return isRead ? "GET" : verb;
 }
 
 /** Whether the address is on the org's own scheme, host and port, or is exactly the technician's identity address. */
@@ -132,14 +132,8 @@ function originOf(address: string): string | undefined {
 }
 
 async function sendRequestNative(request: CrmRequest): Promise<HttpAnswer> {
-  const {
-    uri: targetURL = "/",
-    type = "GET",
-    data = "",
-    timeout = defaultTimeout,
-    actionType,
-    fileName = "",
-  } = request;
+  const { uri: targetURL = "/", data = "", timeout = defaultTimeout, actionType, fileName = "" } = request;
+  const type = (request.type || "GET").toUpperCase();
   const headers = (request.headers ?? []).filter(({ Header, Value }) => Header && Value);
   const call = { targetURL, headers, timeout };
   let answer: NativeAnswer;
@@ -152,7 +146,7 @@ async function sendRequestNative(request: CrmRequest): Promise<HttpAnswer> {
       const upload = { ...call, fileName, sourcePath, parentId: request.parentId ?? "" };
       answer = await KLORPlugin.executeUpload(upload);
     } else {
-      answer = await KLORPlugin.executeHttp({ ...call, type, postData: type === "POST" ? data : "" });
+      answer = await KLORPlugin.executeHttp({ ...call, type, postData: /^(GET|HEAD)$/.test(type) ? "" : data });
     }
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);

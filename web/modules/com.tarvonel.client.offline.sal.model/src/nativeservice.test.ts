@@ -133,6 +133,7 @@ describe("an HTTP request", () => {
     ["JSON both ways", {}, { a: 1 }, '{"a":1}', '{"b":2}', ["REQUEST_COMPLETED", { b: 2 }]],
     ["a word", {}, "", null, "Success", ["REQUEST_COMPLETED", "Success"]],
     ["other types untouched", { "Content-Type": "text/xml" }, "<a/>", "<a/>", "[1]", ["REQUEST_COMPLETED", "[1]"]],
+    ["types in small letters", { "content-type": "text/xml" }, "<a/>", "<a/>", "[1]", ["REQUEST_COMPLETED", "[1]"]],
     ["an answer that breaks off", {}, null, null, `{"records":[${brokenOff}`, ["REQUEST_ERROR", brokenOff]],
   ])("carries %s", (_, headers, data, sent, received, outcome) => {
     const request = Facade.createHTTPRequest();

@@ -14,7 +14,7 @@ export interface HttpCall {
   /** "GET" if missing. */
   method?: string;
   /** Without a "Content-Type", the data are sent and received as JSON. */
-  headers?: Record<string, string>;
+  headers?: Record<string, string> | null;
   data?: unknown;
   isNonSalesforceUrl?: boolean;
 }
@@ -32,7 +32,7 @@ export class HTTPRequest extends ServiceRequest<HttpCall, HttpAnswer> {
   }
 
   override _commandFor({ uri, url, method, headers, data, isNonSalesforceUrl }: HttpCall): Command {
-    const allHeaders = { ...headers, "Content-Type": headers?.["Content-Type"] || JSON_TYPE };
+    const allHeaders = withContentType(headers ?? {});
     const isJson = allHeaders["Content-Type"] === JSON_TYPE;
     return {
       type: "HTTP",
@@ -53,6 +53,14 @@ export class HTTPRequest extends ServiceRequest<HttpCall, HttpAnswer> {
     if (data.endsWith(BROKEN_OFF)) return { ...response, success: false, data: BROKEN_OFF };
     return { ...response, data: readJsonWithLineBreaks(data) };
   }
+}
+
+/** Servers refuse a request with two content types, and the names of headers mean the same in any letter case. */
+function withContentType(headers: Record<string, string>): Record<string, string> {
+  const isType = ([name]: [string, string]) => name.toLowerCase() === "content-type";
+  const all = Object.entries(headers);
+  const others = Object.fromEntries(all.filter((header) => !isType(header)));
+  return { ...others, "Content-Type": all.find(isType)?.[1] || JSON_TYPE };
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice").Class("HTTPRequest", HTTPRequest);

@@ -24,7 +24,6 @@ class OrgRequest {
   #received = new Headers();
 
   open(method: string, address: string): void {
-    if (method !== "GET" && method !== "POST") throw new Error(`The device sends no ${method}`);
     [this.#method, this.#address] = [method, address];
   }
 
