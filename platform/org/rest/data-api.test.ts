@@ -116,6 +116,7 @@ it.each([
     410,
     "UNSUPPORTED_API_VERSION",
   ],
+  ["a version that is written in another way", () => technician.get("/services/data/35.0/limits"), 404, "NOT_FOUND"],
   ["a version that is still to come", () => technician.get("/services/data/v99.0/limits"), 404, "NOT_FOUND"],
   ["a field twice", () => ask("SELECT Id, Name, name FROM Account"), 400, "INVALID_FIELD"],
   [

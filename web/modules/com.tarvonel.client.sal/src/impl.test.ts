@@ -96,6 +96,7 @@ it("the configuration tells what an org publishes of its SOAP services", () => {
   const mode = new RPRuntimeMode();
   expect(mode.getSoapUrl("", "28")).toBe("/services/Soap/x/28.0");
   expect(mode.getApexSoapUrl("Visits")).toBe("/services/Soap/class/Visits/");
+  for (const version of ["v24.0", "24.0"]) expect(mode.getUrl("query", version)).toBe("/services/data/v24.0/query");
 
   const calls = [new SoapRequest({ sessionId: "s" }), new WSSoapRequest({ sessionId: "s", endPoint: "Visits" })];
   const envelopes = calls.map((call) => call._getData({ day: 1 }, { methodName: "plan" }));

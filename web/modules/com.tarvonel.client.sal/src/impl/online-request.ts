@@ -53,7 +53,7 @@ export class RestRequest extends EventDispatcher {
 
   /** The address of a path below the REST data API. */
   _getUrl(url = ""): string {
-    return new RPRuntimeMode().getUrl(url, this._options.apiVersion ?? "v24.0");
+    return new RPRuntimeMode().getUrl(url, this._options.apiVersion || "v24.0");
   }
 
   /** Overridden for servers that accept requests at another address. */

@@ -33,9 +33,9 @@ export class RPRuntimeMode extends BaseObject {
     return this._base() + soapService("soap-class", { class: className }).address;
   }
 
-  /** A resource of the REST data API; the version is written "v24.0". */
+  /** A resource of the REST data API. The version is "v24.0", or "24.0" as in the configuration. */
   getUrl(resource: string, apiVersion: string): string {
-    return `${this._base()}/services/data/${apiVersion}/${resource}`;
+    return `${this._base()}/services/data/v${apiVersion.replace(/^v/, "")}/${resource}`;
   }
 
   protected _base(): string {

@@ -52,7 +52,7 @@ export class ServiceRequest extends EventDispatcher {
 
   /** Calls the REST data API, for example "sobjects/Account/describe". */
   callApiAsync(call: CallParameters): void {
-    const apiVersion = this.apiVersion && `v${this.apiVersion}`;
+    const { apiVersion } = this;
     this._send(new RestRequest({ sessionId: this._parent.params.sessionId, apiVersion }), call);
   }
 
