@@ -73,7 +73,8 @@ function isPlatform(name: string): boolean {
   }
 }
 
-const openWindow = (address: string) => void window.open(address, "_blank");
+/** The page there gets no hold on this one, which it could otherwise lead to another address. */
+const openWindow = (address: string) => void window.open(address, "_blank", "noopener");
 
 Object.assign(KLOR, {
   getUrlParameter,
