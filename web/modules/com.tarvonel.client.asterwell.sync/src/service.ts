@@ -193,9 +193,14 @@ export class Service extends EventDispatcher implements SyncService {
     return read.then((tables) => (tables.length > 0 ? tables : undefined));
   }
 
-  /** With `reset`, the texts are first fetched from the org. */
-  getTranslations(reset: boolean): Outcome<DisplayTag[]> {
-    return Deferred.of(this.#readTranslations(reset)).promise();
+  /** With `reset`, the texts are first fetched from the org. Answers through the given deferred, if there is one. */
+  getTranslations(reset: boolean, given?: Deferred<DisplayTag[]> | null): Outcome<DisplayTag[]> {
+    const answer = given ?? new Deferred<DisplayTag[]>();
+    this.#readTranslations(reset).then(
+      (texts) => answer.resolve(texts),
+      (reason) => answer.reject(reason),
+    );
+    return answer.promise();
   }
 
   async #readTranslations(reset: boolean): Promise<DisplayTag[]> {
