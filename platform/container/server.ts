@@ -88,6 +88,7 @@ const REFUSAL =
   "Each start of the application has an address of its own. Please open the page that the latest one has named.";
 /** For documents from the org: they are shown, but nothing in them may act for the application, and no copy is kept. */
 const FROM_ELSEWHERE = { "Content-Security-Policy": "sandbox", "Cache-Control": "no-store" };
+const PHONE_PAGE = "/android-index.html";
 /** The addresses of the pages in the web folder, and "/", which leads to the first of them. */
 const APPLICATION_PAGE = /^\/([\w-]+\.html)?(\?|$)/;
 
@@ -209,15 +210,27 @@ function serveSignIn(server: FastifyInstance, host: Host, { gate, log }: Serving
   server.get("/favicon.ico", (_, reply) => reply.code(204).send()); // browsers ask for an icon, even if the page names none
 }
 
-/** Lets the application's page run the map service's scripts, but nobody else's. The map's workers start from blobs. */
+/** Lets the application's page run the scripts of the map service and of a phone's debugger, but nobody else's. */
 function serveStartPage(server: FastifyInstance, { startPage }: Host, { webFolder, mapScript }: Serving): void {
-  if (!mapScript) return;
-  const { origin } = new URL(mapScript.address);
-  const sources = origin === "https://maps.googleapis.com" ? `${origin} https://maps.gstatic.com` : origin;
   server.get(startPage, async (_, reply) => {
     const page = await readFile(join(webFolder, startPage), "utf8");
-    return reply.type(HTML).send(page.replace("script-src 'self'", `$& ${sources} blob:`));
+    const sources = [...mapSources(mapScript), ...(startPage === PHONE_PAGE ? await debuggerSources(webFolder) : [])];
+    return reply.type(HTML).send(page.replace("script-src 'self'", ["$&", ...sources].join(" ")));
   });
+}
+
+function mapSources(mapScript?: MapScript): string[] {
+  if (!mapScript) return [];
+  const { origin } = new URL(mapScript.address);
+  const others = origin === "https://maps.googleapis.com" ? ["https://maps.gstatic.com"] : [];
+  return [origin, ...others, "blob:"]; // the map's workers start from blobs
+}
+
+/** Only developers configure a debugger, on their own devices. */
+async function debuggerSources(webFolder: string): Promise<string[]> {
+  const configuration = readFile(join(webFolder, "dpxconsole-android-config.json"), "utf8");
+  const address = JSON.parse(await configuration.catch(() => "{}"))["app-config"]?.["klor-weinre-url"];
+  return URL.canParse(address) ? [new URL(address).origin] : [];
 }
 
 /** Lets pages whose data is damaged start over with an empty workspace. */
