@@ -4,24 +4,28 @@ import { HTTP, type HttpRequest } from "./http.ts";
 /** Milliseconds that a server may take to answer during a sign-in. */
 export const PATIENCE = 30_000;
 
+/** What a login server needs to renew a session. */
+interface Grant {
+  loginUrl: string;
+  clientId: string;
+  refreshToken: string;
+}
+
 /** The refresh token that is being exchanged, and the login server's answer to come. */
 let underWay: { refreshToken: string; answer: Promise<LoginAnswer> } | undefined;
 
 /** An org may accept each refresh token only once, so all callers with the same one share one answer. */
-export function getSessionIdFromRefreshToken(
-  loginUrl: string,
-  clientId: string,
-  refreshToken: string,
-): Promise<LoginAnswer> {
+export function getSessionIdFromRefreshToken(grant: Grant): Promise<LoginAnswer> {
+  const { refreshToken } = grant;
   if (underWay?.refreshToken === refreshToken) return underWay.answer;
-  const answer = exchangeToken(loginUrl, clientId, refreshToken).finally(() => {
+  const answer = exchangeToken(grant).finally(() => {
     if (underWay?.answer === answer) underWay = undefined;
   });
   underWay = { refreshToken, answer };
   return answer;
 }
 
-async function exchangeToken(loginUrl: string, clientId: string, refreshToken: string): Promise<LoginAnswer> {
+async function exchangeToken({ loginUrl, clientId, refreshToken }: Grant): Promise<LoginAnswer> {
   const form = { grant_type: "refresh_token", client_id: clientId, refresh_token: refreshToken };
   try {
     const request = posted(`${loginUrl}/services/oauth2/token`, { ...form, immediate: "true", format: "json" });

@@ -112,7 +112,7 @@ async function getSessionId(state: SignInState): Promise<Outcome> {
 }
 
 async function renew(stored: Connection, clientId: string): Promise<Connection | "refused" | "not now"> {
-  const exchange = () => getSessionIdFromRefreshToken(stored.loginUrl, clientId, stored.refreshToken);
+  const exchange = () => getSessionIdFromRefreshToken({ ...stored, clientId });
   const answer = await questions.ask(stored.refreshToken, stored.accessToken ? () => unlessSlow(exchange()) : exchange);
   if (typeof answer === "string") return answer === "refused" ? answer : "not now";
   const renewed = renewedBy(answer, stored);
@@ -147,7 +147,9 @@ async function askToSignIn(state: SignInState, reason = takeReason()): Promise<O
   const { login_url, client_key, login_page, no_splash } = state;
   if (!checkConnection() || !no_splash) return { kind: "splash", reason };
   // a login page that doesn't open would leave the technician outside the application
-  const isThere = (await getSessionIdFromRefreshToken(login_url, client_key, "")) !== "no answer";
+  const isThere =
+    (await getSessionIdFromRefreshToken({ loginUrl: login_url, clientId: client_key, refreshToken: "" })) !==
+    "no answer";
   if (!isThere) throw new SignInFailure("The login server does not answer. Please check the connection and try again.");
   await KLORPlugin.showMenu();
   location.assign(login_page);
@@ -302,7 +304,8 @@ function sessionOf(connection: Connection, state: SignInState): Credentials {
 /** Gets a new access token for the running application. "revoked" means that the technician has to sign in again. */
 async function renewSession(): Promise<"renewed" | "revoked" | "not now"> {
   const { login_url, client_id, refresh_token } = credentials();
-  const exchange = () => getSessionIdFromRefreshToken(login_url, client_id, refresh_token);
+  const exchange = () =>
+    getSessionIdFromRefreshToken({ loginUrl: login_url, clientId: client_id, refreshToken: refresh_token });
   const answer = await questions.ask(refresh_token, exchange);
   if (typeof answer === "string") return answer === "refused" ? "revoked" : "not now";
   await adopt(answer);

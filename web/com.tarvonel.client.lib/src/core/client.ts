@@ -160,7 +160,7 @@ export class Client extends EventDispatcher {
   }
 
   #register(manifest: Manifest, configured: ConfiguredModule): void {
-    const module = new Module(this, manifest, configured.codebase);
+    const module = new Module(this, manifest, configured);
     module.isBuilt = configured.manifest !== undefined;
     this.#logger.info(`Loaded Module ${module.id}`);
     this.#modules.set(module.id, module);

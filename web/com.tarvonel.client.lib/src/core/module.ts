@@ -50,6 +50,7 @@ export class Module extends BaseObject {
   readonly declarations: DeclaredInterface[];
   readonly definitions: InterfaceDefinition[];
   readonly services: Service[];
+  readonly codebase?: string;
   loadedTemplates: Template[] = [];
   /** Whether the module was made by the build. Then its scripts are native modules; other modules may have plain scripts. */
   isBuilt = false;
@@ -58,9 +59,10 @@ export class Module extends BaseObject {
   constructor(
     readonly client: Client,
     manifest: Manifest,
-    readonly codebase?: string,
+    { codebase }: { codebase?: string } = {},
   ) {
     super();
+    this.codebase = codebase;
     for (const list of REQUIRED_LISTS) {
       if (!Array.isArray(manifest[list])) throw new Error(`The manifest of ${manifest.id} lacks "${list}"`);
     }
