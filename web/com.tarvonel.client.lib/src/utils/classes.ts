@@ -81,7 +81,7 @@ function declareClass(this: Package, name: string, ...description: unknown[]): A
   const [first, ...members] = description as [AnyClass | Members, ...Members[]];
   let declared: NamedClass;
   if (typeof first !== "function") declared = deriveClass(undefined, first, members[0]);
-  else if (members.length > 0) declared = deriveClass(first, members[0], members[1]);
+  else if (members.length > 0 || hasOtherName(first, name)) declared = deriveClass(first, members[0], members[1]);
   else declared = first;
 
   declared.__className = name;
@@ -89,6 +89,11 @@ function declareClass(this: Package, name: string, ...description: unknown[]): A
   this[name] = declared;
   classCount++;
   return declared;
+}
+
+/** Whether the class is declared already by another name. Then it is the base of a new one. */
+function hasOtherName(given: NamedClass, name: string): boolean {
+  return Object.hasOwn(given, "__className") && given.__className !== name;
 }
 
 /** Copies the base's static values, so that changing them later on one of the two classes doesn't affect the other. */
