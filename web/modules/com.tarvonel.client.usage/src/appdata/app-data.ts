@@ -48,19 +48,19 @@ export class GetAppData extends BaseObject {
   async __retrieveWriteErrors(
     { syncType, syncErrors }: { syncType: string; syncErrors?: { allFailures?: RequestState[] } },
     callback?: () => void,
-    context: GetAppData = this,
+    context: unknown = this,
   ): Promise<void> {
     const failures = syncErrors?.allFailures;
     if (failures) {
-      await context.__executeQuery(deleteFrom("ErrorLog", { key: SYNC_TYPES.map((type) => ERRORS_OF + type) }));
+      await this.__executeQuery(deleteFrom("ErrorLog", { key: SYNC_TYPES.map((type) => ERRORS_OF + type) }));
     }
     const errors = failures && { errorRecords: failureRecords(failures) };
-    await context.__writeErrorLog(ERRORS_OF + syncType, errors, callback, context);
+    await this.__writeErrorLog(ERRORS_OF + syncType, errors, callback, context);
   }
 
-  async __writeErrorLog(key: string, errors?: object, callback?: () => void, context: GetAppData = this) {
-    await context.__executeQuery(deleteFrom("ErrorLog", { key }));
-    await context.__executeQuery(insertInto("ErrorLog", { key, value: errors ? JSON.stringify(errors) : "" }));
+  async __writeErrorLog(key: string, errors?: object, callback?: () => void, context: unknown = this) {
+    await this.__executeQuery(deleteFrom("ErrorLog", { key }));
+    await this.__executeQuery(insertInto("ErrorLog", { key, value: errors ? JSON.stringify(errors) : "" }));
     callback?.call(context);
   }
 
