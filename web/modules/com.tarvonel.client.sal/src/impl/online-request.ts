@@ -27,7 +27,8 @@ export class RestRequest extends EventDispatcher {
   }
 
   callAsync(call: CallParameters = {}): Outcome {
-    const { method = "GET", responseType = "json", contentType = "application/json", async = true } = call;
+    const { responseType = "json", contentType = "application/json", async = true } = call;
+    const method = (call.method || "GET").toUpperCase();
     const headers = { ...call.headers };
     this._appendAuthToken(headers);
     const url = this._getUrl(call.url);
