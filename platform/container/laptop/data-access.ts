@@ -111,6 +111,7 @@ function correctingDownload(
 }
 
 function unlock(database: Database, request: Parameters): void {
+  if (columnsOf(database, "InstallBaseLock").size === 0) return;
   const ids = idsIn(request);
   database.run([{ text: `DELETE FROM InstallBaseLock WHERE ${isAmong(ids)}`, values: ids }], true);
 }

@@ -1,9 +1,7 @@
 import { GEARLENS_ZEPHRA_BRIDGE, type Reply, type Request } from "./grv-zephra-bridge.ts";
 
-/**
- * The commands that the application carries out for the explorer in its window. All other services of the device are refused.
- */
-const SERVED = ["SQL/default", "MISC/BROWSER", "MISC/SCAN"];
+/** What the application does for the explorer in its window, besides SQL. All other services of the device are refused. */
+const SERVED = ["MISC/BROWSER", "MISC/SCAN"];
 
 /** Acts as the container for an explorer that runs in the application's window on a phone or tablet. */
 export const external = {
@@ -14,7 +12,7 @@ export const external = {
     const request: Request = typeof command === "string" ? JSON.parse(command) : command;
     const { Type, MethodName } = request;
     if (Type === "LOG") return;
-    if (SERVED.includes(`${Type}/${MethodName}`)) GEARLENS_ZEPHRA_BRIDGE.invoke(command, respond);
+    if (Type === "SQL" || SERVED.includes(`${Type}/${MethodName}`)) GEARLENS_ZEPHRA_BRIDGE.invoke(command, respond);
     else respond(request, { Status: false, Result: `${Type}/${MethodName} is not available in this window` });
   },
 };

@@ -72,12 +72,12 @@ export class SyncRun {
   /** Records that were refused because somebody else was just saving them. */
   readonly #inUse = new Set<string>();
 
-  constructor({ type, IBs = [], recordIds = [], awaited = {}, isAutomatic }: SyncOrder) {
+  constructor({ type, IBs, recordIds, awaited = {}, isAutomatic }: SyncOrder) {
     useOwnSchemas();
     this.type = type;
     this.http = new Http(!isAutomatic);
-    this.IBs = [...IBs];
-    this.recordIds = recordIds;
+    this.IBs = [...(IBs ?? [])];
+    this.recordIds = recordIds ?? [];
     this.awaited = awaited;
   }
 

@@ -1,4 +1,4 @@
-/** A remote inspector, which is available only in developers' configurations. The page's policy has to allow its script. */
+/** A remote inspector, which is available only in developers' configurations. The container lets the page load its script. */
 import { escapeMarkup, KLOR } from "#lib/utils";
 
 const parameter = (name: string) => String(KLOR.getClient().getApplicationParameter(name) ?? "");
