@@ -43,6 +43,11 @@ export function references<Value>(values: Record<string, Value>): Record<string,
   return Object.fromEntries(Object.entries(values).map(([name, value]) => [packageName(`${name}__c`), value]));
 }
 
+/** A record's values by field name. Other modules may pass the record of a page, which holds its values in `__r`. */
+export function valuesIn<Row extends object>(record: Row): Row {
+  return (record as { __r?: Row }).__r ?? record;
+}
+
 /** The objects for a machine's technical attributes: the current ones, and their history. */
 export const ATTRIBUTE_OBJECTS = ["SM_IB_Attributes_Template_Instance__c", "SM_IB_Attributes_History__c"] as const;
 

@@ -248,7 +248,8 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "ASTERWELL.UPDATE_IB_HIERARCHY": {
       ask: {
         objectName: string;
-        record: { Id: string } & Partial<Record<"Site" | "Sub_Location" | "Parent" | "Top_Level", string>>;
+        /** Places by field name, or by a short name such as "Site". What is missing stays as it is; "" means none. */
+        record: { Id: string } & Values;
       };
       answer: boolean;
     };

@@ -84,6 +84,31 @@ it("moves a machine with all that hangs on it or not at all, whenever the power 
   expect(await machinesAtOrg("ZAVAZ__Sub_Location__r.Name = 'Line 2'")).toHaveLength(4);
 });
 
+/** The filling machine stands in the hall. */
+const [PLANT, HALL] = ["a0S000000000001EAA", "a0S000000000002EAA"];
+const toPlant = { [name("Site")]: PLANT, [name("Parent")]: "", [name("Top_Level")]: "", [name("Sub_Location")]: "" };
+
+it.each<[string, object, string[]]>([
+  ["by the names of its fields", { Id: PUMP, ...toPlant }, ["", "", PLANT]],
+  ["by short names", { Id: PUMP, Site: PLANT, Parent: "", Top_Level: "" }, ["", "", PLANT]],
+  ["as the record of a page", { __r: { Id: PUMP, ...toPlant } }, ["", "", PLANT]],
+  ["with null for none", { Id: PUMP, [name("Parent")]: null }, ["", "", HALL]],
+  ["where it is already", { Id: PUMP, [name("Site")]: HALL }, [FILLER, FILLER, HALL]],
+  ["to another place within its machine", { Id: PUMP, [name("Site")]: PLANT }, [FILLER, FILLER, PLANT]],
+])("moves a machine that is named %s, and leaves alone what isn't named", async (_, record, [parent, top, site]) => {
+  await ask(UpdateIBHierarchy, { objectName: MACHINE, record: record as { Id: string } });
+  expect(linksOf([PUMP, SEAL]).map((links) => links.slice(0, 3))).toEqual([
+    [parent, top, site],
+    [PUMP, top || PUMP, site],
+  ]);
+});
+
+it.each([name("Parent"), "Parent"])("puts a location into the one that is named as its %s", async (parent) => {
+  await ask(UpdateIBHierarchy, { objectName: PLACE, record: { Id: HALL!, [parent]: PLANT } });
+  const above = device.read(`SELECT ${name("Parent")} AS above FROM ${PLACE} WHERE Id = '${HALL}'`);
+  expect(above).toEqual([{ above: PLANT }]);
+});
+
 /** Edits a record on its page. */
 async function edit(values: { Id: string } & Record<string, string>): Promise<void> {
   const meta = Object.keys(values).map((field) => ({ name: field, readOnly: false }));
@@ -154,13 +179,13 @@ it("knows a machine's parts and what it is part of, and makes it no part of its 
     device.device.run(insertInto<string>(MACHINE, row));
   }
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: SEAL, Parent: tenth } });
-  expect(linksOf([SEAL])).toEqual([[tenth, first, "", ""]]);
+  expect(linksOf([SEAL])).toEqual([[tenth, first, HALL, ""]]);
   addOpenRecordRemoteId(tenth, "a0I000000000099EAA"); // as when a sync knows the new id, but hasn't stored it yet
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: SEAL, Parent: tenth } });
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: PUMP, Parent: SEAL } });
   expect(linksOf([SEAL, PUMP])).toEqual([
-    ["a0I000000000099EAA", first, "", ""],
-    [SEAL, first, "", ""],
+    ["a0I000000000099EAA", first, HALL, ""],
+    [SEAL, first, HALL, ""],
   ]);
   const circle = ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: first, Parent: SEAL } });
   await expect(circle).rejects.toThrow("part of itself");

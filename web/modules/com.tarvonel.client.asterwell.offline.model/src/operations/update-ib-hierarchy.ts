@@ -1,4 +1,4 @@
-import { KLOR } from "#lib/utils";
+import { KLOR, packageName } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -7,25 +7,37 @@ import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { changeLog } from "../edits/change-log.ts";
 import type { Edit } from "../edits/planned-edit.ts";
 import { SyncData } from "../edits/sync-data.ts";
-import { objectOf, references, type StoredRecord } from "../records.ts";
+import { objectOf, references, type StoredRecord, valuesIn } from "../records.ts";
+import type { Values } from "../requests.ts";
 import { belongsToItself } from "../tree/family.ts";
 import { withParts, withSite } from "../tree/parts-follow.ts";
 
 type Name = "ASTERWELL.UPDATE_IB_HIERARCHY";
 
-/** Moves a machine with all of its parts to another place, or a place into another one. */
+/**
+ * Moves a machine with all of its parts to another place, or a place into another one. What the request doesn't name stays as it
+ * is.
+ */
 export class UpdateIBHierarchy extends Operation<Name> {
   protected override async perform({ objectName, record }: Ask<Name>): Promise<boolean> {
-    const { Id, Parent = "", Site = "", Sub_Location = "" } = record;
+    const { Id, ...named } = valuesIn(record);
     const isMachine = objectName === objectOf("IB");
-    const places = references(isMachine ? { Parent, Site, Sub_Location } : { Parent });
-    const values = { ...(isMachine ? await withSite(places) : places), Id };
+    const values = { ...(isMachine ? await withSite(placesIn(named, MACHINE_LINKS)) : placesIn(named, ["Parent"])), Id };
     if (await belongsToItself({ objectName, record: values })) throw new Error("Nothing can be part of itself");
     if (await isFixed(objectName, values)) return false;
     const edit: Edit = { objectName, operation: "update", values };
     await SyncData.writeRecords(await withParts(edit));
     return true;
   }
+}
+
+const MACHINE_LINKS = ["Parent", "Site", "Sub_Location"];
+
+/** The places that the record names, by their short names or those of the fields. */
+function placesIn(record: Values, links: readonly string[]): Values {
+  const named = { ...references(record), ...record };
+  const fields = links.map((link) => packageName(`${link}__c`)).filter((field) => named[field] !== undefined);
+  return Object.fromEntries(fields.map((field) => [field, named[field] ?? ""]));
 }
 
 /** Whether the edit changes a place that the technician may not change. No sync would send that to the org. */

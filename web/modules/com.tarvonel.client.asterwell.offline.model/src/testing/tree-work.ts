@@ -73,7 +73,7 @@ export class TreeWork {
   }
 
   #anyPlace(): Partial<Record<"Site" | "Parent" | "Top_Level", string>> {
-    if (this.chance.happens(0.4)) return { Site: this.shown(PLACE).Id };
+    if (this.chance.happens(0.4)) return { Site: this.shown(PLACE).Id, Parent: "", Top_Level: "" };
     const parent = this.shown(MACHINE);
     return { Site: parent[SITE]!, Parent: parent.Id, Top_Level: parent[TOP] || parent.Id };
   }

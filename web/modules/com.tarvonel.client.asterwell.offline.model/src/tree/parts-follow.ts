@@ -96,7 +96,7 @@ export async function withSite<Machine extends Values>(machine: Machine): Promis
     ? [objectOf("IB"), site]
     : [objectOf("SUBLOCATION"), packageName("Location__c")];
   const [row] = await readTree<Values>(selectFrom(table, { Id: changeLog().allIdsOf(String(above)) }));
-  return { ...machine, [site]: row?.[field] || machine[site] };
+  return row?.[field] ? { ...machine, [site]: row[field] } : machine;
 }
 
 /** Returns the given machine itself if the device doesn't have it, since a lookup also finds machines in the org. */

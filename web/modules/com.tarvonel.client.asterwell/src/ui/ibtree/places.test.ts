@@ -36,5 +36,5 @@ it.each([
 it("refers to what is nearest above, and to the topmost machine", () => {
   const place = { Site: "L2", Sub_Location: "S2", Parent: "M2", Top_Level: "M1" };
   expect(placeBelow(pathOf("L1/L2/S1/S2/M1/M2"))).toEqual(place);
-  expect(placeBelow(pathOf("L1/L2"))).toEqual({ Site: "L2" });
+  expect(placeBelow(pathOf("L1/L2"))).toEqual({ Site: "L2", Sub_Location: "", Parent: "", Top_Level: "" });
 });

@@ -4,8 +4,8 @@ import type { IBNode } from "./node.ts";
 /** A node, followed by all nodes above it. */
 export type Path = readonly IBNode[];
 
-/** A machine's references, by the short names of their fields. */
-export type Place = Record<"Site" | "Sub_Location" | "Parent" | "Top_Level", string | undefined>;
+/** A machine's references, by the short names of their fields. Empty where nothing of the kind is above it. */
+export type Place = Record<"Site" | "Sub_Location" | "Parent" | "Top_Level", string>;
 
 /** The kinds of nodes that can be moved into each kind. Sub-locations can't be moved. */
 const TAKES: Partial<Record<string, readonly string[]>> = {
@@ -15,12 +15,12 @@ const TAKES: Partial<Record<string, readonly string[]>> = {
 };
 
 export function placeBelow(path: Path): Place {
-  const nearest = (nodeType: string) => path.find((node) => node.nodeType === nodeType)?.id;
+  const nearest = (nodeType: string) => path.find((node) => node.nodeType === nodeType)?.id ?? "";
   return {
     Site: nearest("LOCATION"),
     Sub_Location: nearest("SUBLOCATION"),
     Parent: nearest("IB"),
-    Top_Level: path.findLast(({ nodeType }) => nodeType === "IB")?.id,
+    Top_Level: path.findLast(({ nodeType }) => nodeType === "IB")?.id ?? "",
   };
 }
 
