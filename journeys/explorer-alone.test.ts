@@ -91,6 +91,12 @@ it("fills the explorer's own database, and goes on when the network is back", as
   expect(await get.isEnabled()).toBe(true); // the machines of the technician's work orders are already ticked
   await page.getByRole("checkbox", { name: "Select all" }).click();
   expect(await get.isEnabled()).toBe(false);
+  const isStillChoosing = await page.evaluate(async () => {
+    const root = (KLOR.getCurrentApplication() as unknown as Application).getRootContainer();
+    await root.findandget!.getIBs(); // as another module may call it
+    return root.currentView === root.findandget;
+  });
+  expect(isStillChoosing).toBe(true); // a sync without machines would empty the device
   await filled.throwAway();
 });
 

@@ -1,18 +1,11 @@
 import { type Answer, type Ask, type Command, type RequestName, relay } from "#modules/com.tarvonel.client.mvc/src/api";
-
-/** A request from another module's screen. It names the object that gets the answer. */
-interface ScreenQuestion {
-  context?: Record<string, unknown>;
-  handler?: unknown;
-  params?: object;
-  [member: string]: unknown;
-}
+import type { ForeignRequest } from "./explorer-operation.ts";
 
 interface Hearing<Id extends RequestName> {
-  /** The member to call after a failure. */
+  /** The member to call after a failure. By default, the usual one gets an answer then, too. */
   onError?: string;
-  /** The arguments for the member. By default, these are the answer and the `params`. */
-  say?(answer: Answer<Id>, question: ScreenQuestion): unknown[];
+  /** The arguments for the member. By default, these are what the operation answers, and the `params`. */
+  say?(request: ForeignRequest, answer?: Answer<Id>): unknown[];
 }
 
 /**
@@ -24,23 +17,21 @@ interface Hearing<Id extends RequestName> {
 export function relayToScreen<Id extends RequestName>(
   id: Id,
   member?: string,
-  { onError = member, say = (answer, { params }) => [answer, params] }: Hearing<Id> = {},
+  { onError, say }: Hearing<Id> = {},
 ): new () => Command<Id> {
   return class extends relay(id) {
     override executeAsync(request: Ask<Id>, responder?: Parameters<Command<Id>["executeAsync"]>[1]): void {
-      const question = (request ?? {}) as ScreenQuestion;
-      const { context, handler, params, ...rest } = question;
+      const foreign = (request ?? {}) as ForeignRequest;
+      const { context, handler, params } = foreign;
       if (responder || !context) return void super.executeAsync(request, responder);
       const call = (name: string | undefined, heard: unknown[]) => {
         const hear = name === undefined ? handler : context[name];
         if (typeof hear === "function") hear.apply(context, heard);
       };
-      const { getFilterExpressions: filtersOf } = context;
-      const filters = typeof filtersOf === "function" ? filtersOf.call(context) : undefined;
-      super.executeAsync({ ...params, filters, ...rest } as Ask<Id>, {
-        result: (answer) => call(member, say(answer, question)),
-        fault: () => call(onError, []),
-      });
+      const result = (answer?: Answer<Id>, ...more: unknown[]) =>
+        call(member, say ? say(foreign, answer) : [answer, ...more, params]);
+      const error = () => call(onError, []);
+      super.executeAsync(request, { result, fault: () => result(), ...(onError && { error }) });
     }
   };
 }

@@ -86,8 +86,8 @@ export interface SaveQuestion {
   record: Values & { Id: string };
   /** The record as the page read it. Unchanged values aren't written. */
   asRead?: Values;
-  dataValidationRules: ValidationRule[];
-  requiredFields: Record<string, boolean>;
+  dataValidationRules?: ValidationRule[] | null;
+  requiredFields?: Record<string, boolean>;
   /** The technician has seen the warnings and wants to save anyway. Errors still prevent that. */
   isConfirmed?: boolean;
   /** Saves despite errors that the record already had before the edit. */
@@ -140,11 +140,12 @@ export type MatchMode = "contains" | "sw" | "eq" | "ew";
 
 export interface InstalledBaseQuestion {
   text?: string;
-  searchCondition?: MatchMode;
-  displayConfig: SearchField[];
-  searchFilter: SearchField[];
-  orderConfig: SearchField[];
-  referenceFilter: SearchField[];
+  /** In any letter case. */
+  searchCondition?: MatchMode | "Contains";
+  displayConfig?: SearchField[] | null;
+  searchFilter?: SearchField[] | null;
+  orderConfig?: SearchField[] | null;
+  referenceFilter?: SearchField[] | null;
   /** How the criteria of `referenceFilter` are combined. */
   advancedExpression?: string;
   /** The customer whose machines are searched. */
@@ -210,7 +211,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       answer: TreeRecords;
     };
     "ASTERWELL.GET_MORE_IBS": {
-      ask: { parentIBId: string; filters?: FilterExpression[] };
+      ask: { parentIBId: string; filters?: FilterExpression[]; page?: number };
       answer: Machine[];
     };
     "ASTERWELL.GET_LOC_ACC_DETAILS": {
@@ -273,7 +274,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
         data: Values & AttributeIds;
         /** The attributes as the technician saw them, if somebody else has changed the same values since. */
         asRead?: Values;
-        histroryData: Values[];
+        histroryData?: Values[] | null;
         selectedIBNode: { id: string };
       };
       answer: AttributeIds;
@@ -304,9 +305,15 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "ASTERWELL.GET_FD_PRODUCTS": { answer: Values[] | undefined };
 
     "ASTERWELL.GET_SYNC_CONFLICTS": { answer: SyncConflict[] };
-    /** False if a sync has since brought a question that these decisions don't answer. */
+    /**
+     * False if a sync has since brought a question that these decisions don't answer. What is known of the conflict as it was shown
+     * keeps a decision from being taken for the answer to another one.
+     */
     "ASTERWELL.UPDATE_SYNC_CONFLICTS": {
-      ask: { records: Pick<SyncConflict, "Id" | "Type" | "CreatedDate" | "disputed" | "Action">[] };
+      ask: {
+        records: (Pick<SyncConflict, "Id" | "Action"> &
+          Partial<Pick<SyncConflict, "Type" | "CreatedDate" | "disputed">>)[];
+      };
       answer: boolean;
     };
     /** Whether the message was sent. */

@@ -1,5 +1,5 @@
-import { createMenu, DropDownButton, type DropDownOptions, type KLORPanel } from "#toolkit/shared/controls";
-import { Button, type Defaults } from "#toolkit/toolkit";
+import { DropDownButton, type DropDownOptions, KLORPanel } from "#toolkit/shared/controls";
+import { Button, type Defaults, type Item, moveByKeys } from "#toolkit/toolkit";
 
 /** An entry of a menu. Any further members are copied to its button, where the handler can read them. */
 export interface MenuEntry {
@@ -58,14 +58,25 @@ export class MenuButton<Options extends MenuButtonOptions = MenuButtonOptions> e
 }
 
 /** A menu without a button of its own: `Menu.create({ items: [{ text: "Delete", handler: () => … }] }).showBy(field)`. */
-export const Menu = {
-  create({ items = [] }: { items?: MenuEntry[] } = {}): KLORPanel {
-    const menu = createMenu([], "explorer-menu");
-    menu.innerElement.role = "menu";
-    menu.add(items.map((entry) => buttonOf(entry, () => menu.hide())));
-    return menu;
-  },
-};
+export class Menu extends KLORPanel {
+  static override readonly options: Defaults<Menu> = {
+    ...KLORPanel.options,
+    cls: "dpx-menu explorer-menu",
+    layout: { type: "vbox", align: "stretch" },
+    hidden: true,
+    hideOnMaskTap: true,
+  };
+
+  protected override initialize(): void {
+    super.initialize();
+    this.innerElement.role = "menu";
+    moveByKeys(this.element, this.lifetime);
+  }
+
+  protected override createItem(entry: Item): Button {
+    return entry instanceof Button ? entry : buttonOf(entry as MenuEntry, () => this.hide());
+  }
+}
 
 function buttonOf(entry: MenuEntry, close: () => void): Button {
   const button = Button.create({ ui: "klor-menu-button", ...entry });

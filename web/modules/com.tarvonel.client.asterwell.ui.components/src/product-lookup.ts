@@ -1,8 +1,11 @@
+import { Event } from "#lib/api";
 import { packageName } from "#lib/utils";
 import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
-import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { ask, EventBus } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { KLORLookupField, type LookupOptions } from "#toolkit/shared/form/lookup-field";
+import type { ProductQuestion } from "./get-lookup-data.ts";
 import { lookUp } from "./look-up.ts";
 
 interface ProductLookupOptions extends LookupOptions {
@@ -31,14 +34,32 @@ export class KLORLookup extends KLORLookupField {
     this.#id = id;
   }
 
-  async #choose(): Promise<void> {
+  /** Searches for products, and then offers those found. */
+  getLookupData(
+    filter: string,
+    displayFields?: ProductQuestion["displayFields"],
+    searchFields?: ProductQuestion["searchFields"],
+    productDesc?: ProductQuestion["productDesc"],
+  ): void {
+    const request = { context: this, filter, displayFields, searchFields, productDesc };
+    EventBus.getInstance().triggerEvent(new Event("UICOMPONENTS.GET_LOOKUP_DATA", this, { request }));
+  }
+
+  onGetLookupDataComplete(products: Values[]): void {
+    void this.#choose(products);
+  }
+
+  /** The technician can also search for others than the given products. */
+  async #choose(products?: Values[]): Promise<void> {
     const { meta, onValueSelected } = this.settings;
     const product = await lookUp({
       title: translate("GRLENS001_TAG066"),
       objectName: "Product2",
       columns: meta.productDisplayFields ?? [{ name: "Name" }, { name: packageName("Replacement_Available__c") }],
       searchColumns: meta.productSearchFields,
-      find: (question) => ask("UICOMPONENTS.GET_LOOKUP_DATA", question),
+      find: async (question) => {
+        return products && !question.text ? products : ask("UICOMPONENTS.GET_LOOKUP_DATA", question);
+      },
     });
     if (!product) return;
     const [name, id] = [String(product["Name"] ?? ""), String(product["Id"])];

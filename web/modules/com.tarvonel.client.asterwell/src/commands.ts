@@ -15,7 +15,7 @@ const COMMANDS = {
   FindSelectedIBRecordInLocalDB: relayToScreen("FIND_SELECTED_IB_IN_LOCAL_DB", "onSearchBySelectedIBComplete"),
   FetchCustomFieldName: relayToScreen("ASTERWELL.FETCH_CUSTOM_FIELD"),
   UpdateRecordNameTable: relayToScreen("ASTERWELL.UPDATE_RECORD_NAME_TABLE", "recordNameUpdateSuccess", {
-    say: (answer, { context, params }) => [context, answer, params],
+    say: ({ context, params }, answer) => [context, answer, params],
   }),
   GetPageLayout: relayToScreen("ASTERWELL.GET_PAGELAYOUT", "onGetPageLayoutCompleted"),
   GetPageData: relayToScreen("ASTERWELL.GET_PAGEDATA", "onGetPageDataCompleted"),
@@ -24,25 +24,17 @@ const COMMANDS = {
   FindProducts: relayToScreen("ASTERWELL.FIND_PRODUCTS"),
   SearchInstallBase: relayToScreen("ASTERWELL.SEACH_INSTALLBASE"),
   FetchValue: relayToScreen("ASTERWELL.FETCH_VALUES"),
-  GetRecords: relayToScreen("ASTERWELL.GET_RECORDS", undefined, {
-    say: (records, { parentNodeId }) => [records, records.length > 0, parentNodeId],
-  }),
+  GetRecords: relayToScreen("ASTERWELL.GET_RECORDS"),
   GetLocations: relayToScreen("ASTERWELL.GET_LOCATIONS"),
   CreateRecords: relayToScreen("ASTERWELL.CREATE_RECORDS"),
   DeleteRecords: relayToScreen("ASTERWELL.DELETE_RECORDS"),
   UpdateIBHierarchy: relayToScreen("ASTERWELL.UPDATE_IB_HIERARCHY"),
   ApplyFieldUpdate: relayToScreen("ASTERWELL.APPLY_FIELD_UPDATE", "onApplyFieldUpdateComplete"),
-  GetFDTopLevelIBs: relayToScreen("ASTERWELL.GET_FD_TOP_LEVEL_IBS", "onGetFDTopLevelIBsComplete", {
-    say: (places = []) => [places],
-  }),
-  GetFDAccountsLocations: relayToScreen("ASTERWELL.GET_FD_ACCOUNTS_LOCATIONS", "onGetFDAccountsLocationsComplete", {
-    say: (found) => [found?.accountIds ?? [], found?.locationIds ?? []],
-  }),
-  GetFDProducts: relayToScreen("ASTERWELL.GET_FD_PRODUCTS", "onGetFDProductsComplete", {
-    say: (products = []) => [products],
-  }),
+  GetFDTopLevelIBs: relayToScreen("ASTERWELL.GET_FD_TOP_LEVEL_IBS", "onGetFDTopLevelIBsComplete"),
+  GetFDAccountsLocations: relayToScreen("ASTERWELL.GET_FD_ACCOUNTS_LOCATIONS", "onGetFDAccountsLocationsComplete"),
+  GetFDProducts: relayToScreen("ASTERWELL.GET_FD_PRODUCTS", "onGetFDProductsComplete"),
   SaveMultipleRecords: relayToScreen("ASTERWELL.SAVE_MULTIPLE_RECORDS", "onSaveComplete"),
-  SaveRecord: relayToScreen("ASTERWELL.SAVE_RECORD"),
+  SaveRecord: relay("ASTERWELL.SAVE_RECORD"),
   CloneRecord: relayToScreen("ASTERWELL.CLONE_RECORD", "onCloneComplete"),
   CloneMultipleRecords: relayToScreen("ASTERWELL.CLONE_MULTIPLE_RECORDS", "onCloneComplete"),
   SaveState: relay("ASTERWELL.SAVE_STATE"),
@@ -53,7 +45,7 @@ const COMMANDS = {
   ExecuteAPI: relay("ASTERWELL.EXECUTE_API"),
   GetApplicationFocus: relay("ASTERWELL.GET_APP_FOCUS"),
   GetLookupConfig: relayToScreen("ASTERWELL.GET_LOOKUPCONFIG", undefined, {
-    say: ({ data, displayCols }, { parentNodeId }) => [data, true, parentNodeId, displayCols],
+    say: ({ parentNodeId }, found) => [found?.data, true, parentNodeId, found?.displayCols],
   }),
   GetAllChildIBs: relayToScreen("ASTERWELL.GET_ALL_CHILD_IBS"),
   IBSearchConfig: relayToScreen("ASTERWELL.GET_IBSEARCHCONFIG", "onGetMetadataCompleteForAdvanceSearch"),

@@ -12,7 +12,7 @@ type Question = Pick<SaveQuestion, "objectName" | "meta" | "record" | "dataValid
 
 /** A rule describes what is wrong. It compares references by the names of the records that they refer to. */
 export async function checkRules({ objectName, meta, record, dataValidationRules }: Question): Promise<Verdicts> {
-  if (dataValidationRules.length === 0) return { errors: [], warnings: [] };
+  if (!dataValidationRules?.length) return { errors: [], warnings: [] };
   const names = await namesOfReferences(meta, record, dataValidationRules);
   const { recordTypeInfos } = await shareDescribe(objectName);
   // a stand-alone explorer knows record types only from the describe until a record uses them, so their names stand in

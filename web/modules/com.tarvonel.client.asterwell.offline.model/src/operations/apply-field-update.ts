@@ -1,5 +1,5 @@
 import { KLOR, packageName } from "#lib/utils";
-import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Ask } from "#modules/com.tarvonel.client.mvc/src/api";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
 import { valuesOf } from "../configuration/mapped-values.ts";
@@ -7,6 +7,7 @@ import { readConfiguration } from "../configuration/stored-configuration.ts";
 import { currentIdOf } from "../edits/change-log.ts";
 import type { Edit } from "../edits/planned-edit.ts";
 import { SyncData } from "../edits/sync-data.ts";
+import { ExplorerOperation } from "../explorer-operation.ts";
 import type { Values } from "../requests.ts";
 import { familyOf } from "../tree/family.ts";
 import { withParts } from "../tree/parts-follow.ts";
@@ -17,7 +18,9 @@ type Name = "ASTERWELL.APPLY_FIELD_UPDATE";
  * Gives records the values of one of the office's field maps, and their parts too if asked. Fields that the technician may only
  * read stay as they are, since no sync would send them to the org; the answer is then false.
  */
-export class ApplyFieldUpdate extends Operation<Name> {
+export class ApplyFieldUpdate extends ExplorerOperation<Name> {
+  protected override readonly failure = false;
+
   protected override async perform({ targetIds, mapName, cascade }: Ask<Name>): Promise<boolean> {
     const { mappings } = await readConfiguration("user");
     const map = mappings?.find(({ name }) => name === mapName);

@@ -1,5 +1,5 @@
 import { KLOR, packageName } from "#lib/utils";
-import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Ask } from "#modules/com.tarvonel.client.mvc/src/api";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -8,6 +8,7 @@ import { valuesOf } from "../configuration/mapped-values.ts";
 import { readTemplates } from "../configuration/stored-configuration.ts";
 import { newIdFor } from "../edits/new-ids.ts";
 import { SyncData } from "../edits/sync-data.ts";
+import { ExplorerOperation } from "../explorer-operation.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 import type { ProductTemplate, TemplateNode, Values } from "../requests.ts";
 import { withSite } from "../tree/parts-follow.ts";
@@ -18,7 +19,9 @@ type Name = "ASTERWELL.CREATE_RECORDS";
  * Stores new records, or none if only the office may create them. A new part of a machine starts with the values that the
  * machine's template gives for its product.
  */
-export class CreateRecords extends Operation<Name> {
+export class CreateRecords extends ExplorerOperation<Name> {
+  protected override readonly failure = [];
+
   protected override async perform({ objectName, records }: Ask<Name>): Promise<StoredRecord[]> {
     const describe = await shareDescribe(objectName);
     if (describe["createable"] === false) return [];

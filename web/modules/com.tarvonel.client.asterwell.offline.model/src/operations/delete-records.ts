@@ -1,9 +1,10 @@
 import { KLOR, packageName } from "#lib/utils";
-import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Ask } from "#modules/com.tarvonel.client.mvc/src/api";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { SyncData } from "../edits/sync-data.ts";
+import { ExplorerOperation } from "../explorer-operation.ts";
 import { ATTRIBUTE_OBJECTS, objectOf, type StoredRecord } from "../records.ts";
 import { storedAmong } from "../stored-tables.ts";
 import { familyOf } from "../tree/family.ts";
@@ -16,7 +17,9 @@ interface Doomed {
 }
 
 /** Removes a node's record with everything below it, unless the org already has one of these records. */
-export class DeleteRecords extends Operation<Name> {
+export class DeleteRecords extends ExplorerOperation<Name> {
+  protected override readonly failure = false;
+
   protected override async perform({ node: { id: Id, nodeType } }: Ask<Name>): Promise<boolean> {
     const family = await familyOf({ Id, nodeType });
     const records = await withAttributes(family.map((each) => ({ id: each.Id, objectName: objectOf(each.nodeType) })));

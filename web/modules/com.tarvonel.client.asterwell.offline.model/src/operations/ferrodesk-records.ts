@@ -1,8 +1,9 @@
 /** Reads from Ferrodesk, whose work orders say which places and customers matter to the technician. */
 import { KLOR, packageName } from "#lib/utils";
-import { type Answer, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Answer } from "#modules/com.tarvonel.client.mvc/src/api";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { ExplorerOperation } from "../explorer-operation.ts";
 import { readFromFerrodesk } from "../ferrodesk.ts";
 import { Http, RequestCanceled } from "../org/http.ts";
 import { placesAround } from "../org/places-around.ts";
@@ -10,7 +11,7 @@ import type { Values } from "../requests.ts";
 import { explorerSync } from "../sync-service.ts";
 
 /** The places of the work orders, and all places around them. Undefined if they can't be determined. */
-export class GetFDTopLevelIBs extends Operation<"ASTERWELL.GET_FD_TOP_LEVEL_IBS"> {
+export class GetFDTopLevelIBs extends ExplorerOperation<"ASTERWELL.GET_FD_TOP_LEVEL_IBS"> {
   protected override async perform(): Promise<string[]> {
     const places = await valuesOfWorkOrders("Site__c");
     return places.length > 0 ? placesAround(places) : [];
@@ -19,11 +20,15 @@ export class GetFDTopLevelIBs extends Operation<"ASTERWELL.GET_FD_TOP_LEVEL_IBS"
   protected override recover(reason: unknown): undefined {
     unlessCanceled(reason);
   }
+
+  protected override answersTo(_: object, places: string[] = []): unknown[] {
+    return [places];
+  }
 }
 
 type Customers = "ASTERWELL.GET_FD_ACCOUNTS_LOCATIONS";
 
-export class GetFDAccountsLocations extends Operation<Customers> {
+export class GetFDAccountsLocations extends ExplorerOperation<Customers> {
   protected override async perform(): Promise<Answer<Customers>> {
     const accountIds = await valuesOfWorkOrders("Company__c");
     const found = conditionsFor(packageName("Account__c"), accountIds).map((condition) =>
@@ -35,9 +40,13 @@ export class GetFDAccountsLocations extends Operation<Customers> {
   protected override recover(reason: unknown): undefined {
     unlessCanceled(reason);
   }
+
+  protected override answersTo(_: object, found: Answer<Customers>): unknown[] {
+    return [found?.accountIds ?? [], found?.locationIds ?? []];
+  }
 }
 
-export class GetFDProducts extends Operation<"ASTERWELL.GET_FD_PRODUCTS"> {
+export class GetFDProducts extends ExplorerOperation<"ASTERWELL.GET_FD_PRODUCTS"> {
   protected override async perform(): Promise<Values[]> {
     const describe = await explorerSync().getSObjectInfo("Product2");
     return describe
@@ -50,6 +59,10 @@ export class GetFDProducts extends Operation<"ASTERWELL.GET_FD_PRODUCTS"> {
   }
 
   protected override recover(): undefined {}
+
+  protected override answersTo(_: object, products: Values[] = []): unknown[] {
+    return [products];
+  }
 }
 
 /** Other failures leave the answer open, but a technician who cancels wants to end the whole request. */

@@ -1,12 +1,14 @@
 import { KLOR } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
-import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { ExplorerOperation } from "../explorer-operation.ts";
 import { columnOf, type StoredRecord, tableOf } from "../records.ts";
 import { readCustomers } from "../tree/customers.ts";
 import { makeRoomForHiddenFields, readTree } from "../tree/hidden-fields.ts";
 
 /** Reads the names of the customers that have places or machines. */
-export class FetchToplevelAccounts extends Operation<"ASTERWELL.FETCH_TOPLEVEL_ACCOUNTS"> {
+export class FetchToplevelAccounts extends ExplorerOperation<"ASTERWELL.FETCH_TOPLEVEL_ACCOUNTS"> {
+  protected override readonly failure = [];
+
   protected override async perform(): Promise<StoredRecord[]> {
     await makeRoomForHiddenFields(); // the tree is read after the customers, and needs these columns
     const isTopmost = sql`COALESCE(${columnOf("Top_Level__c")}, '') = ''`;

@@ -1,9 +1,10 @@
 import { KLOR, packageName } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
-import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Ask } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { ExplorerOperation, type ForeignRequest } from "../explorer-operation.ts";
 import { dataApi, type Failure, Http, RequestFailed } from "../org/http.ts";
 import { columnsOf, holdsText, shownValues } from "../org/org-list.ts";
 import { placesAround } from "../org/places-around.ts";
@@ -13,7 +14,7 @@ import { storedAmong } from "../stored-tables.ts";
 type Name = "ASTERWELL.FIND_BY_IB";
 
 /** Finds topmost machines in the org for the technician to choose from, and marks those that the device already has. */
-export class FindByIB extends Operation<Name> {
+export class FindByIB extends ExplorerOperation<Name> {
   protected override async perform(find: Ask<Name>): Promise<FoundOnline> {
     try {
       return await this.#find(find, "Top_Level__c", "refused");
@@ -22,6 +23,10 @@ export class FindByIB extends Operation<Name> {
       // not every technician may see the field for the topmost machine
       return this.#find(await withFieldsOfNow(find), "Parent__c");
     }
+  }
+
+  protected override answersTo({ selectAll }: ForeignRequest, found: FoundOnline): unknown[] {
+    return [{ ...found, selectAll }];
   }
 
   /** A machine is topmost if the field `above` is empty. */

@@ -1,14 +1,15 @@
 import { KLOR } from "#lib/utils";
-import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Answer, Ask } from "#modules/com.tarvonel.client.mvc/src/api";
 import { shownFilters } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/filters";
 import { describeSearch } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/get-lookup-config";
 import { lookUp } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/look-up";
+import { ExplorerOperation, type ForeignRequest } from "../explorer-operation.ts";
 import type { Values } from "../requests.ts";
 
 type Name = "ASTERWELL.GET_LOOKUPCONFIG";
 
 /** Finds records with the search that the office has configured for their object, as the application's own lookups do. */
-export class GetLookupConfig extends Operation<Name> {
+export class GetLookupConfig extends ExplorerOperation<Name> {
   protected override async perform(question: Ask<Name>): Promise<Answer<Name>> {
     const found = await lookUp({
       ObjectName: question.objectName,
@@ -36,6 +37,10 @@ export class GetLookupConfig extends Operation<Name> {
   /** The device has no describe of the object. */
   protected override recover(): Answer<Name> {
     return {};
+  }
+
+  protected override answersTo({ parentNodeId }: ForeignRequest, found: Answer<Name>): unknown[] {
+    return [{ ...found, parentNodeId }];
   }
 }
 

@@ -1,14 +1,17 @@
 import { KLOR } from "#lib/utils";
-import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Ask } from "#modules/com.tarvonel.client.mvc/src/api";
+import { ExplorerOperation } from "../explorer-operation.ts";
 import type { Machine } from "../requests.ts";
 import { partsOf } from "../tree/machines.ts";
 
 type Name = "ASTERWELL.GET_MORE_IBS";
 
 /** Reads a machine's direct parts when it is opened in the tree. */
-export class GetMoreIBs extends Operation<Name> {
-  protected override perform({ parentIBId, filters }: Ask<Name>): Promise<Machine[]> {
-    return partsOf(parentIBId, filters);
+export class GetMoreIBs extends ExplorerOperation<Name> {
+  protected override readonly failure = [];
+
+  protected override async perform({ parentIBId, filters, page }: Ask<Name>): Promise<Machine[]> {
+    return (page ?? 1) > 1 ? [] : partsOf(parentIBId, filters); // the first page has them all
   }
 }
 

@@ -1,13 +1,14 @@
 import { KLOR } from "#lib/utils";
-import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Ask } from "#modules/com.tarvonel.client.mvc/src/api";
 import { explorer } from "../explorer.ts";
+import { ExplorerOperation, type ForeignRequest } from "../explorer-operation.ts";
 import type { Values } from "../requests.ts";
 import { addFromFerrodesk, byName, searchDevice } from "../search/record-search.ts";
 
 type Name = "ASTERWELL.GET_RECORDS";
 
 /** Finds the records that a field may refer to. */
-export class GetRecords extends Operation<Name> {
+export class GetRecords extends ExplorerOperation<Name> {
   protected override async perform(search: Ask<Name>): Promise<Values[]> {
     const limit = explorer().getSearchResultsLimit();
     const own = await searchDevice(search);
@@ -18,6 +19,10 @@ export class GetRecords extends Operation<Name> {
 
   protected override recover(): Values[] {
     return [];
+  }
+
+  protected override answersTo({ parentNodeId }: ForeignRequest, records: Values[]): unknown[] {
+    return [records, records.length > 0, parentNodeId];
   }
 }
 

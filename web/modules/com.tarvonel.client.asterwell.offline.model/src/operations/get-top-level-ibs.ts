@@ -1,8 +1,9 @@
 import { KLOR, packageName } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
-import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Answer, Ask } from "#modules/com.tarvonel.client.mvc/src/api";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { readTemplates } from "../configuration/stored-configuration.ts";
+import { ExplorerOperation, type ForeignRequest } from "../explorer-operation.ts";
 import { readRows } from "../read-rows.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 import type { Machine, ProductTemplate } from "../requests.ts";
@@ -12,8 +13,12 @@ import { topLevelMachines } from "../tree/machines.ts";
 
 type Name = "ASTERWELL.GET_TOP_LEVEL_IBS";
 
+const NOTHING = { ibs: [], accounts: [], locations: [], sublocations: [], templates: {}, transients: [] };
+
 /** Reads the records of a customer's tree: machines, and all places and customers that they belong to. */
-export class GetTopLevelIBs extends Operation<Name> {
+export class GetTopLevelIBs extends ExplorerOperation<Name> {
+  protected override readonly failure = NOTHING;
+
   protected override async perform({ accountId, filters = [] }: Ask<Name>): Promise<Answer<Name>> {
     const ibs = await topLevelMachines(accountId, filters);
     // with filters, only the places of found machines show; if no machine is found, all of the customer's places do
@@ -31,6 +36,10 @@ export class GetTopLevelIBs extends Operation<Name> {
       readRows(sql`SELECT Id FROM ClientSyncLogTransient`),
     ]);
     return { ibs, accounts, locations, sublocations, templates, transients: incomplete.map(({ Id }) => Id) };
+  }
+
+  protected override answersTo({ params }: ForeignRequest, records: Answer<Name>): unknown[] {
+    return [{ ...records, params }];
   }
 
   /** The application may know only the name of a sub-location. The rest is then taken from a machine in it. */

@@ -3,7 +3,7 @@ import { KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
 import type { StoredRecord } from "../records.ts";
-import type { PageFieldInfo, ValidationRule, Values } from "../requests.ts";
+import type { PageFieldInfo, SaveQuestion, ValidationRule, Values } from "../requests.ts";
 import { GetPageData } from "./get-page-data.ts";
 import { GetPageLayout } from "./get-page-layout.ts";
 import { SaveRecord } from "./save-record.ts";
@@ -133,6 +133,38 @@ it("takes a machine's parts along to where its page says that it is", async () =
   expect(links()).toEqual(rows([other, other, plant], [ID, other, plant], [pump, other, plant]));
   await save({ changes: { ZAVAZ__Parent__c: "", ZAVAZ__Site__c: hall }, isConfirmed: true });
   expect(links()).toEqual(rows(["", "", hall], [ID, ID, hall], [pump, ID, hall]));
+});
+
+it("saves what another module's page shows, and tells it through its own handler", async () => {
+  const { dataValidationRules } = await ask(GetPageLayout, { objectName: MACHINE });
+  const meta = ["Id", "Name", SERIAL].map((name) => ({ name, type: "string" }) as PageFieldInfo);
+  /** What the handler has heard, and the name that is stored then. */
+  const saveElsewhere = (record: object, rules?: ValidationRule[] | null) =>
+    new Promise((resolve) => {
+      const request = {
+        ...{
+          context: {},
+          objectName: MACHINE,
+          meta,
+          record: record as SaveQuestion["record"],
+          dataValidationRules: rules,
+        },
+        handler(this: unknown, findings?: { errors: { message: string }[]; warnings: { message: string }[] }) {
+          const messages = findings && [...findings.errors, ...findings.warnings].map(({ message }) => message);
+          resolve([this === request, messages, stored()["Name"]]);
+        },
+      };
+      new SaveRecord().performAsync(request);
+    });
+  const named = (Name: string) => ({ Id: ID, Name, [SERIAL]: "1001" });
+  expect(await saveElsewhere(named("A"))).toEqual([true, undefined, "A"]);
+  expect(await saveElsewhere(named("B"), null)).toEqual([true, undefined, "B"]);
+  expect(await saveElsewhere({ __r: named("C") }, [])).toEqual([true, undefined, "C"]);
+  expect(await saveElsewhere({ __r: named("D") }, dataValidationRules)).toEqual([true, [], "D"]);
+  expect(await saveElsewhere({ __r: named("New") }, dataValidationRules)).toEqual([true, [expect.any(String)], "D"]);
+  device.refused = "UPDATE";
+  expect(await saveElsewhere(named("E"))).toEqual([true, [expect.stringContaining("not be saved")], "D"]);
+  device.refused = undefined;
 });
 
 it("stores a word that every object has as a member", async () => {

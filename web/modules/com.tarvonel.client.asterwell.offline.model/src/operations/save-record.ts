@@ -1,12 +1,14 @@
-import { KLOR } from "#lib/utils";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
-import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { type Ask, Operation, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import { changedValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
 import { tellOfCircle } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/own-parts";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { translateWords } from "#toolkit/core/texts";
 import { checkRules } from "../configuration/validation.ts";
 import type { Edit } from "../edits/planned-edit.ts";
 import { SyncData } from "../edits/sync-data.ts";
+import { valuesIn } from "../records.ts";
 import type { PageFieldInfo, SaveOutcome, SaveQuestion, Values } from "../requests.ts";
 import { belongsToItself } from "../tree/family.ts";
 import { withParts } from "../tree/parts-follow.ts";
@@ -15,7 +17,35 @@ type Name = "ASTERWELL.SAVE_RECORD";
 
 /** Stores what the technician has changed, unless a rule objects. */
 export class SaveRecord extends Operation<Name> {
-  protected override async perform(question: Ask<Name>): Promise<SaveOutcome> {
+  /** The page of another module hears the outcome through the `handler` of its request. */
+  override performAsync(question: Ask<Name>, waiting?: Waiting<SaveOutcome>): void {
+    const { handler } = question as { handler?(findings?: object): void };
+    const tell = (outcome: SaveOutcome) => handler!.call(question, this.#findingsFor(question, outcome));
+    super.performAsync(question, handler ? { result: tell, fault: () => {} } : waiting);
+  }
+
+  /** Nothing if there were no rules to check, and the record is stored. */
+  #findingsFor({ dataValidationRules }: SaveQuestion, { errors, warnings, isSaved }: SaveOutcome): object | undefined {
+    if (isSaved) return dataValidationRules?.length ? { errors, warnings } : undefined;
+    if (errors.length > 0) return { errors, warnings };
+    if (warnings.length > 0)
+      return { errors, warnings, okCallBack: { handler: this.saveRecordConfirm, context: this } };
+    return { errors: [{ message: translateWords("This could not be saved. Please try again.") }], warnings };
+  }
+
+  /** Saves despite the rules' warnings. */
+  saveRecordConfirm(
+    objectName: string,
+    meta: PageFieldInfo[],
+    record: SaveQuestion["record"],
+    _rules?: unknown,
+    requiredFields?: SaveQuestion["requiredFields"],
+  ): Outcome<void> {
+    return Deferred.of(store({ objectName, meta, record: valuesIn(record), requiredFields })).promise();
+  }
+
+  protected override async perform(asked: Ask<Name>): Promise<SaveOutcome> {
+    const question = { ...asked, record: valuesIn(asked.record) };
     const verdicts = await judge(question);
     const errors: SaveOutcome["errors"] = (await belongsToItself(question))
       ? [{ message: tellOfCircle() }]
@@ -49,7 +79,7 @@ export async function store({ objectName, meta, record, asRead, requiredFields, 
   const changed = asRead ? changesOf(record, asRead, fields) : valuesOf(record, fields);
   if (Object.keys(changed).length === 0) return;
   const values = { ...changed, Id: record.Id };
-  const edit: Edit = { objectName, operation: "update", values, required: requiredFields, asRead };
+  const edit: Edit = { objectName, operation: "update", values, required: requiredFields ?? undefined, asRead };
   await SyncData.writeRecords(await withParts(edit), alongside);
 }
 

@@ -47,7 +47,7 @@ export class UpdateSyncConflicts extends Operation<Update> {
     if (records.length > 0)
       await runAsOne(
         records.map(({ Id, Type, CreatedDate, disputed, Action }) => {
-          const shown = { Id, Type, ...(Type === "conflict" && { CreatedDate }) };
+          const shown = { Id, ...(Type && { Type }), ...(Type === "conflict" && CreatedDate && { CreatedDate }) };
           const isAsked = disputed ? [isCached(`Disputed.${Id}`, JSON.stringify(disputed))] : [];
           return update<string>("ClientSyncConflict", { Action }, shown, ...isAsked);
         }),

@@ -113,6 +113,25 @@ describe("a change", () => {
     expect(latest).toContain("4.3");
   });
 
+  it("belongs to its day's entry also for a page that has read the history before", async () => {
+    const before = await history();
+    const { IbAttributesTemplateInstance: instances, IbAttributesHistory: all } = await findStored(MEASURED);
+    const histroryData = all.filter((entry) => entry["LastModifiedDate"]);
+    const data: Values = { ...instances[0]!, IBAttributeInstanceId: instances[0]!.Id };
+    data["IBAttributeHistroryId"] = histroryData[0]!.Id;
+    for (const text of ["first", "second", "third"]) {
+      data[PAYLOAD] = text;
+      const { IBAttributeHistroryId: entry } = await ask(UpdateTechnicalAttributeTemplateForIB, {
+        data,
+        histroryData,
+        selectedIBNode: MEASURED,
+      });
+      const LastModifiedDate = DatetimeUtil.getCurrentDatetime("YYYY-MM-DD");
+      if (entry) Object.assign(data, { IBAttributeHistroryId: entry, LastModifiedDate });
+    }
+    expect(await history()).toEqual([...before, "third"]);
+  });
+
   it("is stored also when a read fails once", async () => {
     device.requestsBeforeFailure = 0;
     await type("measured");

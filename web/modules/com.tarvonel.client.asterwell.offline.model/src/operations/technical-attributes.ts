@@ -3,7 +3,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, packageName } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
-import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Answer, Ask } from "#modules/com.tarvonel.client.mvc/src/api";
 import { copiedTo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/date-words";
 import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -12,6 +12,7 @@ import { changeLog } from "../edits/change-log.ts";
 import { newIdFor } from "../edits/new-ids.ts";
 import type { Edit } from "../edits/planned-edit.ts";
 import { SyncData } from "../edits/sync-data.ts";
+import { ExplorerOperation } from "../explorer-operation.ts";
 import { readRows } from "../read-rows.ts";
 import { ATTRIBUTE_OBJECTS, columnOf, type StoredRecord, tableOf } from "../records.ts";
 import type { AttributeIds, Values } from "../requests.ts";
@@ -25,7 +26,7 @@ const [INSTANCE, HISTORY] = ATTRIBUTE_OBJECTS;
 /**
  * Finds a machine's attributes. If it has none, finds the templates for its product, its product line or its product family.
  */
-export class FindTechnicalAttributeTemplateForIB extends Operation<Find> {
+export class FindTechnicalAttributeTemplateForIB extends ExplorerOperation<Find> {
   protected override async perform({ selectedIB }: Ask<Find>): Promise<Answer<Find>> {
     const machine = changeLog().allIdsOf(selectedIB.id);
     const ofMachine = { [packageName("SM_Installed_Product_Id__c")]: machine };
@@ -81,7 +82,9 @@ function read(query: Sql): PromiseLike<StoredRecord[]> {
 }
 
 /** Gives a machine the attributes of a template. */
-export class SaveTechnicalAttributeTemplateInstanceForIB extends Operation<Save> {
+export class SaveTechnicalAttributeTemplateInstanceForIB extends ExplorerOperation<Save> {
+  protected override readonly failure = {};
+
   protected override async perform({ data, selectedIBNode }: Ask<Save>): Promise<AttributeIds> {
     const instance = await newEntry(INSTANCE, data, selectedIBNode.id, data["Id"]);
     const history = await newEntry(HISTORY, data, selectedIBNode.id, instance.values.Id);
@@ -91,12 +94,14 @@ export class SaveTechnicalAttributeTemplateInstanceForIB extends Operation<Save>
 }
 
 /** Stores changed attributes. The values of earlier days stay in the history. */
-export class UpdateTechnicalAttributeTemplateForIB extends Operation<Update> {
+export class UpdateTechnicalAttributeTemplateForIB extends ExplorerOperation<Update> {
+  protected override readonly failure = {};
+
   protected override async perform({ data, asRead, histroryData, selectedIBNode }: Ask<Update>): Promise<AttributeIds> {
     const { IBAttributeInstanceId: instanceId, IBAttributeHistroryId: historyId } = data;
     if (!instanceId) throw new Error(`The attributes of ${selectedIBNode.id} have not been stored yet`);
     const instance = { ...changedEntry(INSTANCE, instanceId, data), asRead };
-    if (historyId && isOfToday(historyId, histroryData)) {
+    if (historyId && isOfToday(historyId, histroryData ?? [], data)) {
       await SyncData.writeRecords([instance, changedEntry(HISTORY, historyId, data)]);
       return {};
     }
@@ -106,11 +111,14 @@ export class UpdateTechnicalAttributeTemplateForIB extends Operation<Update> {
   }
 }
 
-/** Whether changes still go into this entry: if it is today's, or if the org hasn't received the latest entry yet. */
-function isOfToday(historyId: string, history: Values[]): boolean {
+/**
+ * Whether changes still go into this entry: if it is today's, or if the org hasn't received the latest entry yet. The history may
+ * have been read before the entry was made; then the date of the attributes counts.
+ */
+function isOfToday(historyId: string, history: Values[], data: Values): boolean {
   const isWaiting = !history.at(-1)?.["LastModifiedDate"];
-  const entry = history.find(({ Id }) => Id === historyId);
-  return isWaiting || copiedTo("date", entry?.["LastModifiedDate"]) === DatetimeUtil.getCurrentDatetime("YYYY-MM-DD");
+  const entry = history.find(({ Id }) => Id === historyId) ?? data;
+  return isWaiting || copiedTo("date", entry["LastModifiedDate"]) === DatetimeUtil.getCurrentDatetime("YYYY-MM-DD");
 }
 
 async function newEntry(object: string, data: Values, machineId: string, origin: Values[string]): Promise<Edit> {

@@ -1,5 +1,5 @@
 import { KLOR, packageName } from "#lib/utils";
-import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Ask } from "#modules/com.tarvonel.client.mvc/src/api";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
@@ -7,6 +7,7 @@ import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { changeLog } from "../edits/change-log.ts";
 import type { Edit } from "../edits/planned-edit.ts";
 import { SyncData } from "../edits/sync-data.ts";
+import { ExplorerOperation } from "../explorer-operation.ts";
 import { objectOf, references, type StoredRecord, valuesIn } from "../records.ts";
 import type { Values } from "../requests.ts";
 import { belongsToItself } from "../tree/family.ts";
@@ -18,11 +19,16 @@ type Name = "ASTERWELL.UPDATE_IB_HIERARCHY";
  * Moves a machine with all of its parts to another place, or a place into another one. What the request doesn't name stays as it
  * is.
  */
-export class UpdateIBHierarchy extends Operation<Name> {
+export class UpdateIBHierarchy extends ExplorerOperation<Name> {
+  protected override readonly failure = false;
+
   protected override async perform({ objectName, record }: Ask<Name>): Promise<boolean> {
     const { Id, ...named } = valuesIn(record);
     const isMachine = objectName === objectOf("IB");
-    const values = { ...(isMachine ? await withSite(placesIn(named, MACHINE_LINKS)) : placesIn(named, ["Parent"])), Id };
+    const values = {
+      ...(isMachine ? await withSite(placesIn(named, MACHINE_LINKS)) : placesIn(named, ["Parent"])),
+      Id,
+    };
     if (await belongsToItself({ objectName, record: values })) throw new Error("Nothing can be part of itself");
     if (await isFixed(objectName, values)) return false;
     const edit: Edit = { objectName, operation: "update", values };

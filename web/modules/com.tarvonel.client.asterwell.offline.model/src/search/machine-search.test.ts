@@ -82,7 +82,7 @@ async function find(question: Partial<InstalledBaseQuestion>): Promise<unknown[]
 it.each([
   ["", "contains", ["pump", "press 2", "press"]],
   ["100", "contains", ["pump", "press 2"]],
-  ["100%", "contains", ["pump"]],
+  ["100%", "Contains", ["pump"]],
   ["o'neill's", "sw", ["press"]],
   ["Prüfstand", "ew", ["press"]],
   ["PRÜFSTAND 1000", "eq", ["press 2"]],
@@ -91,6 +91,10 @@ it.each([
   ["' OR 1=1 --", "contains", []],
 ] as const)("finds %j, %s", async (text, searchCondition, expected) => {
   expect(await find({ text, searchCondition })).toEqual(expected);
+});
+
+it("finds all machines of a customer when nothing else is asked", async () => {
+  expect(await ask(SearchInstallBase, { accountDetail: "mill", displayConfig: null })).toHaveLength(STORED.length);
 });
 
 function criterion(fieldName: string, displayType: string, operatorValue: string, operand = "", sequence = "1.0000") {

@@ -22,9 +22,10 @@ import { isReachable, momentIn, pathTo, type SearchContext, typeOf } from "./mac
 import { prefilter } from "./prefilter.ts";
 
 export function searchStatement(asked: InstalledBaseQuestion, context: SearchContext): Sql {
-  const reachable = (fields: SearchField[]) => fields.filter((field) => isReachable(field, context));
+  const reachable = (fields?: SearchField[] | null) => (fields ?? []).filter((field) => isReachable(field, context));
   const question = {
     ...asked,
+    displayConfig: asked.displayConfig ?? [],
     searchFilter: reachable(asked.searchFilter),
     orderConfig: reachable(asked.orderConfig),
     referenceFilter: reachable(asked.referenceFilter),
@@ -56,7 +57,7 @@ function shownText(field: SearchField, context: SearchContext): Sql {
   return sql`strftime('%Y-%m-%d\u00a0\u00a0\u00a0%H:%M:%S', ${momentIn(value)}, 'localtime')`;
 }
 
-const PATTERNS: Record<string, (text: string) => string> = {
+const PATTERNS: Record<string, (text: string) => string> & Record<"contains", (text: string) => string> = {
   contains: (text) => `%${text}%`,
   sw: (text) => `${text}%`,
   ew: (text) => `%${text}`,
@@ -64,10 +65,13 @@ const PATTERNS: Record<string, (text: string) => string> = {
 };
 
 /** Every machine matches if there is no text, or no field to search. */
-function holdsText(question: InstalledBaseQuestion, context: SearchContext): Sql | undefined {
-  const { text, searchCondition = "contains", searchFilter } = question;
-  if (!text || searchFilter.length === 0) return undefined;
-  const pattern = PATTERNS[searchCondition]!(literally(text));
+function holdsText(
+  { text, searchCondition, searchFilter }: InstalledBaseQuestion,
+  context: SearchContext,
+): Sql | undefined {
+  if (!text || !searchFilter?.length) return undefined;
+  const { [searchCondition?.toLowerCase() ?? ""]: patternFor = PATTERNS.contains } = PATTERNS;
+  const pattern = patternFor(literally(text));
   const matches = (column: Sql) => matchesTyped(column, pattern);
   const holds = (field: SearchField) => (column: Sql) => {
     const describe = describeOf(field, context);

@@ -17,7 +17,7 @@ import { compareByType } from "./time-comparison.ts";
 export function prefilter(question: InstalledBaseQuestion, context: SearchContext): Sql | undefined {
   const { referenceFilter, advancedExpression } = question;
   const conditions = numberedSql(
-    referenceFilter.map((criterion) => ({
+    (referenceFilter ?? []).map((criterion) => ({
       sequence: criterion.sequence,
       condition: conditionOf(criterion, context) ?? sql`1`,
     })),

@@ -20,10 +20,9 @@ type Answer = SentRecords & { error?: { type: string; message?: string } };
 
 /** Listens to Ferrodesk. The container has kept the messages that it sent before the page was loaded. */
 export function hearFerrodesk(application: Application): void {
-  KLOR.getClient().bind(
-    "EXTERNAL_MESSAGE",
-    ({ data }: Event<LaunchMessage>) => void followFerrodesk(application, data!),
-  );
+  KLOR.getClient().bind("EXTERNAL_MESSAGE", ({ data }: Event) => {
+    void followFerrodesk(application, KLOR.toObject<LaunchMessage>(data));
+  });
   const take = (text: string) => application.announce(KLOR.toObject<LaunchMessage>(text));
   Object.assign(globalThis, { [HANDLER]: take });
   withFallback(Facade.createSetExternalHandlerRequest().execute({ handler: HANDLER }), () => undefined);

@@ -95,7 +95,7 @@ export class FindAndGet extends Panel<ScreenOptions> {
     const isAutomatic = places !== undefined && (await isFerrodeskThere());
     if (places?.length && !(await this.find("", "FIND_BY_IB", places, true))) return;
     const isInSight = application().getRootContainer().currentView === this;
-    if (isAutomatic && isInSight) void this.getIBs();
+    if (isAutomatic && isInSight) void this.#startSync();
   }
 
   #findText(): Promise<boolean> {
@@ -140,8 +140,13 @@ export class FindAndGet extends Panel<ScreenOptions> {
     return found;
   }
 
-  /** Fetches the ticked machines. An empty device always needs an initial sync, whatever the screen was opened for. */
+  /** Fetches the ticked machines. */
   async getIBs(): Promise<void> {
+    if (this.#grid.getSelectionCount() > 0) await this.#startSync();
+  }
+
+  /** An empty device always needs an initial sync, whatever the screen was opened for. */
+  async #startSync(): Promise<void> {
     const IBs = this.#grid.getSelections().map((machine) => String(machine.get("Id")));
     const syncType = (await isFilled()) ? this.#syncType : "initial";
     application().getRootContainer().syncs.startSync(syncType, { IBs });

@@ -78,7 +78,7 @@ export class IBTree extends TreeMembers {
 
   #followOthers(): void {
     const client = KLOR.getClient();
-    client.bind("EXTERNAL_MESSAGE", ({ data }: Event<LaunchMessage>) => void this.#follow(data!));
+    client.bind("EXTERNAL_MESSAGE", ({ data }: Event) => void this.#follow(KLOR.toObject<LaunchMessage>(data)));
     client.bind("CLEAR_FILTERS_MESSAGE", () => this.#clearFilters());
     explorerSync().bind("SYNC.STATUS", ({ data }: Event<SyncStatus>) => this.#followSync(data!));
     afterHostSyncs((hasNewConfiguration) => {

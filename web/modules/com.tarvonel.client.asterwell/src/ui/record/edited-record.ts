@@ -80,6 +80,11 @@ export class EditedRecord {
     return this.values.Id;
   }
 
+  /** The values, under the name by which other modules read them. */
+  get __r(): Values {
+    return this.values;
+  }
+
   pull(name: string): Values[string] {
     return this.values[name];
   }

@@ -106,7 +106,7 @@ async function save(question: SaveQuestion): Promise<object> {
   const { record: edited, asRead = {}, isConfirmed, allowsKnown, dataValidationRules } = question;
   await rules;
   const findings = (isBroken: boolean) =>
-    isBroken && dataValidationRules.length > 0 ? [{ message: "Choose <b>another</b> name" }] : [];
+    isBroken && dataValidationRules?.length ? [{ message: "Choose <b>another</b> name" }] : [];
   const [errors, warnings] = [/^(Bad|2099)/, /^New/].map((start) =>
     findings(
       ["Name", "Notes", "Installed"].some(

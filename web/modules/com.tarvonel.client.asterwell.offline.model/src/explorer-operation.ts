@@ -1,0 +1,58 @@
+import {
+  type Answer,
+  type Ask,
+  Operation,
+  type RequestName,
+  responderOf,
+  type Waiting,
+} from "#modules/com.tarvonel.client.mvc/src/api";
+import type { FilterExpression } from "./configuration/explorer-configuration.ts";
+
+/** The request of a screen that isn't the explorer's own, such as one of an office's modules. */
+export interface ForeignRequest {
+  /** The screen, which may also know the filters that apply. */
+  context?: { getFilterExpressions?(): FilterExpression[] | null; [member: string]: unknown };
+  handler?: unknown;
+  /** The screen's own data, which come back unchanged. */
+  params?: Record<string, unknown>;
+  [member: string]: unknown;
+}
+
+/** The only `params` that belong to a question. */
+const ASKED_IN_PARAMS = ["accountId", "selectedIBId", "syncType", "node"];
+
+interface ForeignResponder {
+  result(...answers: unknown[]): void;
+  /** Called after a failure, in place of `result`. Few responders have it. */
+  error?(): void;
+}
+
+/**
+ * An operation that also understands the requests of other modules' screens. These don't know that an operation can fail: they
+ * get an answer of the same form as after a success.
+ */
+export class ExplorerOperation<Name extends RequestName> extends Operation<Name> {
+  /** The answer to a foreign screen after a failure. */
+  protected readonly failure?: Answer<Name>;
+
+  override performAsync(request: Ask<Name>, waiting?: Waiting<Answer<Name>>): void {
+    const foreign = (request ?? {}) as ForeignRequest;
+    if (!foreign.context && !foreign.params) return void super.performAsync(request, waiting);
+    const responder = responderOf(waiting) as ForeignResponder;
+    const tell = (answer: Answer<Name>) => responder.result(...this.answersTo(foreign, answer));
+    super.performAsync(questionOf(foreign) as Ask<Name>, {
+      result: tell,
+      fault: () => (responder.error ? responder.error() : tell(this.failure as Answer<Name>)),
+    });
+  }
+
+  /** The answer in the form in which foreign screens expect it. */
+  protected answersTo(_request: ForeignRequest, answer: Answer<Name>): unknown[] {
+    return [answer];
+  }
+}
+
+function questionOf({ context, params, ...question }: ForeignRequest): object {
+  const asked = Object.entries(params ?? {}).filter(([name]) => ASKED_IN_PARAMS.includes(name));
+  return { ...Object.fromEntries(asked), filters: context?.getFilterExpressions?.() ?? [], ...question };
+}
