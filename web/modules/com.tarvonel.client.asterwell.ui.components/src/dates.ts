@@ -7,7 +7,7 @@ const FORMAT = "YYYY-MM-DDTHH:mm:ss";
 export class KLORDatetime extends KLORDateTimeField {
   protected override applyValue(value: unknown): unknown {
     if (typeof value !== "string") return super.applyValue(value);
-    return super.applyValue(value.includes("T") ? DatetimeUtil.momentOf(value) : undefined);
+    return super.applyValue(value.includes("T") ? DatetimeUtil.momentOf(value.replace(/T$/, "T00:00")) : undefined);
   }
 
   override getValue(): unknown {

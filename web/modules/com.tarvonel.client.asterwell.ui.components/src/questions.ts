@@ -82,8 +82,12 @@ function button(text: string, itemId: string): BoxButton {
 
 type Box = Message & Pick<Question<never>, "decided"> & { items: CheckField[]; buttons: BoxButton[] };
 
-/** Resolves with the id of the pressed button. Several boxes can be open at once, each with its own answer. */
-function ask({ buttons: [main, ...others], decided, ...question }: Box): Promise<string | undefined> {
+/**
+ * Resolves with the id of the pressed button. Several boxes can be open at once, each with its own answer. An office's own code
+ * may break lines as in markup.
+ */
+function ask({ buttons: [main, ...others], decided, message: text, ...question }: Box): Promise<string | undefined> {
+  const message = text.replace(/<br\s*\/?>/gi, "\n");
   return new Promise((resolve) => {
     const box = MessageBox.create();
     const close = (answer?: string) => {
@@ -92,7 +96,7 @@ function ask({ buttons: [main, ...others], decided, ...question }: Box): Promise
     };
     viewport().add(box);
     box.on("escape", () => close());
-    box.ask({ ...question, buttons: [{ ...main, cls: "x-main-button" }, ...others], answer: close });
+    box.ask({ ...question, message, buttons: [{ ...main, cls: "x-main-button" }, ...others], answer: close });
     const end = () => close();
     decided?.then(end, end);
   });

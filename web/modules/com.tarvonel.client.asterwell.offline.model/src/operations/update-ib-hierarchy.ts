@@ -22,7 +22,8 @@ type Name = "ASTERWELL.UPDATE_IB_HIERARCHY";
 export class UpdateIBHierarchy extends ExplorerOperation<Name> {
   protected override readonly failure = false;
 
-  protected override async perform({ objectName, record }: Ask<Name>): Promise<boolean> {
+  protected override async perform({ objectName: given, record }: Ask<Name>): Promise<boolean> {
+    const objectName = given || objectOf("IB");
     const { Id, ...named } = valuesIn(record);
     const isMachine = objectName === objectOf("IB");
     const values = {

@@ -53,7 +53,7 @@ export class Root extends AbstractMetamodel {
 
   #take(configuration: ExplorerConfiguration): void {
     const earlier = Object.keys(this.#configuration).map((name) => [name, undefined]);
-    Object.assign(this, Object.fromEntries(earlier), configuration);
+    Object.assign(this, Object.fromEntries(earlier), { filters: [], actions: [] }, configuration);
     this.#configuration = configuration;
     const search = configuration.search?.flatMap(({ searches = [] }) => searches).at(-1);
     this.advanceSearch = search?.searchfields ?? [];

@@ -93,7 +93,7 @@ export class IBTree extends TreeMembers {
 
   refreshContent(focus?: HomeFocus): void {
     if (focus?.type === "sync_complete") return; // the tree follows syncs by itself
-    if (!focus) return void this.#load();
+    if (!focus?.type) return void this.#load();
     const message = application().getPendingMessage();
     void (message?.recordIds ? this.#follow(message) : this.#load("first place"));
   }
