@@ -87,7 +87,7 @@ type Box = Message & Pick<Question<never>, "decided"> & { items: CheckField[]; b
  * may break lines as in markup.
  */
 function ask({ buttons: [main, ...others], decided, message: text, ...question }: Box): Promise<string | undefined> {
-  const message = text.replace(/<br\s*\/?>/gi, "\n");
+  const message = String(text ?? "").replace(/<br\s*\/?>/gi, "\n");
   return new Promise((resolve) => {
     const box = MessageBox.create();
     const close = (answer?: string) => {
