@@ -318,3 +318,17 @@ it("leaves a record that the office has deleted", async () => {
   await tap("OK");
   await expectRecord("Work Order", "WO-00001");
 });
+
+it("shows each section once, also after another module has opened the record anew in its place", async () => {
+  await openOrder("WO-00001");
+  const sections = () => page.locator(".klor-nav-link").filter({ visible: true }).allInnerTexts();
+  const before = await sections();
+  expect(new Set(before).size).toBe(before.length);
+  await page.evaluate(async () => {
+    const engine = com.tarvonel.client.dpxdelivery.engine.DeliveryEngineImpl.engines.at(-1)!;
+    const isShown = new Promise((resolve) => engine.getEventBus().bind("DATA_LOADED", resolve));
+    engine.navigateToViewprocess({ recordId: engine.recordId, processId: "WO_VIEW" });
+    await isShown;
+  });
+  await expect.poll(sections).toEqual(before);
+});

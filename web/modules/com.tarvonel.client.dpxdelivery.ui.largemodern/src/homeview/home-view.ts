@@ -1,6 +1,5 @@
 import { escapeMarkup, KLOR, packageField, packageName } from "#lib/utils";
 import type { WizardInfoModel } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
-import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { RecordHome, SummaryCards } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -17,9 +16,7 @@ export class HomeView extends RecordHome {
   readonly steps = new RecordActions(this);
   #sections!: DeliveryDetails;
 
-  /** Shows the frame of the page while its data are loading. */
-  protected override updateOptions(options: ViewOptions): void {
-    super.updateOptions(options);
+  protected override createFrame(): void {
     this.#sections = this.add<DeliveryDetails>({
       xtype: "dpx.delivery.sections",
       itemId: "deliverySections",

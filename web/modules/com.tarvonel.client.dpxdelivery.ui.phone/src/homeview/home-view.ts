@@ -1,5 +1,4 @@
 import type { WizardInfoModel } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
-import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { treeBlock } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/gearlens";
 import { RecordHome, SummaryCards, WizardSteps } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/home";
@@ -18,9 +17,7 @@ export class HomeView extends RecordHome {
   #details!: DeliveryDetails;
   #sections!: DeliverySections;
 
-  /** Shows the empty screen while its data are loading. */
-  protected override updateOptions(options: ViewOptions): void {
-    super.updateOptions(options);
+  protected override createFrame(): void {
     this.addCls("dpx-home");
     this.#details = create<DeliveryDetails>("dpx.delivery.details", {
       itemId: "details-card",

@@ -34,6 +34,9 @@ export abstract class RecordHome extends TransactionView {
   /** The title and menu that are on screen. */
   readonly #shown: Navigation = {};
 
+  /** Builds the page without its data, which are still loading. */
+  protected abstract createFrame(): void;
+
   protected override updateOptions(_options: ViewOptions): void {
     this.setViewInfo({
       windowTitle: "...",
@@ -41,18 +44,29 @@ export abstract class RecordHome extends TransactionView {
       backText: translatePageWords("Back"),
       disableActionMenu: true,
     });
+    this.createFrame();
   }
 
+  /** Runs again for each process that is opened in place of this one. */
   override ready(): void {
-    this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.onDataUpdated, this);
-    this.followEngine();
+    if (this.pageModel) {
+      this.removeAll(true);
+      this.createFrame();
+    } else {
+      this.#listen();
+    }
     if (!this.#isAwaited) this.blockApplication();
     this.#isAwaited = true;
+    this.pageModel = this.deliveryEngine.getPageMetaData();
+  }
+
+  #listen(): void {
+    this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.onDataUpdated, this);
+    this.followEngine();
     this.bind(syncManager(), "SYNC_STOPPED", this.#onSyncStopped, this);
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager");
     this.bind(states, "STATE_CHANGE", this.#catchUp, this);
     this.bind(this.dpw.getEventBus(), "DATA_LOADED", this.dpwDataLoaded, this);
-    this.pageModel = this.deliveryEngine.getPageMetaData();
   }
 
   onDataUpdated({ data }: Event<DPXPageModel>): void {
