@@ -9,7 +9,8 @@ type Request = "DPXDELIVERY.GET_PAGELAYOUT";
 /** A stored checklist opens with the layout it was answered in, even if the office has changed the configuration since. */
 export class GetPageLayout extends Command<Request> {
   override async executeAsync(request: Ask<Request>, responder?: Waiting<Answer<Request>>): Promise<void> {
-    const { processId, additionalInfo = {} } = request;
+    const { processId } = request;
+    const additionalInfo = request.additionalInfo ?? {};
     if (additionalInfo.targetId) {
       responderOf(responder).result(await this.#storedLayout(request, additionalInfo.targetId));
     } else if (!processId && additionalInfo.dpwActionType === "CHECKLIST") {

@@ -20,7 +20,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
         deliveryEngine?: DeliveryEngineImpl;
         /** The caller has written the editors' values into the records already, and runs the formulas afterwards itself. */
         bypassSave?: boolean;
-        additionalInfo: EventContext;
+        additionalInfo?: EventContext | null;
       };
     };
   }
@@ -66,7 +66,7 @@ export class InvokeEvents extends Command<"DPXDELIVERY.INVOKE_EVENTS"> {
 
 /** The records' values as a text, for comparison. Display texts are left out, since an event may change them for no reason. */
 function valuesIn({ data, metadata, additionalInfo }: Ask<"DPXDELIVERY.INVOKE_EVENTS">): string {
-  const { headerRecord, detailRecords } = new DPXTargetRecord(data, metadata, additionalInfo).getRequest();
+  const { headerRecord, detailRecords } = new DPXTargetRecord(data, metadata, additionalInfo ?? {}).getRequest();
   return JSON.stringify([headerRecord, detailRecords], (name, value) => (name === "value1" ? undefined : value));
 }
 

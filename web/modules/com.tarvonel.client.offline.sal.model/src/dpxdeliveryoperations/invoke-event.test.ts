@@ -70,7 +70,7 @@ async function run(snippets: string[], callType = "JAVASCRIPT", readsBeforeFailu
     eventRawData: { Id: "E1", ZAVAZ__Code_Snippet__c: "S0" },
   };
   device.requestsBeforeFailure = readsBeforeFailure;
-  await ask(InvokeEvent, { event, data, metadata, additionalInfo: { processId: "P1" } });
+  await ask(InvokeEvent, { event, data, metadata });
   const values = data.getRawValues({ referenceValue: "key" });
   const scheduled = values["ZAVAZ__Scheduled_Date_Time__c"];
   const others = [values.Id, values["QUESTION_1"], values["ZAVAZ__Street__c"]];

@@ -16,7 +16,8 @@ import { readOrRetry } from "./query.ts";
 /** Runs the code snippet that is configured for an event on a page. Other configured actions don't run on the device. */
 export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
   protected override async perform(ask: Ask<"DPXDELIVERY.INVOKE_EVENT">): Promise<undefined> {
-    const { event, data, metadata, additionalInfo } = ask;
+    const { event, data, metadata } = ask;
+    const additionalInfo = ask.additionalInfo ?? {};
     additionalInfo.eventType = event.eventType;
     const snippet = event.callType === "JAVASCRIPT" ? await readSnippet(event.eventRawData) : "";
     const targetId = data.getTargetRecordId();

@@ -184,7 +184,12 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     };
     "DPXDELIVERY.SAVE_TARGETRECORD": { ask: SaveQuestion | PageSave; answer: SaveState };
     "DPXDELIVERY.INVOKE_EVENT": {
-      ask: { event: EventInfo; data: DPXDeliveryData; metadata: PageLayoutDocument; additionalInfo: EventContext };
+      ask: {
+        event: EventInfo;
+        data: DPXDeliveryData;
+        metadata: PageLayoutDocument;
+        additionalInfo?: EventContext | null;
+      };
     };
     /** Tells that the page is closed, so that others may edit its records. */
     "DPXDELIVERY.CLOSE_PROCESS": { ask: { requesterId?: string } };

@@ -90,6 +90,15 @@ it.each<[string, Partial<LookupQuestion>, string[]]>([
   expect(await namesFor(question)).toEqual(names);
 });
 
+it("finds what goes with the customer also where only the responder says which field it is for", async () => {
+  const parent = { getReferenceMetaModel: () => fieldOf(CLINIC) };
+  const ask: LookupQuestion = { ObjectName: MACHINES, LookupRecordId: "SRCH_IP_ACCOUNT", callType: "DATA" };
+  const answer = await answerOf<Answer<"DPXDELIVERY.GET_LOOKUPCONFIG">>((responder) =>
+    new GetLookupConfig().performAsync(ask, { ...responder, parent }),
+  );
+  expect(answer.data.map((record) => entriesOf(record)["Name"])).toEqual(["FM-20 No. 1003"]);
+});
+
 it("shows the first by name where there are more than it shows, and says so", async () => {
   device.run(`INSERT INTO Product2 (Id, Name) VALUES
     ('01t000000000999AAA', '1st Aid Kit'), ('01t998', 'Äußerer Ring'), ('01t997', 'Čerpadlo')`);

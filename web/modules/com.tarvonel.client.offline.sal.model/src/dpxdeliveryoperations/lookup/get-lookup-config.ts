@@ -1,12 +1,24 @@
 import { KLOR, packageName } from "#lib/utils";
-import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import type { LookupAnswer, LookupColumn, LookupQuestion } from "../lookup.ts";
+import { Operation, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { LookupAnswer, LookupColumn, LookupField, LookupQuestion } from "../lookup.ts";
 import { shownFilters } from "./filters.ts";
 import { lookUp } from "./look-up.ts";
 import type { NamedSearch, SearchField } from "./named-search.ts";
 
+type Request = "DPXDELIVERY.GET_LOOKUPCONFIG";
+
+interface LookupModel {
+  getReferenceMetaModel?(): LookupField;
+}
+
 /** Finds the records that a field may refer to, on the device and on the server, and says how to show them. */
-export class GetLookupConfig extends Operation<"DPXDELIVERY.GET_LOOKUPCONFIG"> {
+export class GetLookupConfig extends Operation<Request> {
+  /** Other modules name the lookup field by the responder's `parent`. */
+  override performAsync(question: LookupQuestion, waiting?: Waiting<LookupAnswer> & { parent?: LookupModel }): void {
+    const field = question.field ?? waiting?.parent?.getReferenceMetaModel?.();
+    super.performAsync({ ...question, field }, waiting);
+  }
+
   protected override async perform(question: LookupQuestion): Promise<LookupAnswer> {
     const found = await lookUp(question);
     return {

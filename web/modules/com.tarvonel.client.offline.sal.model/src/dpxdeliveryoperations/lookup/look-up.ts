@@ -16,7 +16,8 @@ interface Found extends Pick<LookupAnswer, "mistake" | "isFull"> {
 
 /** Returns nothing if the configured search can't be read. Fails if the device has no describe of the object. */
 export async function lookUp(asked: LookupQuestion): Promise<Found | undefined> {
-  const question = { ...asked, KeyWord: asked.KeyWord?.trim() }; // keyboards add a blank to the words they suggest
+  const KeyWord = asked.KeyWord?.trim(); // keyboards add a blank to the words they suggest
+  const question = { ...asked, KeyWord, SearchOperator: asked.SearchOperator || "contains" };
   const { ObjectName, RecordId, searchOnlineRecord } = question;
   const { fields } = await shareDescribe(ObjectName);
   const search = await findNamedSearch(question, fields);
