@@ -220,7 +220,7 @@ export class DPXPageModel extends BoundRecord {
       if (!fieldvalue || name === "attributes") continue;
       const pair = { ...fieldvalue };
       line[`${name}__key`] = pair;
-      line[name] = section ? section.translate(name, pair.value, pair) : pair.value;
+      line[name] = section ? section.textOf(name, pair) : pair.value;
     }
     return line as FlatLine;
   }

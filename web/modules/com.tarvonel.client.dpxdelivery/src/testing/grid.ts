@@ -17,7 +17,7 @@ export class Grid {
   editors = new Map<string, FieldEditor>();
 
   constructor(readonly section: DPXPageDetail) {
-    section.createBinding(this.#show as never, this.#read as never, this);
+    section.bindGrid(this.#show as never, this.#read as never, this);
   }
 
   get lines(): FlatLine[] {

@@ -11,10 +11,14 @@ import type {
 import { setParent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lines/parent-of-line";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { Constants } from "../../constants.ts";
+import { DPXUtils } from "../../utils.ts";
 import { supportedEvents } from "../events.ts";
 import type {
+  ChangedLine,
   DPXPageModelBinding,
   DPXPageModelDetailBinding,
+  FlatLine,
+  FlatLines,
   Getter,
   Pair,
   Setter,
@@ -118,24 +122,51 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
 
   // All lines
 
-  /** Ties the section to the grid that shows its lines. */
+  /** Ties the section to the grid of another module. Its cells take markup. */
   createBinding(setter: Setter, getter?: Getter | null, context?: unknown): DPXPageModelDetailBinding {
+    const show = (shown: FlatLines | ChangedLine | object[], change?: unknown) => {
+      if ("values" in shown && !Array.isArray(shown)) return; // such grids get the line when the page is shown anew
+      const rows = "lines" in shown ? { lines: shown.lines.map(this.#asMarkup, this) } : shown;
+      setter.call(context as never, rows as never, change as never);
+    };
+    return this.bindGrid(show, getter, context);
+  }
+
+  /** Ties the section to a grid that takes plain text. */
+  bindGrid(setter: Setter, getter?: Getter | null, context?: unknown): DPXPageModelDetailBinding {
     return this.root.getDataModel().createDetailBinding(`details.${this.layoutId}`, setter, getter, context);
+  }
+
+  /** The stored text stays beside the escaped one. */
+  #asMarkup(line: FlatLine): FlatLine {
+    const shown = { ...line };
+    for (const { fieldName, datatype } of this.getAllFieldData()) {
+      const text = line[fieldName];
+      shown[fieldName] = DPXUtils.prepareDataForDisplay(text, datatype);
+      if (shown[fieldName] !== text) shown[`${fieldName}__key`] ??= pairOf(text);
+    }
+    return shown;
   }
 
   getDataBinding(): DPXPageModelBinding | undefined {
     return this.root.getDataModel().getBindingHash()[`details.${this.layoutId}`];
   }
 
-  /** The text that a grid shows for a value. Most fields also write it into the pair. */
-  translate(fieldName: string, value: unknown, pair: Pair = pairOf(value)): unknown {
+  /** The text that is shown for a value. Most fields also write it into the pair. */
+  textOf(fieldName: string, pair: Pair): unknown {
     const field = this.getFieldInfo(fieldName);
     return field ? field.display(pair) : pair.value;
   }
 
+  /** The same as markup, for the cells of other modules' grids. */
+  translate(fieldName: string, value: unknown, pair: Pair = pairOf(value)): unknown {
+    const type = this.getFieldInfo(fieldName)?.datatype ?? "";
+    return DPXUtils.prepareDataForDisplay(this.textOf(fieldName, pair), type);
+  }
+
   /** Puts a value into a line, whether the grid shows the field or not. */
   fill(row: LineRow, fieldName: string, pair: Pair): void {
-    const shown = this.translate(fieldName, pair.value, pair);
+    const shown = this.textOf(fieldName, pair);
     row.data[`${fieldName}__key`] = pair;
     if (row.raw) Object.assign(row.raw, { [fieldName]: shown, [`${fieldName}__key`]: pair });
     row.set?.(fieldName, shown);

@@ -29,7 +29,7 @@ export class SectionLines {
     private readonly opensAdded: boolean,
   ) {
     this.store = KLORStore.create({ fields: numbersIn(this.fields) });
-    const binding = this.#model.createBinding(this.show as never, this.read as never, this);
+    const binding = this.#model.bindGrid(this.show as never, this.read as never, this);
     binding.setValidator({ handler: this.validate as never, context: this });
   }
 
