@@ -1,6 +1,6 @@
 import { Event, News } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { escapeMarkup, KLOR } from "#lib/utils";
+import { escapeMarkup, KLOR, type Outcome } from "#lib/utils";
 import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { type Callback, declareEventBus, type EngineOptions } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
@@ -475,9 +475,9 @@ export class DeliveryEngineImpl extends TellingEngine {
     this.application?.triggerEvent(new Event("DPXDELIVERY.DOWNLOAD_RECORD_ON_DEMAND", this, data));
   }
 
-  async isRecordDownloadedOnDemand(): Promise<boolean> {
-    const rows = await request(this, "DPXDELIVERY.IS_DOD_RECORD", { recordId: this.recordId });
-    return rows.length > 0;
+  isRecordDownloadedOnDemand(): Outcome<boolean> {
+    const { recordId } = this;
+    return request(this, "DPXDELIVERY.IS_DOD_RECORD", { recordId }).then((rows) => rows.length > 0);
   }
 
   // For screens and commands

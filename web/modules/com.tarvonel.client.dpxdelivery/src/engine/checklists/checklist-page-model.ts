@@ -21,7 +21,12 @@ export class DPXChecklistPageModel extends DPXPageModel {
     super(page);
   }
 
-  override setData(data: DPXDeliveryData, executeBindings = false): void {
+  override setData(data?: DPXDeliveryData | null, executeBindings = false): void {
+    if (!data) {
+      const { recordId = "" } = this.page.getDeliveryEngine();
+      console.error(`Missing data to set for record: ${recordId}`);
+      return;
+    }
     this.#record = data.getRawValues();
     const list = this.#record["LIST_SECTION_FIELD_ID"] as { fieldvalue: { value?: ChecklistRow[] } } | undefined;
     if (list) list.fieldvalue.value = checklistsToShow(list.fieldvalue.value ?? []);

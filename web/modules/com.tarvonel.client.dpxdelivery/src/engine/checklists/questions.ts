@@ -12,7 +12,14 @@ export interface Question extends TransactionField {
   /** In lower case, such as "number" or "radio button". */
   questionType: string;
   /** The answers to choose from. */
-  picklistValues: { label: string; value: string }[];
+  picklistValues: (QuestionResponse & { label: string; value: string })[];
+}
+
+/** An answer as the layout holds it. */
+interface QuestionResponse {
+  questionID?: string;
+  response: string;
+  sequence?: number;
 }
 
 /** The question as the layout holds it. Numbers may arrive as text. */
@@ -26,7 +33,7 @@ interface QuestionInfo {
     scale?: string | number | null;
   };
   /** Checklists written by other programs may have none for questions without choices. */
-  questionResponses?: { response: string; sequence?: number }[] | null;
+  questionResponses?: QuestionResponse[] | null;
 }
 
 /** The data types of answers for rules and formulas, by question type. All others are texts. */
@@ -41,6 +48,7 @@ export function questionIn({ fieldDetail }: LayoutField): Question | undefined {
   const questionType = question.responseType?.toLowerCase() ?? "";
   const responses = [...(questionResponses ?? [])].sort((a, b) => (a.sequence ?? 0) - (b.sequence ?? 0));
   return {
+    ...question, // for other modules
     name: question.questionID,
     label: question.question,
     dataType: "question",
@@ -50,7 +58,7 @@ export function questionIn({ fieldDetail }: LayoutField): Question | undefined {
     length: Number(question.length) || 0,
     precision: Number(question.precision) || 0,
     scale: Number(question.scale) || 0,
-    picklistValues: responses.map(({ response }) => ({ label: response, value: response })),
+    picklistValues: responses.map((each) => ({ ...each, label: each.response, value: each.response })),
   };
 }
 

@@ -46,12 +46,16 @@ export class DPXPagePicklistField extends DPXPageField {
     return this.owner.getFieldInfo(this.controllingPicklist ?? "")?.getDataBinding();
   }
 
-  /** Starts with the empty choice. A dependent field offers the choices that are valid with the new value in `change`. */
-  override getPicklistValues(change?: FieldChange): Choice[] {
+  /**
+   * Starts with the empty choice. A dependent field offers the choices that are valid with the new value in `change`, unless
+   * `ignoresLeader` is set.
+   */
+  override getPicklistValues(change?: FieldChange | null, ignoresLeader = false): Choice[] {
     const all = this.choices();
     // nobody can choose here, and the current value has to be among the choices to be shown
     if (this.isDisplayOnly || this.info?.updateable === false) return withEmptyChoice(all);
-    const offered = this.isDependentPickList ? choicesAt(this.#positionsFor(change?.value), all) : all;
+    const offered =
+      this.isDependentPickList && !ignoresLeader ? choicesAt(this.#positionsFor(change?.value), all) : all;
     const ofRecordType = choicesAt(this.#positionsOfRecordType(), all);
     const allowed = ofRecordType.length > 0 ? offered.filter((choice) => ofRecordType.includes(choice)) : offered;
     return withEmptyChoice(allowed);
