@@ -8,7 +8,7 @@ import type { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
 import { runEvents } from "../engine/events.ts";
-import type { Resolution } from "../engine/fields/binding.ts";
+import type { Resolution, Resolved, ResolverCallback } from "../engine/fields/binding.ts";
 import { textsHiddenSince } from "../engine/hidden-since.ts";
 
 /** A page's request to save. */
@@ -127,7 +127,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
     const resolved = [];
     for (const stage of [0, 1, 2]) {
       const now = open.filter((lookup) => stageOf(lookup) === stage);
-      resolved.push(...(await Promise.all(now.map(({ resolver }) => resolver?.() ?? []))).flat());
+      resolved.push(...(await Promise.all(now.map(resolve))).flat());
     }
     const message = resolved.flatMap(({ countIsZero, errorDetails }) =>
       countIsZero ? [errorDetails ?? []].flat() : [],
@@ -198,6 +198,18 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
 
 function stops({ errors, warnings }: Verdicts, isConfirmed = false): boolean {
   return errors.length > 0 || (warnings.length > 0 && !isConfirmed);
+}
+
+function resolve({ resolver, context }: Resolution): Promise<Resolved[]> {
+  return new Promise((done, fail) => {
+    const results: Resolved[] = [];
+    const callback: ResolverCallback = (result, isDone) => {
+      if (result) results.push(result);
+      if (isDone) done(results);
+    };
+    if (!resolver) return done(results);
+    resolver.call(context as never, callback)?.then((returned) => returned && done(returned), fail);
+  });
 }
 
 function stageOf({ isDetailsSection, context }: Resolution): number {

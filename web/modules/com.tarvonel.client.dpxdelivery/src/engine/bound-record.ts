@@ -8,10 +8,16 @@ export abstract class BoundRecord extends BaseObject {
   protected readonly bindings: DPXPageModelBinding[] = [];
   readonly #byPath: Record<string, DPXPageModelBinding | undefined> = Object.create(null);
 
+  /** A field may have several bindings. The first one stands for it, unless only a later one has an editor. */
   addBinding<Binding extends DPXPageModelBinding>(binding: Binding): Binding {
     this.bindings.push(binding);
-    this.#byPath[binding.path] = binding;
+    const first = this.#byPath[binding.path];
+    if (!first || (binding.isEdited && !first.isEdited)) this.#byPath[binding.path] = binding;
     return binding;
+  }
+
+  removeBinding(binding: DPXPageModelBinding): void {
+    this.bindings.splice(this.bindings.indexOf(binding), 1);
   }
 
   getBindingHash(): Readonly<Record<string, DPXPageModelBinding | undefined>> {
@@ -24,9 +30,15 @@ export abstract class BoundRecord extends BaseObject {
    * it is their turn.
    */
   executeBinding(keepsInput = false): void {
+    if (keepsInput) this.#shareInput();
     const leadersFirst = this.bindings.filter((binding) => !keepsInput || binding.isOpenToRecord);
     leadersFirst.sort((a, b) => a.rank - b.rank);
     for (const binding of leadersFirst) binding.executeBinding();
+  }
+
+  /** Only the page's own editors share their input at once. */
+  #shareInput(): void {
+    for (const binding of this.bindings) if (this.#byPath[binding.path] !== binding) binding.share();
   }
 
   /** If a field appears in several places on the page, input in one of them shows in all. */
@@ -39,6 +51,7 @@ export abstract class BoundRecord extends BaseObject {
   }
 
   validateBindings(): Validation[] {
+    this.#shareInput();
     return this.bindings.map((binding) => binding.validateBinding());
   }
 

@@ -9,7 +9,7 @@ import { type Org, startOrg } from "#org/org";
 import type { OpenPage } from "../testing/open-page.ts";
 import { Technician } from "../testing/technician.ts";
 import { DeliveryEngineImpl } from "./delivery-engine.ts";
-import type { Pair } from "./fields/binding.ts";
+import type { Pair, Resolution } from "./fields/binding.ts";
 import { storedValue } from "./values.ts";
 
 const WORK_ORDER = "a0W000000000001EAA";
@@ -281,6 +281,24 @@ it("fills an editor that comes after the data, so that a save doesn't clear its 
   page.editors.get(CITY)!.compositionMetamodel.createBinding(show, () => shown);
   expect(shown).toBe(page.valueOf(CITY));
   page.cancel();
+});
+
+it.each<[string, NonNullable<Resolution["resolver"]>]>([
+  [
+    "calls back with its results",
+    (callback) => {
+      callback({ countIsZero: false });
+      callback(null, true);
+      return undefined;
+    },
+  ],
+  ["returns them", async () => [{ countIsZero: false }]],
+])("saves once another module's lookup has found its record, if it %s", async (_, resolver) => {
+  const page = await technician.open("WO_EDIT", WORK_ORDER);
+  const binding = page.editors.get(CITY)!.compositionMetamodel.getDataBinding();
+  binding.setResolver({ handler: () => ({ isResolved: false, resolver }) });
+  expect(await page.save(CONFIRMED)).not.toHaveProperty("stoppedBy");
+  page.close();
 });
 
 it("shows texts that come from records or a server as they are", async () => {

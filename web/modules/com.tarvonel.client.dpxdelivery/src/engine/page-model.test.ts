@@ -35,6 +35,43 @@ it("takes over what was typed and nothing else, also where a field stands twice"
   }
 });
 
+it.each<[string, (editors: Record<"own" | "other", unknown>) => void, string]>([
+  ["the page's own editor", (editors) => Object.assign(editors, { own: "Plön" }), "Plön"],
+  ["one that another module has added", (editors) => Object.assign(editors, { other: "Plön" }), "Plön"],
+  ["neither", () => {}, "Kiel"],
+])("takes over what was typed in %s, also after the page has shown its record anew", async (_, type, stored) => {
+  const { root, header } = await openDemonstrationPage("WO_EDIT");
+  const field = header.getFieldInfo(CITY)!;
+  const editors: Record<"own" | "other", unknown> = { own: "", other: "" };
+  for (const name of ["own", "other"] as const) {
+    const show = (value: unknown) => {
+      editors[name] = value;
+    };
+    field.createBinding(show, () => editors[name], {});
+  }
+  const data = new DPXDeliveryData({ pageDataSet: { sobjectinfo: { Id: "a0W1", [CITY]: "Kiel" } } });
+  root.getDataModel().setData(data, true);
+  type(editors);
+  root.getDataModel().executeBinding(true);
+  root.getDataModel().readBindings(true);
+  root.getDataModel().executeBinding(true);
+  expect([data.getRawValues()[CITY], editors]).toEqual([stored, { own: stored, other: stored }]);
+});
+
+it("stores what another module works out for a field, also over an earlier value", async () => {
+  const { root } = await openDemonstrationPage("WO_EDIT");
+  const data = new DPXDeliveryData({ pageDataSet: { sobjectinfo: { Id: "a0W1", [CITY]: "Kiel" } } });
+  root.getDataModel().setData(data, true);
+  root.getDataModel().createBinding(
+    CITY,
+    () => {},
+    () => "Worked out",
+  );
+  root.getDataModel().readBindings();
+  root.getDataModel().readBindings(); // as after a lookup
+  expect(data.getRawValues()[CITY]).toBe("Worked out");
+});
+
 it("still knows what was saved of a new line when its grid hands it back as it was added", async () => {
   const { root } = await openDemonstrationPage("WO_EDIT");
   const attributes = { type: "ZAVAZ__Service_Order_Line__c" };

@@ -10,10 +10,11 @@ import { Constants } from "../constants.ts";
 import { BoundRecord } from "./bound-record.ts";
 import {
   type ChangedLine,
-  DPXPageModelBinding,
+  type DPXPageModelBinding,
   DPXPageModelDetailBinding,
   DPXPageModelPicklistBinding,
   DPXPageModelReferenceBinding,
+  DPXPageModelTextBinding,
   type FlatLine,
   type FlatLines,
   type Getter,
@@ -116,23 +117,23 @@ export class DPXPageModel extends BoundRecord {
     this.#isChanged = false;
   }
 
-  // For fields that are in no layout
+  // For editors of other modules, and for fields that are in no layout
 
   createBinding(path: string, ...editor: EditorParts): DPXPageModelBinding {
-    return this.addBinding(new DPXPageModelBinding(this, path)).attach(...editor);
+    return this.addBinding(new DPXPageModelTextBinding(this, path).attach(...editor));
   }
 
   createPicklistBinding(path: string, ...editor: EditorParts): DPXPageModelPicklistBinding {
-    return this.addBinding(new DPXPageModelPicklistBinding(this, path)).attach(...editor);
+    return this.addBinding(new DPXPageModelPicklistBinding(this, path).attach(...editor));
   }
 
   createReferenceBinding(path: string, ...editor: EditorParts): DPXPageModelReferenceBinding {
-    return this.addBinding(new DPXPageModelReferenceBinding(this, path)).attach(...editor);
+    return this.addBinding(new DPXPageModelReferenceBinding(this, path).attach(...editor));
   }
 
   /** For "details." and the layout id of a line section. */
   createDetailBinding(path: string, ...editor: EditorParts): DPXPageModelDetailBinding {
-    return this.addBinding(new DPXPageModelDetailBinding(this, path)).attach(...editor);
+    return this.addBinding(new DPXPageModelDetailBinding(this, path).attach(...editor));
   }
 
   override executeBinding(keepsInput = false): void {
@@ -208,7 +209,7 @@ export class DPXPageModel extends BoundRecord {
   shareLine(change: ChangedLine, from: string): void {
     for (const [alias, { lines }] of Object.entries(this.#data?.getRawValues().details ?? {})) {
       const isShown = alias !== from && lines.some(({ Id }) => currentIdOf(Id) === currentIdOf(change.Id));
-      if (isShown) this.#sectionAt(`details.${alias}`)?.onLineChanged(change);
+      if (isShown) for (const grid of this.#gridsAt(`details.${alias}`)) grid.onLineChanged(change);
     }
   }
 
@@ -230,18 +231,22 @@ export class DPXPageModel extends BoundRecord {
     await completeNewLines(this, newRecords.lines, bindingPath);
     const lines = newRecords.lines.map((line) => this.flatten(line, bindingPath));
     this.setDetailValueToPath(bindingPath, { lines }); // because a grid writes back only the fields that were changed in it
-    this.#sectionAt(bindingPath)?.onNewRecordsAdded({ lines });
+    for (const grid of this.#gridsAt(bindingPath))
+      grid.onNewRecordsAdded({ lines: lines.map((line) => ({ ...line })) });
     onSuccess?.();
   }
 
   #deleteLines({ data }: Event<{ lines: { rowIndex: number }[]; bindingPath: string }>): void {
     this.noteChange();
-    this.#sectionAt(data!.bindingPath)?.onRecordsDeleted(data!.lines);
+    for (const grid of this.#gridsAt(data!.bindingPath)) grid.onRecordsDeleted(data!.lines);
   }
 
-  #sectionAt(path: string): DPXPageModelDetailBinding | undefined {
-    const binding = this.getBindingHash()[path];
-    return binding instanceof DPXPageModelDetailBinding ? binding : undefined;
+  /** The grids of a section: another module may show its lines, too. */
+  #gridsAt(path: string): DPXPageModelDetailBinding[] {
+    return this.bindings.filter(
+      (binding): binding is DPXPageModelDetailBinding =>
+        binding instanceof DPXPageModelDetailBinding && binding.path === path,
+    );
   }
 }
 

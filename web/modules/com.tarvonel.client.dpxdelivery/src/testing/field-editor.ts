@@ -15,6 +15,7 @@ export class FieldEditor<Field extends DPXPageField = DPXPageField> {
   value: unknown;
   /** Whether its list or calendar is open. */
   isChoosing = false;
+  isDestroyed = false;
 
   constructor(readonly compositionMetamodel: Field) {
     compositionMetamodel.createBinding(
@@ -35,6 +36,7 @@ export class FieldEditor<Field extends DPXPageField = DPXPageField> {
 
   /** Does what happens when the screen closes. */
   leave(): void {
+    this.isDestroyed = true;
     this.compositionMetamodel.unbindContext(this);
     this.compositionMetamodel.releaseEditor();
   }

@@ -1,8 +1,7 @@
 /** What checklist pages have instead of fields: questions, and the list of a record's checklists. */
 import { KLOR } from "#lib/utils";
-import { unwrap } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Choice, LayoutField } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { DPXPageModelBinding } from "../fields/binding.ts";
+import { type DPXPageModelBinding, DPXPageModelTextBinding } from "../fields/binding.ts";
 import { DPXPageField } from "../fields/page-field.ts";
 import type { Question } from "./questions.ts";
 
@@ -69,13 +68,7 @@ export class DPXPageListField extends ChecklistField {
   }
 
   protected override makeBinding(): DPXPageModelBinding {
-    return new ListBinding(this.owner.record, this.fieldName);
-  }
-}
-
-class ListBinding extends DPXPageModelBinding {
-  protected override read(): unknown {
-    return unwrap(this.model.getReferenceValueFromPath(this.path));
+    return new DPXPageModelTextBinding(this.owner.root.getDataModel(), this.fieldName);
   }
 }
 

@@ -17,6 +17,8 @@ export interface Editor {
   isChoosing?: boolean;
   /** Whether the input can't be stored in any record. */
   getIsInvalid?(): boolean;
+  /** All widgets say so. */
+  isDestroyed?: boolean;
 }
 
 /** Called with the editor as `this`. */
@@ -38,12 +40,15 @@ export interface Validation {
   [detail: string]: unknown;
 }
 
+/** Called with each result, and with `isDone` when there are no more. */
+export type ResolverCallback = (result?: Resolved | null, isDone?: boolean) => void;
+
 /** Whether a lookup field holds a record, and not only typed text. */
 export interface Resolution {
   isResolved: boolean;
   isDetailsSection?: boolean;
-  /** Looks up the typed text. */
-  resolver?(): PromiseLike<Resolved[]>;
+  /** Looks up the typed text. Some call back with the results, others return them. */
+  resolver?(this: never, callback: ResolverCallback): PromiseLike<Resolved[] | undefined> | undefined;
   /** A lookup that depends on another field waits until that one is resolved. */
   context?: Editor;
 }
@@ -81,7 +86,9 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
   /** What the editor held right after it was given the record's value, which it may format in its own way. */
   #shown?: string;
   /** The record's value when it was shown. */
-  #read?: string;
+  #given?: string;
+  /** Another module has a value of its own for the field, whatever the record holds. */
+  #isWorkedOut = false;
 
   constructor(
     protected readonly model: Model,
@@ -103,6 +110,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     this.#getter = getter;
     this.#context = context;
     this.#validator = this.#resolver = this.#shown = undefined;
+    this.#isWorkedOut = false;
     if (getter && this.model.isOpen) this.executeBinding();
     return this;
   }
@@ -140,7 +148,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
 
   /** The record's value has changed since it was shown, for example through a second editor of the same field. */
   get #isOutdated(): boolean {
-    return this.#read !== this.textOf(this.read());
+    return this.#given !== this.textOf(this.given());
   }
 
   setValidator(validator: Handler<Validation>): void {
@@ -161,11 +169,12 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
 
   /** Shows the record's value. */
   executeBinding(): void {
-    const value = this.read();
-    this.#read = this.textOf(value);
+    const value = this.given();
+    this.#given = this.textOf(value);
     this.noteExecution();
     this.show(value);
     this.#shown = this.#held();
+    this.#isWorkedOut = this.isEdited && this.isOwnValue(value);
   }
 
   protected noteExecution(kind = "binding"): void {
@@ -178,7 +187,8 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
    * without a tick is stored as false.
    */
   persistBinding(): void {
-    if (!this.isEdited || !(this.isChanged || (isEmpty(this.read()) && !this.#isOutdated))) return;
+    const isFirst = () => isEmpty(this.read()) && !this.#isOutdated;
+    if (!this.isEdited || !(this.isChanged || this.#isWorkedOut || isFirst())) return;
     this.store(this.getValue());
     this.#shown = this.#held();
   }
@@ -197,6 +207,11 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     }
   }
 
+  /** Shows the input in the field's other editors. */
+  share(): void {
+    if (this.isChanged) this.model.share(this);
+  }
+
   getRelatedBindingValue(fieldName: string, source?: ValueSource): unknown {
     return this.model.getRelatedValue(fieldName, source);
   }
@@ -205,12 +220,24 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     return this.isEdited ? JSON.stringify([this.getValue()]) : undefined;
   }
 
-  protected get editor(): Editor | undefined {
+  get editor(): Editor | undefined {
     return this.#context as Editor | undefined;
   }
 
   protected show(value: unknown, params?: unknown): void {
     this.#setter?.call(this.#context as never, value as never, params as never);
+  }
+
+  /** The record's value as the editor takes it. */
+  protected given(): unknown {
+    return this.read();
+  }
+
+  /** Whether the getter returns something else than the setter was given. A widget only writes that in its own way. */
+  protected isOwnValue(given: unknown): boolean {
+    const isWidget = this.editor?.isDestroyed !== undefined;
+    const own = isWidget ? "" : plainText(this.getValue());
+    return own !== "" && own !== plainText(given);
   }
 
   /** A text for comparing two values of the record. */
@@ -225,6 +252,13 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
 
   protected store(value: unknown): void {
     this.model.setValueToPath(this.path, value);
+  }
+}
+
+/** For lists and for editors of other modules, which get what is shown for a value. */
+export class DPXPageModelTextBinding extends DPXPageModelBinding<DPXPageModel> {
+  protected override given(): unknown {
+    return this.model.getValueFromPath(this.path);
   }
 }
 
@@ -277,6 +311,13 @@ export class DPXPageModelDetailBinding extends DPXPageModelBinding<DPXPageModel>
     return !(this.isEdited && section?.record.isOpen) && super.isOpenToRecord;
   }
 
+  /** Each grid keeps its own lines. */
+  override share(): void {}
+
+  protected override isOwnValue(): boolean {
+    return false;
+  }
+
   /** An editable grid keeps track of its own changes, and comparing the texts of hundreds of lines would take long. */
   protected override textOf(value: unknown): string {
     return this.isEdited ? "" : super.textOf(value);
@@ -294,6 +335,11 @@ export class DPXPageModelDetailBinding extends DPXPageModelBinding<DPXPageModel>
   onLineChanged(change: ChangedLine): void {
     this.show(change, { type: "CHANGED" });
   }
+}
+
+/** Text areas have line breaks of their own. */
+function plainText(value: unknown): string {
+  return String(storedValue(value) ?? "").replaceAll("\r\n", "\n");
 }
 
 const engine = KLOR.Package("com.tarvonel.client.dpxdelivery.engine");

@@ -28,6 +28,8 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
   /** Missing for a field that the technician may not see. */
   protected readonly info?: TransactionField;
   readonly #binding: DPXPageModelBinding;
+  /** The bindings that have an editor. The first is always the field's own. */
+  readonly #edited: DPXPageModelBinding[] = [];
 
   constructor(
     record: FieldRecord,
@@ -119,7 +121,7 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
   }
 
   /** Fields with choices override this. The others have it only for screens that ask them anyway. */
-  getPicklistValues(_change?: FieldChange): Choice[] {
+  getPicklistValues(_change?: FieldChange | null, _ignoresLeader?: boolean): Choice[] {
     KLOR.getLoggingService().getLogger().warning("DPXPageField::getPicklistValues() is deprecated!");
     return KLOR.cloneObject(this.choices());
   }
@@ -129,12 +131,23 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
     return this.fieldEvents.find((event) => event.eventType === eventType);
   }
 
-  /** Ties an editor to the field. It takes the place of an earlier one. */
+  /** Ties an editor to the field, beside those that it has. */
   createBinding(setter: Setter, getter?: Getter | null, context?: unknown): DPXPageModelBinding {
-    return this.#binding.attach(setter, getter, context);
+    const free = this.#edited.find(({ editor }) => editor && (editor === context || editor.isDestroyed));
+    return (free ?? this.#addPlace()).attach(setter, getter, context);
   }
 
+  #addPlace(): DPXPageModelBinding {
+    const isFirst = this.#edited.length === 0;
+    const binding = isFirst ? this.#binding : this.owner.record.addBinding(this.makeBinding());
+    this.#edited.push(binding);
+    return binding;
+  }
+
+  /** Detaches all editors. */
   releaseEditor(): void {
+    const [, ...further] = this.#edited.splice(0);
+    for (const binding of further) this.owner.record.removeBinding(binding);
     this.#binding.attach((value: unknown) => this.announce(value));
   }
 
