@@ -113,6 +113,24 @@ it("fills a line from a chosen record when the technician confirms it, also wher
   expect(grid.store.getAt(0)!.data).toMatchObject({ ZAVAZ__Product__c: "Pump", ZAVAZ__Actual_Price2__c: 80 });
 });
 
+it("gives texts to another module's grid as markup, and stores them as they were typed", async () => {
+  const text = '<img src="x">';
+  const { details, model } = await openParts();
+  const section = details.getDetail("details.DL_WO_EDIT_LABOUR")!;
+  const grid = new Grid(section);
+  const line = { Id: "a0L2", ZAVAZ__Work_Description__c: text };
+  const detailDataSet = { aliasName: section.layoutId, pageDataSet: [{ sobjectinfo: line }] };
+  const data = new DPXDeliveryData({ pageDataSet: { sobjectinfo: { Id: "a0W1" } }, detailDataSet });
+  model.setData(data, true);
+  const [row] = grid.store.getRange();
+  expect(row!.get("ZAVAZ__Work_Description__c")).toBe("&lt;img src=&quot;x&quot;&gt;");
+  row!.set("ZAVAZ__Activity_Type__c", "Repair");
+  model.readBindings();
+  expect(data.getRawValues().details![section.layoutId]!.lines).toMatchObject([
+    { ZAVAZ__Work_Description__c: wrapped(text), ZAVAZ__Activity_Type__c: "Repair" },
+  ]);
+});
+
 it("keeps what is typed into a line when the page is shown anew meanwhile, as by a code snippet that took its time", async () => {
   const { section, grid, model, stored } = await openParts({ Id: "a0L1", ZAVAZ__Actual_Quantity2__c: 3 });
   edit(section);
