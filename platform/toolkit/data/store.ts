@@ -248,6 +248,7 @@ export class Store extends Configurable<StoreOptions> {
 
   #follow(record: Model): Model {
     record.on("change", this.#tellUpdate, this);
+    record.store = this;
     return record;
   }
 

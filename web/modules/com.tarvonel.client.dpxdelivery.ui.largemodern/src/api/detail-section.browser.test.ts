@@ -207,6 +207,27 @@ it("gives the page what was changed in a line, and nothing else", async () => {
   ]);
 });
 
+it.each<[string, (section: DetailSection) => void]>([
+  ["into its row", (section) => section.getStore().getAt(0)!.set({ Price: 10, Due: "2026-06-17" })],
+  [
+    "into the lines as the section gives them",
+    (section) => {
+      const { lines } = section.getValueHandler();
+      Object.assign(lines[0]!, { Price: 10, Due__key: { key: "2026-06-17", value: "2026-06-17" } });
+      section.setValueHandler({ lines });
+    },
+  ],
+])("saves what another module writes %s", async (_, write) => {
+  const { section, data, products } = await showLines();
+  write(section);
+  expect(data.hasUnsavedInput()).toBe(true);
+  data.readBindings();
+  const [valve, ...others] = data.getDetailValueFromPath("details.LINES").lines;
+  expect(valve).toMatchObject({ Product: "Valve", Price: 10, Due: "2026-06-17", Billable: "true" });
+  expect(others).toMatchObject([{ Product: "Seal", Due: null }, { Product: "Pump" }]);
+  expect(products()).toEqual(["Valve", "Seal", "Pump"]);
+});
+
 it("changes a line in all sections that show it", async () => {
   const { page, data } = await showLines({ alsoIn: "ALL" });
   const change = (section: string, price: number) => {

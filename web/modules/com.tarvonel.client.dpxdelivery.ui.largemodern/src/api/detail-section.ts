@@ -187,14 +187,14 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     if (place >= 0) (this.getView() as LineEditingView).deleteRecord(this.getSectionModel().layoutId, place);
   }
 
-  // The lines as the page has them
+  // The lines, for other modules
 
-  setValueHandler(...lines: Parameters<SectionLines["show"]>): void {
-    this.#lines.show(...lines);
+  setValueHandler(...lines: Parameters<SectionLines["take"]>): void {
+    this.#lines.take(...lines);
   }
 
   getValueHandler(): FlatLines {
-    return this.#lines.read();
+    return this.#lines.readWhole();
   }
 
   validationHandler(): Validation {

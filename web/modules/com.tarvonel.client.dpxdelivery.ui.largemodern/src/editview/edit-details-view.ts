@@ -98,8 +98,8 @@ export class EditDetailsView extends LinePage implements LineGrid {
 
   /** Also updates the buttons to other lines. */
   protected override showLine(): void {
-    const { rowIndex, detailStore } = this.line;
-    const isLast = rowIndex === detailStore.getCount() - 1;
+    const { rowIndex, lines } = this;
+    const isLast = rowIndex === lines.getCount() - 1;
     const { allowNewLines, allowDeleteLines, multiAddSearchField } = this.sectionModel;
     const addsNext = isLast && allowNewLines && !multiAddSearchField;
     this.down("#prevbtn")!.setDisabled(rowIndex === 0);
@@ -134,7 +134,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
     }
     if (isDone) this.done();
     else if (way === "AddNew") void this.#addNext();
-    else this.#goTo(this.line.rowIndex + (way === "Next" ? 1 : -1));
+    else this.#goTo(this.rowIndex + (way === "Next" ? 1 : -1));
   }
 
   async #addNext(): Promise<void> {
@@ -147,9 +147,10 @@ export class EditDetailsView extends LinePage implements LineGrid {
   }
 
   #goTo(rowIndex: number): void {
-    const recordId = this.line.detailStore.getAt(rowIndex)?.data["Id"];
+    const detailStore = this.lines.getRange();
+    const recordId = detailStore[rowIndex]?.get("Id");
     const wasLocked = this.isLocked;
-    this.setOptions({ ...this.getOptions(), rowIndex, recordId } satisfies ViewOptions);
+    this.setOptions({ ...this.getOptions(), rowIndex, recordId, detailStore } satisfies ViewOptions);
     this.#forgetCleared();
     this.showLine();
     if (this.isLocked !== wasLocked) {
@@ -176,10 +177,8 @@ export class EditDetailsView extends LinePage implements LineGrid {
     if (count === 0) tellNotAdded();
     if (count !== 1 || this.isDestroyed) return;
     const { Id } = records[0]!.sobjectinfo as { Id?: string };
-    const { detailStore } = this.line;
-    const places = Array.from({ length: detailStore.getCount() }, (_, index) => index);
-    const rowIndex = places.find((index) => detailStore.getAt(index)!.data["Id"] === Id);
-    if (rowIndex === undefined) return;
+    const rowIndex = this.lines.findBy((line) => line.get("Id") === Id);
+    if (rowIndex < 0) return;
     this.#goTo(rowIndex);
     beginningOf(this).focus();
   }

@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import type { ConcreteConsoleApp } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { DPXPageMetaModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { AnsweredEngine } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/answered-engine";
 import { loadModules } from "#modules/com.tarvonel.client.dpxdelivery/src/testing/modules";
@@ -107,7 +108,7 @@ export async function showPage({ fields = [], sections, lines, record = {}, reco
   };
   const model = new DPXPageMetaModel(layout, {}, engine);
   await model.initialize();
-  const view = OpeningView.create({ deliveryEngine: engine, options: {} });
+  const view = OpeningView.create({ deliveryEngine: engine, console: {} as ConcreteConsoleApp, options: {} });
   const isReadOnly = type === "VIEW RECORD";
   const settings = { view, deliveryEngine: engine, readOnly: isReadOnly, model };
   const page = create<DeliveryDetails & Component>("dpx.delivery.sections", settings);

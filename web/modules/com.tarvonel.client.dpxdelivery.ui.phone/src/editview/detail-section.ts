@@ -1,5 +1,5 @@
 import { escapeMarkup } from "#lib/utils";
-import type { DPXPageDetail } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { DPXPageDetail, FlatLines, Validation } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { SectionLines, type WrongLine } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import type { LineEditingView, LineSection } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
@@ -77,6 +77,18 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
 
   openLine(line: WrongLine): void {
     this.#lines.openWrong(line);
+  }
+
+  setValueHandler(...lines: Parameters<SectionLines["take"]>): void {
+    this.#lines.take(...lines);
+  }
+
+  getValueHandler(): FlatLines {
+    return this.#lines.readWhole();
+  }
+
+  validationHandler(): Validation {
+    return this.#lines.validate();
   }
 
   #wayTo(line: Model): Item {

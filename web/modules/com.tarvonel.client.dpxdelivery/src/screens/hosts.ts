@@ -1,7 +1,7 @@
 /** The interfaces between pages, their editors, their lines and the views around them. */
 
 import type { KLORStore } from "#toolkit/shared/data";
-import type { Component, ItemSettings } from "#toolkit/toolkit";
+import type { Component, ItemSettings, Model } from "#toolkit/toolkit";
 import type { DPXPageDetail, DPXPageHeader, DPXPageSection, LineGrid } from "../engine.ts";
 import type { WrongLine } from "./edit/issue-indicator.ts";
 import type { TransactionView } from "./transaction-view.ts";
@@ -56,8 +56,8 @@ export interface LineOptions {
   /** The line's id. */
   recordId?: string;
   rowIndex: number;
-  /** The grid's own rows, in their order on screen. */
-  detailStore: KLORStore;
+  /** The grid's own rows, in their order on screen. Without them, the line is the one that was left on the console app. */
+  detailStore?: Model[];
   /** The field that was tapped. */
   fieldName?: string;
 }

@@ -1,8 +1,18 @@
 import type { Event } from "#lib/api";
 import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { Model } from "#toolkit/toolkit";
 import type { ChosenRecord, DeliveryEngineImpl, DPXPageReferenceField } from "../engine.ts";
+import { chosenRecordOf } from "./lookup/chosen-record.ts";
 
 type ApplicationState = string | { newState?: string };
+
+/** What a view leaves on its console app for the view that it opens. */
+interface HandOver {
+  /** The field to look up a record for. */
+  currentLookupField?: DPXPageReferenceField;
+  /** The line to edit, as it stands in its list. */
+  editRecordStore?: Model;
+}
 
 /** A screen of an open transaction. */
 export class TransactionView<Settings extends ViewSettings = ViewSettings> extends View<Settings> {
@@ -15,9 +25,21 @@ export class TransactionView<Settings extends ViewSettings = ViewSettings> exten
     return this.getDeliveryEngine() as DeliveryEngineImpl;
   }
 
+  get handOver(): HandOver {
+    return this.console as HandOver;
+  }
+
+  get currentLookupField(): DPXPageReferenceField | undefined {
+    return this.handOver.currentLookupField;
+  }
+
+  set currentLookupField(field: DPXPageReferenceField | undefined) {
+    this.handOver.currentLookupField = field;
+  }
+
   /** A chosen record also fills the fields that are mapped from it. */
   executeFieldMappings(field: DPXPageReferenceField, chosen: ChosenRecord): void {
-    field.owner.executeFieldMappings(field, chosen);
+    field.owner.executeFieldMappings(field, chosenRecordOf(chosen, field));
   }
 
   /** Covers the view while the engine is at work. */

@@ -1,5 +1,4 @@
 import type { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
-import type { Model } from "#toolkit/toolkit";
 import { type ChosenRecord, type DPXPageField, DPXPageReferenceField } from "../engine.ts";
 import { chosenRecordOf } from "../screens/lookup/chosen-record.ts";
 import { type FieldEditor, kindOf, MultiPicklistEditor, PicklistEditor } from "./field-editor.ts";
@@ -37,7 +36,7 @@ export class RandomInput {
     if (found.length === 0) return () => isRequired(field) || editor.change(null);
     const record = this.chance.one(found);
     return () => {
-      const chosen = chosenRecordOf({ raw: record } as unknown as Model, field);
+      const chosen = chosenRecordOf(record, field);
       editor.change(chosen.Id__key);
       field.owner.executeFieldMappings(field, chosen);
     };

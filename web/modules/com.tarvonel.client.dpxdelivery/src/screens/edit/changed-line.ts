@@ -5,10 +5,12 @@ import type { FlatLine, Pair } from "../../engine.ts";
 
 const PLAIN = ["currency", "percent", "double", "int", "id"];
 
+type TypeOf = (fieldName: string) => string | undefined;
+
 /**
  * What was changed in a line since the page gave it to its grid. This often runs for hundreds of lines, so it has to be fast.
  */
-export function changedLine({ raw, settings }: Model, typeOf: (fieldName: string) => string | undefined): FlatLine {
+export function changedLine({ raw, settings }: Model, typeOf: TypeOf): FlatLine {
   const line: FlatLine = { Id: raw["Id"] as string };
   if (raw["__new"]) line["__new"] = true;
   for (const column in raw) {
@@ -19,6 +21,17 @@ export function changedLine({ raw, settings }: Model, typeOf: (fieldName: string
     line[name] = raw[name];
     const pair = storedPair(typeOf(name), raw[key] as Pair | undefined, raw[name]);
     if (pair) line[key] = pair;
+  }
+  return line;
+}
+
+/** Everything that the row holds, for other modules. */
+export function wholeLine({ data }: Model, typeOf: TypeOf): FlatLine {
+  const line = { ...data } as FlatLine;
+  for (const name of Object.keys(data).filter((column) => typeOf(column))) {
+    const pair = storedPair(typeOf(name), data[`${name}__key`] as Pair | undefined, data[name]);
+    if (pair) line[`${name}__key`] = { ...pair };
+    else delete line[`${name}__key`];
   }
   return line;
 }

@@ -165,7 +165,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   }
 
   override restore(response?: RestoreData): void {
-    if (response) takeAnswer(response, this.pageModel.getHeaderMetaModel());
+    if (response) takeAnswer(response, this, this.pageModel.getHeaderMetaModel());
     this.unsaved.check();
   }
 

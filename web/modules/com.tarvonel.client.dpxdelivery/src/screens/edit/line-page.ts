@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { RestoreData } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translatePageWords } from "#toolkit/core/texts";
-import { offerAsOptions } from "#toolkit/toolkit";
+import { type Model, offerAsOptions, type Store } from "#toolkit/toolkit";
 import type { DPXPageDetail, LineRow, Validation } from "../../engine.ts";
 import type { LineOptions } from "../hosts.ts";
 import { TransactionView } from "../transaction-view.ts";
@@ -19,8 +19,22 @@ export abstract class LinePage extends TransactionView {
     return this.getOptions() as unknown as LineOptions;
   }
 
+  get #row(): Model {
+    const { detailStore, rowIndex } = this.line;
+    return detailStore?.[rowIndex] ?? this.handOver.editRecordStore!;
+  }
+
   get dataModel(): LineRow {
-    return this.line.detailStore.getAt(this.line.rowIndex) as unknown as LineRow;
+    return this.#row as unknown as LineRow;
+  }
+
+  /** The list that the line stands in, also with lines that are added later. */
+  protected get lines(): Store {
+    return this.#row.store!;
+  }
+
+  protected get rowIndex(): number {
+    return this.lines.indexOf(this.#row);
   }
 
   get sectionModel(): DPXPageDetail {
@@ -128,7 +142,7 @@ export abstract class LinePage extends TransactionView {
   }
 
   override restore(response?: RestoreData): void {
-    if (response) takeAnswer(response, this.sectionModel);
+    if (response) takeAnswer(response, this, this.sectionModel);
     this.#noteChoice();
   }
 

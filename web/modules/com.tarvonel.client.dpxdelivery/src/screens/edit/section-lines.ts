@@ -4,6 +4,7 @@ import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { KLORStore } from "#toolkit/shared/data";
 import type { Model } from "#toolkit/toolkit";
+import { isSameValue, pairOf } from "../../engine/values.ts";
 import type {
   ChangedLine,
   DPXPageDetail,
@@ -14,7 +15,7 @@ import type {
   Validation,
 } from "../../engine.ts";
 import type { LineEditingView, LineOptions, LineSection } from "../hosts.ts";
-import { changedLine } from "./changed-line.ts";
+import { changedLine, wholeLine } from "./changed-line.ts";
 import type { WrongLine } from "./issue-indicator.ts";
 
 const NUMBERS = ["double", "currency", "int", "percent"];
@@ -31,6 +32,7 @@ export class SectionLines {
     this.store = KLORStore.create({ fields: numbersIn(this.fields) });
     const binding = this.#model.bindGrid(this.show as never, this.read as never, this);
     binding.setValidator({ handler: this.validate as never, context: this });
+    this.store.on("update", (_store: unknown, line: Model, names: string[]) => this.#takeInput(line, names));
   }
 
   get #model(): DPXPageDetail {
@@ -72,11 +74,12 @@ export class SectionLines {
     const view = this.section.getView();
     if (view.__selected) return;
     view.__selected = true;
+    view.handOver.editRecordStore = line;
     const options: LineOptions = {
       detailId: this.#model.layoutId,
       recordId: line.get("Id") as string,
       rowIndex: this.store.indexOf(line),
-      detailStore: this.store,
+      detailStore: this.store.getRange(),
       fieldName,
     };
     try {
@@ -124,9 +127,10 @@ export class SectionLines {
 
   /** In the page's own order: sorting lines on screen doesn't change it. */
   read(): FlatLines {
-    const typeOf = (fieldName: string) => this.#model.getFieldInfo(fieldName)?.datatype;
-    return { lines: this.store.getAll().map((line) => changedLine(line, typeOf)) };
+    return { lines: this.store.getAll().map((line) => changedLine(line, this.#typeOf)) };
   }
+
+  readonly #typeOf = (fieldName: string) => this.#model.getFieldInfo(fieldName)?.datatype;
 
   validate(): Validation {
     const view = this.section.getView() as LineEditingView;
@@ -161,6 +165,33 @@ export class SectionLines {
     const unconfirmed = this.store.getAll().filter((line) => line.get("__new"));
     const isMissing = ({ fieldName }: DPXPageField) => unconfirmed.some((line) => isEmpty(line.get(fieldName)));
     return this.fields.find((field) => field.required && !field.readOnly && isMissing(field));
+  }
+
+  // Called by other modules
+
+  readWhole(): FlatLines {
+    return { lines: this.store.getAll().map((line) => wholeLine(line, this.#typeOf)) };
+  }
+
+  /** Unlike the page's own lines, these are still to be saved. */
+  take(...[lines, notice]: Parameters<SectionLines["show"]>): void {
+    this.show(lines, notice);
+    if (notice || !("lines" in lines)) return;
+    const { root, layoutId } = this.#model;
+    root.getDataModel().noteChange();
+    root.getDataModel().setDetailValueToPath(`details.${layoutId}`, lines);
+  }
+
+  /** Takes what was written into a row itself, as cells do that can be edited. The name of a record isn't enough to refer to it. */
+  #takeInput(line: Model, names: string[]): void {
+    for (const name of new Set(names.map((column) => column.replace(/__key$/, "")))) {
+      const [value, pair, type] = [line.get(name), line.get(`${name}__key`), this.#typeOf(name)];
+      const isPairNew = pair !== line.raw[`${name}__key`];
+      const isNameAlone = type === "reference" && !isPairNew && typeof value === "string" && value !== "";
+      if (!type || isNameAlone || (!isPairNew && isSameValue(value, line.raw[name], type))) continue;
+      this.#model.fill(line as unknown as LineRow, name, { ...pairOf(isPairNew ? pair : value) });
+      this.#model.root.getDataModel().noteChange();
+    }
   }
 }
 

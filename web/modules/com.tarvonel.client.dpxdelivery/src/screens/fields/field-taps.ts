@@ -45,6 +45,8 @@ export abstract class FieldTaps extends Configurable<{ id?: string }> {
   /** Opens the record that the field refers to, or a search if the field can be edited. */
   protected onLookupTap(field: DPXPageReferenceField, editor: FieldEditor, value?: Pair): void {
     if (!editor.getReadOnly()) {
+      const page = this.getView();
+      if (!page.__disabled) page.currentLookupField = field;
       this.#open("lookup", { currentLookupField: field, value });
     } else if (value?.key && !value.isNameSyncData) {
       void openRecord(this.getView(), String(value.key));

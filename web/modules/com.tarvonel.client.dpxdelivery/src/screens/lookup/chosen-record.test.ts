@@ -1,6 +1,5 @@
 import { expect, it } from "vitest";
 import "#lib/framework";
-import type { Model } from "#toolkit/toolkit";
 import type { DPXPageReferenceField } from "../../engine.ts";
 import { openDemonstrationPage } from "../../testing/demonstration-page.ts";
 import { chosenRecordOf } from "./chosen-record.ts";
@@ -11,9 +10,8 @@ it("calls a record by its name where the column is empty that the field shows", 
     Object.assign(contact!.fieldDetail, { ZAVAZ__Related_Object_Name_Field__c: "Email" });
   });
   const contact = page.header.getFieldInfo("ZAVAZ__Contact__c") as DPXPageReferenceField;
-  const shown = ["ben@dairy.example", ""].map((Email) => {
-    const row = { raw: { Id: "1", Name: "Ben", Email } } as unknown as Model;
-    return chosenRecordOf(row, contact).Id__key.value;
-  });
+  const shown = ["ben@dairy.example", ""].map(
+    (Email) => chosenRecordOf({ Id: "1", Name: "Ben", Email }, contact).Id__key.value,
+  );
   expect(shown).toEqual(["ben@dairy.example", "Ben"]);
 });

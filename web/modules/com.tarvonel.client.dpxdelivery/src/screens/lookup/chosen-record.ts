@@ -1,6 +1,5 @@
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { translatePage } from "#toolkit/core/texts";
-import type { Model } from "#toolkit/toolkit";
 import type { ChosenRecord, DPXPageReferenceField, Pair } from "../../engine.ts";
 
 const REFERENCE = "__key";
@@ -8,9 +7,9 @@ const REFERENCE = "__key";
 /** A chosen record in the form that mappings take. `Id__key` is the value for a field that refers to it. */
 export type LookupChoice = ChosenRecord & { Id__key: Pair };
 
-/** Turns a row into a chosen record, in which each reference has its id and its name. */
-export function chosenRecordOf(row: Model, field: DPXPageReferenceField): LookupChoice {
-  const record: ChosenRecord = structuredClone(row.raw);
+/** Completes a record that was chosen for the field: each reference has its id and its name then. */
+export function chosenRecordOf(found: ChosenRecord, field: DPXPageReferenceField): LookupChoice {
+  const record = structuredClone(found);
   for (const [name, id] of Object.entries(record)) {
     if (!name.endsWith(REFERENCE) || (typeof id === "object" && id)) continue;
     record[name] = { key: id, value: record[name.slice(0, -REFERENCE.length)] };
@@ -18,9 +17,9 @@ export function chosenRecordOf(row: Model, field: DPXPageReferenceField): Lookup
   return { ...record, Id__key: referenceTo(record, field) };
 }
 
-/** The field may show another column than the name, and that column can be empty. */
-function referenceTo(record: ChosenRecord, field: DPXPageReferenceField): Pair {
-  const id = String(record["Id"]);
+/** The value for a field that refers to the record. It may show another column than the name, and that column can be empty. */
+export function referenceTo(record: ChosenRecord, field: DPXPageReferenceField): Pair {
+  const id = String(record["Id"] ?? "");
   const columns = [
     field.getLookupModel().getDefaultColumnName(),
     field.nameFieldName,

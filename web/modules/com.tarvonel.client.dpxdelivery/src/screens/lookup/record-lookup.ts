@@ -15,7 +15,7 @@ export abstract class RecordLookup extends TransactionView {
   protected field!: DPXPageReferenceField;
   protected lookup?: DPXPageLookupModel;
 
-  protected override updateOptions({ currentLookupField }: ViewOptions): void {
+  protected override updateOptions({ currentLookupField = this.currentLookupField }: ViewOptions): void {
     this.field = currentLookupField as DPXPageReferenceField;
   }
 
@@ -82,6 +82,6 @@ export abstract class RecordLookup extends TransactionView {
 
   /** The chosen record, as the page below gets it. */
   getFormFillSafeRawData(row: Model): LookupChoice {
-    return chosenRecordOf(row, this.field);
+    return chosenRecordOf(row.raw, this.field);
   }
 }
