@@ -151,7 +151,6 @@ export class ColumnDefFactory extends BaseObject {
   }
 
   #rendererOf(field: ShownField): Column["renderer"] {
-    const { view } = this;
     const { fieldName, datatype, scale } = field;
     const textOf = cellTexts[datatype];
     if (textOf) return (value) => textOf(value, scale);
@@ -161,7 +160,7 @@ export class ColumnDefFactory extends BaseObject {
     }
     if (!this.isDisplayOnly) return undefined;
     if (datatype === "url") return webLink;
-    if (datatype === "reference" && view) return (value, line) => recordLink(value, line, fieldName, view);
+    if (datatype === "reference") return (value, line) => recordLink(value, line, fieldName, this.view);
     return undefined;
   }
 }

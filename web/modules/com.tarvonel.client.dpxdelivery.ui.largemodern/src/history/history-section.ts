@@ -87,6 +87,7 @@ abstract class HistorySection extends RecordSection {
     });
     followConnection(this, (isConnected) => this.#showConnection(isConnected));
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.#onDataLoaded);
+    if (this.deliveryEngine.getTargetData()?.getData()) void this.#showStored(); // otherwise the order is still to come
     // the other section may list the same order
     this.bind(KLOR.getCurrentApplication(), STATUS_CHANGED, ({ data }: ApplicationEvent<DownloadStatus>) => {
       if (data!.status === "downloaded") void this.#showStored();

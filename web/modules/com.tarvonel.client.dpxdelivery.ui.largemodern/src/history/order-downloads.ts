@@ -60,10 +60,9 @@ export class OrderDownloads extends Configurable {
   /** If the order was already stored, it is removed again. */
   cancelDownloadRecord(row: OrderRow): void {
     const { cancellation } = row;
-    if (!cancellation) return;
-    running.delete(cancellation);
+    if (cancellation) running.delete(cancellation);
     row.set({ dodstatus: "", online: "true" });
-    cancellation.reject();
+    cancellation?.reject();
     this.triggerDownloadStatusEvent("cancel", row);
   }
 

@@ -1,16 +1,16 @@
 /** The machines that a work order is about, including those in the org's own fields. */
 import { packageName } from "#lib/utils";
-import { DataRecord, type FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
+import type { DataRecord, FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
 import { type RecordData, storedPart } from "../utils/data/writing/column-values.ts";
 import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
-import type { OfflineRecord } from "../utils.ts";
+import { OfflineRecord } from "../utils.ts";
 import { linesOfOrder } from "./lines-of-order.ts";
 
 /** Whether the order has any, as far as its page knows. */
 export function showsMachines(order: OfflineRecord): boolean {
   const lines = Object.values(order.details ?? {}).flatMap((section) => section.lines);
-  return [order, ...lines].some((each) => each instanceof DataRecord && ownMachines(each).length > 0);
+  return [order, ...lines].some((each) => ownMachines(OfflineRecord.of(each as RecordData)).length > 0);
 }
 
 /** The machines of the order itself, then those of its lines, each once. */

@@ -27,6 +27,9 @@ export interface Issues {
   warnings: Issue[];
 }
 
+/** As other modules report issues: without the kinds that there are none of. */
+export type ReportedIssues = { [Kind in keyof Issues]?: Issues[Kind] | null };
+
 export type IssueType = "error" | "warning";
 
 /** Rules report markup. This adds its plain text, which identifies warnings and is read out by screen readers. */
@@ -36,6 +39,10 @@ export function readMarkup({ errors, warnings }: Issues): Issues {
     return { ...issue, markup: issue.message, message: content.textContent ?? "" };
   };
   return { errors: errors.map(read), warnings: warnings.map(read) };
+}
+
+export function allKinds({ errors, warnings }: ReportedIssues): Issues {
+  return { errors: errors ?? [], warnings: warnings ?? [] };
 }
 
 export function markupOf({ markup, message = "" }: Issue): string {
@@ -100,9 +107,9 @@ export abstract class IssueIndicator extends KLORLabel {
   }
 
   /** Prepares the list; the line itself is shown by `showIssues`. */
-  setIssues(issues?: Issues): void {
+  setIssues(issues?: ReportedIssues | null): void {
     if (!issues) return;
-    const { errors, warnings } = issues;
+    const { errors, warnings } = allKinds(issues);
     this.#forgetOthers(warnings);
     this.#hasErrors = errors.length > 0;
     this.toggleCls(ONLY_WARNINGS, !this.#hasErrors);

@@ -15,7 +15,15 @@ import { type DPXPageMetaModel, type DPXPageModel, isSameLine, type ShownLine } 
 import type { SaveParameters } from "../hosts.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { ConfirmedWarnings, type Source } from "./confirmed-warnings.ts";
-import { type IssueIndicator, type Issues, readMarkup, type WrongLine } from "./issue-indicator.ts";
+import {
+  allKinds,
+  type Issue,
+  type IssueIndicator,
+  type Issues,
+  type ReportedIssues,
+  readMarkup,
+  type WrongLine,
+} from "./issue-indicator.ts";
 import { linesOf } from "./remove-line.ts";
 import { changedRecordsOf, recentRecordOf } from "./saved-records.ts";
 import { UnsavedWork } from "./unsaved-work.ts";
@@ -25,14 +33,22 @@ type EventType = NonNullable<PageSave["additionalInfo"]["eventType"]>;
 /** Called when a save has been written, or couldn't be. */
 type Finish = (state: SaveState, parameters: SaveParameters) => unknown;
 
+interface SaveToConfirm {
+  request: PageSave;
+  responder: Responds<SaveState>;
+}
+
 /** A save that was stopped. To get past the warnings, the same request is fired again with a flag. */
 interface StoppedSave {
-  request: {
-    original: { request: PageSave; responder: Responds<SaveState> };
-    result?: Issues;
+  /** Missing if another module reports issues. */
+  request?: {
+    original: SaveToConfirm;
+    result?: ReportedIssues;
     /** Formulas also report when a page is loaded. */
     eventType?: "onsave" | "onload";
   };
+  /** What is wrong, if that is all there is to say. */
+  message?: Issue[];
 }
 
 /** The events that report a stopped save, and the source of their issues. */
@@ -148,7 +164,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     this.bind(bus, "DPXDELIVERY.NOTIFY_APP_ERROR", () => this.#endSave());
   }
 
-  save(parameters: SaveParameters = {}): void {
+  save(parameters?: SaveParameters | null): void {
     if (this.#mustWait(() => this.save(parameters))) return;
     this.logger.info("Performing Save action");
     this.issueIndicator.hide();
@@ -156,7 +172,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   }
 
   /** Saves, and leaves the page open. */
-  quickSave(parameters: SaveParameters = {}): void {
+  quickSave(parameters?: SaveParameters | null): void {
     if (this.#mustWait(() => this.quickSave(parameters))) return;
     this.logger.info("Performing QuickSave action");
     this.issueIndicator.hide();
@@ -185,8 +201,9 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   async __triggerSaveRecordEvent(
     eventType: EventType,
     finish: Finish | string,
-    parameters: SaveParameters = {},
+    given?: SaveParameters | null,
   ): Promise<void> {
+    const parameters = given ?? {};
     if (this.#phase === "saving" || !this.dataModel) return;
     this.draft.writeWaiting(); // the device may go off during the save, which stores no drafts
     this.#beginSave();
@@ -232,11 +249,12 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
 
   // What stops a save
 
-  #stop(source: Source, { request }: StoppedSave): void {
-    const { original, eventType } = request;
-    const result = request.result && source === "rules" ? readMarkup(request.result) : request.result;
+  #stop(source: Source, { request, message: errors }: StoppedSave): void {
+    const { original, eventType, result: given } = request ?? {};
+    const reported = allKinds(given ?? { errors });
+    const result = source === "rules" ? readMarkup(reported) : reported;
     if (eventType !== "onload") this.#endSave();
-    if (!result || result.errors.length + result.warnings.length === 0) return;
+    if (result.errors.length + result.warnings.length === 0) return;
     // messages of the office's own rules stay out of the log
     if (source === "fields") for (const { message } of result.errors) this.logger.error(message);
     for (const issue of [...result.errors, ...result.warnings]) {
@@ -247,14 +265,14 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     const messages = result.warnings.map(({ message = "" }) => message);
     const confirmed = this.#confirmed.among(source, messages);
     const isConfirmed = messages.every((message) => confirmed.includes(message));
-    if (result.errors.length === 0 && isConfirmed && eventType !== "onload") {
+    if (original && result.errors.length === 0 && isConfirmed && eventType !== "onload") {
       this.confirmValidationWarning(original, source);
       return;
     }
     for (const message of confirmed) this.issueIndicator.confirmWarning(message, true);
     this.issueIndicator.setIssues(result);
     this.#confirmed.list(source);
-    const goOn = () => this.confirmValidationWarning(original, source);
+    const goOn = original && (() => this.confirmValidationWarning(original, source));
     this.showIssues(result, eventType === "onload" ? undefined : goOn);
   }
 
@@ -267,7 +285,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   }
 
   /** Continues the save after the technician has confirmed all warnings of this source. */
-  protected confirmValidationWarning({ request, responder }: StoppedSave["request"]["original"], source: Source): void {
+  protected confirmValidationWarning({ request, responder }: SaveToConfirm, source: Source): void {
     this.issueIndicator.hide();
     this.#beginSave();
     request[FLAGS[source]] = true;

@@ -70,8 +70,8 @@ export class PicklistField extends KLORPicklistField {
     this.triggerValueChangedEvent();
   }
 
-  triggerValueChangedEvent(): void {
-    this.compositionMetamodel?.triggerEvent(new Event("CHANGED", this, { value: this.getValue() }));
+  triggerValueChangedEvent(value: unknown = this.getValue()): void {
+    this.compositionMetamodel?.triggerEvent(new Event("CHANGED", this, { value }));
   }
 
   triggerAfterValueChangedEvent(): void {
@@ -165,8 +165,8 @@ export class MultiPicklistField extends KLORMultiPicklistField {
     this.triggerValueChangedEvent();
   }
 
-  triggerValueChangedEvent(): void {
-    this.compositionMetamodel?.triggerEvent(new Event("CHANGED", this, { value: this.getValue() }));
+  triggerValueChangedEvent(value: unknown = this.getValue()): void {
+    this.compositionMetamodel?.triggerEvent(new Event("CHANGED", this, { value }));
   }
 
   triggerAfterValueChangedEvent(): void {

@@ -5,8 +5,9 @@ import {
   machinesOf,
   showsMachines,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/machines";
-import { execQuery, type OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { execQuery, OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { getConsole } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
+import type { RecordData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
 import { isAnythingLogged } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { translate } from "#toolkit/core/texts";
 import { holdLandscape } from "#toolkit/shared/orientation";
@@ -45,7 +46,8 @@ export class Gearlens extends BaseObject {
   }
 
   /** Null for a record that isn't in any tree. */
-  getGearlensActionWizardData(record: OfflineRecord, view: TreeAction["view"]): TreeAction | null {
+  getGearlensActionWizardData(given: OfflineRecord | RecordData, view: TreeAction["view"]): TreeAction | null {
+    const record = OfflineRecord.of(given);
     const table = record.getTableName()!;
     const isInTree = [packageName("Installed_Product__c"), packageName("Site__c")].includes(table);
     if (!isInTree && !(table === packageName("Service_Order__c") && showsMachines(record))) return null;

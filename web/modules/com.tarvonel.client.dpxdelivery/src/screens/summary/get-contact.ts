@@ -12,6 +12,7 @@ export class GetContact extends Operation<"DPXDELIVERY.EXTENSION.SUMMARYVIEW.GET
       Data.getRecord({ Id: contactId }),
       MetaData.describeObject({ objectName: MetaData.getTableForId(contactId) ?? "" }),
     ]);
+    contact.unwrapReferences();
     const numbers = fields.filter(({ name, type }) => type === "phone" && contact[name]);
     const phoneContacts = numbers.map(({ name, label }) => ({ label: label || name, value: String(contact[name]) }));
     phoneContacts.sort((a, b) => a.label.localeCompare(b.label));

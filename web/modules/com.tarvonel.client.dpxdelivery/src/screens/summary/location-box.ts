@@ -40,7 +40,8 @@ export class DeliveryLocationBox extends KLORHorizPanel<LocationBoxOptions> {
     geoHandler?.(this.#place);
   }
 
-  setValue(place: Place = {}): void {
+  setValue(given?: Place | null): void {
+    const place = given ?? {};
     this.#place = place;
     const address = addressOf(place);
     this.#address.setText(address || translatePage("TAG0063", "Not Entered"));

@@ -27,9 +27,8 @@ export class DeliveryLocationEventBox extends KLORVertPanel<LocationBoxOptions> 
     this.add([this.#date, this.#customer, this.#location]);
   }
 
-  setLocation(given?: Place | null): void {
-    const place = given ?? {};
-    this.#customer.setText(escapeMarkup(place.name ?? ""));
+  setLocation(place?: Place | null): void {
+    this.#customer.setText(escapeMarkup(place?.name ?? ""));
     this.#location.setValue(place);
   }
 

@@ -30,6 +30,13 @@ export class OfflineRecord extends DataRecord {
     return record;
   }
 
+  /** The record itself, or one with the same values if other code has it as plain data. */
+  static of(record: OfflineRecord | RecordData): OfflineRecord {
+    if (record instanceof OfflineRecord) return record;
+    const { type } = record.attributes as { type?: string };
+    return new OfflineRecord(record, type);
+  }
+
   protected override __loadFieldSet(tableName = ""): void {
     FieldSet.getFieldSet(tableName)
       .done((fields) => this._useFieldSet(fields))
