@@ -4,11 +4,11 @@ import { KLOR } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { openRecord, storeIdOf } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import { KLORVertPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { byType, Configurable, type Defaults, define } from "#toolkit/toolkit";
+import { byType, Configurable, type Defaults, define, type Model } from "#toolkit/toolkit";
 import { forgetFolding } from "./memory.ts";
 import { cancelDownloadRecord, downloadRecord, tellStatus } from "./results/download-record.ts";
 import { gridIdOf } from "./results/result-grid.ts";
-import type { ResultRow } from "./results/result-row.ts";
+import { stateOf } from "./results/row-state.ts";
 
 class DownloadOnDemandHelper extends Configurable {
   readonly triggerDownloadStatusEvent = tellStatus;
@@ -16,9 +16,9 @@ class DownloadOnDemandHelper extends Configurable {
   readonly cancelDownloadRecord = cancelDownloadRecord;
 
   /** Opens the record from the results that are on screen. */
-  openRecord({ recordId }: ResultRow): void {
+  openRecord(row: Model): void {
     const [view] = byType("dpx.search.resultview");
-    if (view) void openRecord(recordId, view as unknown as View);
+    if (view) void openRecord(stateOf(row).recordId, view as unknown as View);
   }
 }
 

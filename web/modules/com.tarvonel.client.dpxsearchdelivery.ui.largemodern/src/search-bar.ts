@@ -10,12 +10,15 @@ import type {
 import { translateSearchWords } from "#toolkit/core/texts";
 import { type Button, define, type ItemSettings } from "#toolkit/toolkit";
 import { operatorStore, recordLimitStore } from "./key-value-store.ts";
+import { recordLimits } from "./record-limits.ts";
 
 export interface SearchBarOptions extends BoxPanelOptions {
   /** The choices, and the one that is selected at first. */
-  recordLimits: number[];
+  recordLimits?: number[];
   defaultRecordLimit: number;
   onlineSearchEnabled: boolean;
+  /** Also called at each tap on the button that searches. */
+  searchTapHandler?: () => void;
 }
 
 /** Two taps within this time count as one: a gloved finger easily taps twice. */
@@ -33,7 +36,8 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   #tappedAt = Number.NEGATIVE_INFINITY;
 
   protected override prepare(settings: SearchBarOptions): SearchBarOptions {
-    const { recordLimits, defaultRecordLimit, onlineSearchEnabled } = settings;
+    const { defaultRecordLimit, onlineSearchEnabled } = settings;
+    const limits = settings.recordLimits ?? recordLimits(defaultRecordLimit, undefined);
     const listeners = { change: () => this.#handleChange() };
     const choice = (itemId: string, name: string): ItemSettings => ({
       xtype: "klor.field.picklist",
@@ -47,6 +51,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
     const [term, show] = [translateSearchWords("Search term"), translateSearchWords("Show")];
     return super.prepare({
       ...settings,
+      recordLimits: limits,
       valign: "middle",
       cls: "dpxsearch-bar",
       items: [
@@ -66,7 +71,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
         { xtype: "klor.label", text: show },
         {
           ...choice("recordLimit", show),
-          store: recordLimitStore(recordLimits),
+          store: recordLimitStore(limits),
           value: defaultRecordLimit,
           listeners: { change: () => this.#changeLimit() },
         },
@@ -113,7 +118,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   }
 
   setCriteria({ operator, keyWord, recordLimit }: Criteria): void {
-    const { recordLimits, defaultRecordLimit } = this.settings;
+    const { recordLimits = [], defaultRecordLimit } = this.settings;
     this.down<KLORPicklistField>("#operator")!.setValue(operator);
     this.#term.setValue(keyWord);
     const limit = recordLimits.includes(recordLimit) ? recordLimit : defaultRecordLimit;
@@ -186,6 +191,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
 
   #search(): void {
     this.fire("search", this, this.#online.isChecked());
+    this.settings.searchTapHandler?.();
   }
 
   #reset(): void {

@@ -2,8 +2,8 @@ import { html, type TemplateResult } from "lit-html";
 import type { DPXSearchDetailFieldMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
 import { readable } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import { translateSearchWords } from "#toolkit/core/texts";
-import type { Column } from "#toolkit/toolkit";
-import type { ResultRow } from "./result-row.ts";
+import type { Column, Model } from "#toolkit/toolkit";
+import { stateOf } from "./row-state.ts";
 
 const SIGN = 56;
 
@@ -17,22 +17,23 @@ export function fieldColumn(field: DPXSearchDetailFieldMetaModel): Column {
 
 /** Marks the records that are only on the server, and downloads them. */
 export function onlineColumn(): Column {
-  return { width: SIGN, sortable: false, cls: "x-cell-sign", renderer: (_value, row) => drawOnline(row as ResultRow) };
+  return { width: SIGN, sortable: false, cls: "x-cell-sign", renderer: (_value, row) => drawOnline(row) };
 }
 
 /** The button that shows all fields of a record. */
-export function infoColumn(show: (row: ResultRow) => void): Column {
+export function infoColumn(show: (row: Model) => void): Column {
   const renderer: Column["renderer"] = (_value, row) => {
     const onClick = (event: Event) => {
       event.stopPropagation();
-      show(row as ResultRow);
+      show(row);
     };
     return drawButton("", "fa-info", translateSearchWords("Info"), onClick);
   };
   return { width: SIGN, sortable: false, cls: "x-cell-sign", renderer };
 }
 
-function drawOnline({ isOnline, status }: ResultRow): TemplateResult | string {
+function drawOnline(row: Model): TemplateResult | string {
+  const { isOnline, status } = stateOf(row);
   if (!isOnline) return "";
   if (status === "downloading") {
     return drawButton("dpxsearch-dod-cancel-link", "dpxsearch-spinner", translateSearchWords("Cancel Download"));

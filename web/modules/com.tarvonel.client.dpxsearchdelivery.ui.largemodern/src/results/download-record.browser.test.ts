@@ -6,6 +6,7 @@ import { type RequestData, responderOf } from "#modules/com.tarvonel.client.mvc/
 import { prepareWidgets } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import { cancelDownloadRecord, downloadRecord } from "./download-record.ts";
 import { ResultRow } from "./result-row.ts";
+import { stateOf } from "./row-state.ts";
 
 type Question = RequestData<"DPXSEARCHDELIVERY.DOWNLOAD_RECORD_ON_DEMAND">;
 
@@ -26,7 +27,7 @@ it("brings three records at once, however their downloads end", async () => {
   const rows = ["", "a", "b", "c", "d"].map((Id) => ResultRow.create({ Id, online: "true" }) as ResultRow);
   const [nameless, first, second, third, fourth] = rows as [ResultRow, ResultRow, ResultRow, ResultRow, ResultRow];
   const download = (row: ResultRow) => void downloadRecord(row, {} as DPXSearchDetailMetaModel);
-  const statuses = () => rows.map(({ status, isOnline }) => status || isOnline);
+  const statuses = () => rows.map(stateOf).map(({ status, isOnline }) => status || isOnline);
 
   for (const row of rows) download(row);
   expect([...asked.keys()]).toEqual(["a", "b", "c"]);
@@ -43,6 +44,6 @@ it("brings three records at once, however their downloads end", async () => {
   third.setConnected(true); // the connection was lost for a moment only
   asked.get("d")!.fault({ isSuccess: false, error: "<b>Not there</b>" });
   await vi.waitFor(() => expect(statuses()).toEqual([true, true, "downloaded", "downloading", "error"]));
-  expect([second.isOnline, fourth.isOnline]).toEqual([false, true]);
+  expect([second, fourth].map((row) => stateOf(row).isOnline)).toEqual([false, true]);
   expect(toast.mock.lastCall?.[0].text).toBe("&lt;b&gt;Not there&lt;/b&gt;");
 });

@@ -3,14 +3,14 @@ import { Deferred, escapeMarkup, KLOR } from "#lib/utils";
 import type { DPXSearchDetailMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { translateSearchWords } from "#toolkit/core/texts";
-import type { ResultRow } from "./result-row.ts";
+import { type RecordRow, stateOf } from "./row-state.ts";
 
 const FEW = 3;
 /** The rows of all pages that are being downloaded, by record id. */
-const running = new Map<string, ResultRow>();
+const running = new Map<string, RecordRow>();
 
 /** The row of a record that is being downloaded, even if another search has been made since. */
-export function findComing(recordId = ""): ResultRow | undefined {
+export function findComing(recordId = ""): RecordRow | undefined {
   return running.get(recordId);
 }
 
@@ -24,8 +24,8 @@ export function mostDownloads(): number {
 }
 
 /** Downloads a record to the device, unless the technician cancels that. */
-export async function downloadRecord(row: ResultRow, { targetObjectName }: DPXSearchDetailMetaModel): Promise<void> {
-  const { recordId } = row;
+export async function downloadRecord(row: RecordRow, { targetObjectName }: DPXSearchDetailMetaModel): Promise<void> {
+  const { recordId } = stateOf(row);
   if (!recordId) {
     KLOR.getLoggingService().getLogger("dpxsearch-ui").error("Record Id is not found for the Current Record ");
     return;
@@ -53,22 +53,22 @@ export async function downloadRecord(row: ResultRow, { targetObjectName }: DPXSe
 }
 
 /** Cancels the download. Parts that have already been stored are removed. */
-export function cancelDownloadRecord(row: ResultRow): void {
+export function cancelDownloadRecord(row: RecordRow): void {
   const { dodDefer } = row;
   if (dodDefer && end(row, dodDefer, "")) dodDefer.reject();
 }
 
 /** Does nothing if the download has already ended. */
-function end(row: ResultRow, dodDefer: Deferred, status: "downloaded" | "error" | ""): boolean {
+function end(row: RecordRow, dodDefer: Deferred, status: "downloaded" | "error" | ""): boolean {
   if (row.dodDefer !== dodDefer) return false;
-  running.delete(row.recordId);
+  running.delete(stateOf(row).recordId);
   row.dodDefer = undefined;
   row.set({ dodstatus: status, online: status === "downloaded" ? "" : "true" });
   tellStatus(status || "cancel", row);
   return true;
 }
 
-export function tellStatus(status: "downloading" | "downloaded" | "error" | "cancel", record: ResultRow): void {
+export function tellStatus(status: "downloading" | "downloaded" | "error" | "cancel", record: RecordRow): void {
   KLOR.getCurrentApplication()?.triggerEvent(
     new News("DPXSEARCH.DOWNLOAD_STATUS_CHANGED", undefined, { status, record }),
   );

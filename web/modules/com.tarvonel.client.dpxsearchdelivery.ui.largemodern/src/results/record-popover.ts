@@ -11,17 +11,17 @@ import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src
 import { translateSearchWords } from "#toolkit/core/texts";
 import { type Button, type Component, define, type PanelOptions } from "#toolkit/toolkit";
 import { cancelDownloadRecord, downloadRecord } from "./download-record.ts";
-import type { ResultRow } from "./result-row.ts";
+import { type RecordRow, stateOf, textOf } from "./row-state.ts";
 
 export interface RecordPopoverOptions extends PanelOptions {
-  record: ResultRow;
+  record: RecordRow;
   currentSearchDetails: DPXSearchDetailMetaModel;
   /** Closes the popover and opens a record in its place. Without this function, the popover stays open. */
   open?(recordId: string): void;
 }
 
 /** Shows all fields that a search has returned for a record. */
-export function showRecordPopover(record: ResultRow, currentSearchDetails: DPXSearchDetailMetaModel, view: View): void {
+export function showRecordPopover(record: RecordRow, currentSearchDetails: DPXSearchDetailMetaModel, view: View): void {
   const open = (recordId: string) => {
     dialog.destroy();
     void openRecord(recordId, view);
@@ -37,7 +37,7 @@ export function showRecordPopover(record: ResultRow, currentSearchDetails: DPXSe
 
 /** All fields of a record, and a button that opens the record, or downloads it first. */
 export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
-  readonly record!: ResultRow;
+  readonly record!: RecordRow;
   readonly currentSearchDetails!: DPXSearchDetailMetaModel;
   readonly open: (recordId: string) => void = (key) => {
     KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics")!.showRecord({ key });
@@ -70,8 +70,8 @@ export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
 
   #drawField(field: DPXSearchDetailFieldMetaModel): TemplateResult {
     const name = field.getFullFieldName();
-    const linked = this.record.textOf(`${name}__key`);
-    const value = readable(field, this.record.textOf(name));
+    const linked = textOf(this.record, `${name}__key`);
+    const value = readable(field, textOf(this.record, name));
     const link = () => html`<button
       type="button"
       class="dpxsearch-record-view-reference-field"
@@ -89,14 +89,14 @@ export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
 
   /** Hides the button while there is no connection, unless the record is on the device. */
   #showState(): void {
-    const { isOnline, status } = this.record;
+    const { isOnline, status } = stateOf(this.record);
     this.#button.setHidden(isOnline && (status === "offline" || !this.#isConnected));
     this.#button.setText(buttonText(this.record));
     this.#button.setDisabled(status === "error");
   }
 
   #tap(event: Event): void {
-    const { isOnline, status, recordId } = this.record;
+    const { isOnline, status, recordId } = stateOf(this.record);
     // a key press hits the whole button, never the text for cancelling alone
     const isCancelled = event.type === "click" || (event.target as Element).closest(".cancel-download-text") !== null;
     if (!isOnline) this.open(recordId);
@@ -111,7 +111,8 @@ export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
   }
 }
 
-function buttonText({ isOnline, status }: ResultRow): string {
+function buttonText(row: RecordRow): string {
+  const { isOnline, status } = stateOf(row);
   if (status === "error") return translateSearchWords("Error Downloading");
   if (status === "downloading") {
     const cancel = `<span class="cancel-download-text">${translateSearchWords("Cancel Download ")}</span>`;

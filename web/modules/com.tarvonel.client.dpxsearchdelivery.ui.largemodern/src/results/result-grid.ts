@@ -24,6 +24,7 @@ import { cancelDownloadRecord, downloadRecord, findComing } from "./download-rec
 import { showRecordPopover } from "./record-popover.ts";
 import { ResultRow, rowOf } from "./result-row.ts";
 import { resultTitle } from "./result-title.ts";
+import { stateOf } from "./row-state.ts";
 
 export interface SearchResultGridOptions extends CollapsibleGridOptions {
   currentSearchDetails: DPXSearchDetailMetaModel;
@@ -108,12 +109,12 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
   }
 
   /** In a row that is only on the server, only the sign can be tapped. */
-  onItemTap(_grid: this, _index: number, _element: HTMLElement, record: Model, event: Event): void {
-    const row = record as ResultRow;
+  onItemTap(_grid: this, _index: number, _element: HTMLElement, row: Model, event: Event): void {
+    const { isOnline, recordId } = stateOf(row);
     const isOn = (cls: string) => (event.target as Element).closest(`.${cls}`) !== null;
     // the second tap of a habitual double tap mustn't cancel the download that the first one has begun
     const isMeant = (event as UIEvent).detail < 2;
-    if (!row.isOnline) void openRecord(row.recordId, this.up(View)!);
+    if (!isOnline) void openRecord(recordId, this.up(View)!);
     else if (isOn("dpxsearch-dod-cancel-link") && isMeant) cancelDownloadRecord(row);
     else if (isOn("dpxsearch-download-icon")) void downloadRecord(row, this.currentSearchDetails);
   }
@@ -127,7 +128,7 @@ function rowFor(record: SearchResult, searched: DPXSearchDetailMetaModel): Resul
   const row = rowOf(record, searched);
   const coming = findComing(idOf(record));
   coming?.set(row); // another search may have other fields
-  return coming ?? row;
+  return coming instanceof ResultRow ? coming : row;
 }
 
 define(

@@ -4,37 +4,17 @@ import { idOf } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens
 import type { SearchResult } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import { KLORModel } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { define, type Row } from "#toolkit/toolkit";
-
-/** The state of the download of a record that only the server has. */
-export type DownloadStatus = "" | "downloading" | "downloaded" | "error" | "offline";
+import { type RecordRow, stateOf } from "./row-state.ts";
 
 /**
  * A found record. Its data are the shown fields, by their full names. For a reference, the name with "__key" added holds its
  * id; for a choice, the name with "__label" added holds the text that people read.
  */
-export class ResultRow extends KLORModel {
-  /** If this is rejected, the running download is cancelled. */
+export class ResultRow extends KLORModel implements RecordRow {
   dodDefer?: Deferred;
-
-  get recordId(): string {
-    return this.textOf("Id");
-  }
-
-  /** Whether only the server has the record. */
-  get isOnline(): boolean {
-    return this.textOf("online") === "true";
-  }
-
-  get status(): DownloadStatus {
-    return this.textOf("dodstatus") as DownloadStatus;
-  }
 
   override sortValueOf(field: string): unknown {
     return this.get(`${field}__label`) ?? this.get(field);
-  }
-
-  textOf(field: string): string {
-    return String(this.get(field) ?? "");
   }
 
   /**
@@ -42,7 +22,8 @@ export class ResultRow extends KLORModel {
    * changed, so that the grid can draw all changed rows at once.
    */
   setConnected(isConnected: boolean): boolean {
-    if (!this.isOnline || isConnected === (this.status !== "offline")) return false;
+    const { isOnline, status } = stateOf(this);
+    if (!isOnline || isConnected === (status !== "offline")) return false;
     this.data["dodstatus"] = isConnected ? (this.dodDefer ? "downloading" : "") : "offline";
     return true;
   }

@@ -28,13 +28,13 @@ export interface FoundRow {
 export function searchStatement(
   object: Readonly<SearchedObject>,
   describe: Readonly<ObjectDescribe>,
-  { KeyWord = "", Operator = "Contains", RecordLimit, order: chosen }: SearchQuestion,
+  { KeyWord, Operator, RecordLimit, order: chosen }: SearchQuestion,
 ): Sql {
   const { objectDetails, fields } = object;
   const table = sqlName(objectDetails.objectApiName);
   const searched = fields.filter(isSearched).flatMap((row) => findPath(row, describe) ?? []);
   const logic = packageField(objectDetails, "Parent_Object_Criteria__c") ?? "";
-  const matchesKeyword = holdsKeyword(searched, KeyWord, Operator);
+  const matchesKeyword = holdsKeyword(searched, String(KeyWord ?? ""), Operator ?? "Contains");
   const meetsCriteria = joinCriteria(fields.filter(isCriterion), logic, describe);
   const sorted = sortedFields(object, chosen).flatMap(({ row, direction }) => {
     const path = findPath(row, describe);
