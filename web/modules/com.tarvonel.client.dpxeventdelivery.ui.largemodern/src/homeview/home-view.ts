@@ -182,8 +182,10 @@ export class HomeView extends CalendarView {
     this.__handleDatePickerTap("day");
   }
 
-  __handleDatePickerTap(mode: CardMode): void {
-    const index = MODES.indexOf(mode);
+  /** Any other mode means the day. */
+  __handleDatePickerTap(given: CardMode): void {
+    const index = Math.max(MODES.indexOf(given), 0);
+    const mode = MODES[index]!;
     this.#picker.pressedIndices = [index];
     (byItemId("periodButtons")[0] as ButtonSet | undefined)?.setPressedIndices([index]);
     const card = this.__calendar?.[mode];
@@ -227,7 +229,8 @@ export class HomeView extends CalendarView {
   #answerTap(event: CalendarEventRecord, tap?: Event): Promise<void> {
     return this.answerTap(() => {
       this.__selectedEvent = event;
-      return tap && Rescheduling.isMeantBy(tap) ? this.__handleEditDialog(this, event) : this.__showRecord(event);
+      if (tap && Rescheduling.isMeantBy(tap)) return this.__handleEditDialog(this, event);
+      return this.__showRecord(event.raw as unknown as CalendarEvent);
     });
   }
 

@@ -52,7 +52,7 @@ export class DayView extends CalendarView {
     this.#calendar.on("eventtap", (event: CalendarEventRecord) => {
       void this.answerTap(() => {
         this.__selectedevent = event;
-        return this.__showRecord(event);
+        return this.__showRecord(event.raw as unknown as CalendarEvent);
       });
     });
     this.#calendar.on("eventlongpress", (event: CalendarEventRecord) => void this.#offerChanges(event));

@@ -13,7 +13,7 @@ import { DPXEventModel } from "./event-model.ts";
 
 /** The records that a save on another page has changed. */
 export interface SavedChange {
-  changedData?: { attributes?: { type?: string } }[];
+  changedData?: { attributes?: { type?: string } }[] | null;
 }
 
 interface CalendarRoot extends EngineRoot {
@@ -89,9 +89,9 @@ export class DeliveryEngineImpl extends FeatureEngine {
   }
 
   /** Reads everything again when a page has saved an appointment. */
-  appDataHasBeenUpdated({ changedData = [] }: SavedChange = {}): void {
+  appDataHasBeenUpdated({ changedData }: SavedChange = {}): void {
     const objects = ["Event", packageName("KLOR_Event__c")];
-    if (changedData.some(({ attributes }) => objects.includes(attributes?.type ?? ""))) void this.refreshData();
+    if (changedData?.some(({ attributes }) => objects.includes(attributes?.type ?? ""))) void this.refreshData();
   }
 }
 

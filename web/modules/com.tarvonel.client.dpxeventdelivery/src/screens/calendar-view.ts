@@ -3,7 +3,7 @@ import { type RestoreData, syncManager, View } from "#modules/com.tarvonel.clien
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import type { EventFailure } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
 import { userNow } from "#toolkit/calendar/days";
-import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
+import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import { translateWords } from "#toolkit/core/texts";
 import { getCalendarData } from "./calendar-data.ts";
 import { whileUnattended } from "./unattended.ts";
@@ -72,8 +72,7 @@ export abstract class CalendarView extends View {
    * Opens the record that the event is for, or else the event itself: that also says where to go, even if the record isn't on
    * the device. The code that opens records tells the technician of failures.
    */
-  async __showRecord(event: CalendarEventRecord): Promise<void> {
-    const { what_id, event_id } = event.raw as unknown as CalendarEvent;
+  async __showRecord({ what_id, event_id }: Pick<CalendarEvent, "what_id" | "event_id">): Promise<void> {
     this.__state = "show";
     const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics");
     for (const key of [what_id, event_id]) {
