@@ -188,7 +188,8 @@ export class SectionLines {
       const [value, pair, type] = [line.get(name), line.get(`${name}__key`), this.#typeOf(name)];
       const isPairNew = pair !== line.raw[`${name}__key`];
       const isNameAlone = type === "reference" && !isPairNew && typeof value === "string" && value !== "";
-      if (!type || isNameAlone || (!isPairNew && isSameValue(value, line.raw[name], type))) continue;
+      const isUseless = isNameAlone || Number.isNaN(value); // not a number
+      if (!type || isUseless || (!isPairNew && isSameValue(value, line.raw[name], type))) continue;
       this.#model.fill(line as unknown as LineRow, name, { ...pairOf(isPairNew ? pair : value) });
       this.#model.root.getDataModel().noteChange();
     }
