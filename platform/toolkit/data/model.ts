@@ -54,7 +54,8 @@ export class Model extends Configurable<Row> {
   raw: Row = {};
   /** The values at the last `commit`, of the fields that have changed since. */
   modified: Row = {};
-  #store?: Store;
+  /** The store that the record was put into last, even if it has left it. */
+  store?: Store;
   #changes?: Set<string>;
 
   protected override construct(): void {
@@ -62,15 +63,6 @@ export class Model extends Configurable<Row> {
     this.data = { ...this.settings };
     for (const field of this.getFields()) this.data[field.name] = this.#convert(field, this.raw[field.name]);
     this.initialize();
-  }
-
-  /** The store that the record was put into last, even if it has left it. */
-  get store(): Store | undefined {
-    return this.#store;
-  }
-
-  set store(store: Store) {
-    this.#store = store;
   }
 
   getFields(): ModelField[] {
