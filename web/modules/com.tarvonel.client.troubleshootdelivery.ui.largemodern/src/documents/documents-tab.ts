@@ -7,10 +7,7 @@ import type {
   Failure,
   ProductDocument,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
-import {
-  nameWithEnding,
-  productDocumentFile,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/product-document-file";
+import { productDocumentFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/product-document-file";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.troubleshootdelivery/src/engine";
 import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { translateSearchWords } from "#toolkit/core/texts";
@@ -96,11 +93,11 @@ export class Documents extends KLORContainer<DocumentsOptions> {
   }
 
   #fetch(document: ListedDocument): Promise<"true" | "false"> {
-    const { Id, attType } = document;
+    const { Id, Name, attType } = document;
     return new Promise((end) => {
       void this.settings.engine.downloadDocumentOnDemand({
         Id,
-        Name: nameWithEnding(document),
+        Name,
         docType: attType,
         success: () => end("false"),
         fault: (failure) => {

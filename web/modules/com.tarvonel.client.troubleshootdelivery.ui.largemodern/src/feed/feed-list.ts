@@ -29,7 +29,9 @@ class Post extends KLORModel {
   ];
 }
 
-export class ChatterFeedRecordStore extends KLORStore {}
+export class ChatterFeedRecordStore extends KLORStore {
+  static override readonly options: Defaults<ChatterFeedRecordStore> = { ...KLORStore.options, model: Post };
+}
 
 /**
  * Colleagues' posts about a product, each with its comments. A tap on "Reply" fires "reply" (list, post), a tap on a link in a
@@ -48,7 +50,7 @@ export class ChatterFeedItemDataView extends KLORList {
   };
 
   protected override prepare(settings: KLORListOptions): KLORListOptions {
-    const store = ChatterFeedRecordStore.create({ storeId: "feedItemRecordStore", model: Post });
+    const store = ChatterFeedRecordStore.create({ storeId: "feedItemRecordStore" });
     return super.prepare({ store, emptyText: translateSearchWords("No Feeds to display."), ...settings });
   }
 
