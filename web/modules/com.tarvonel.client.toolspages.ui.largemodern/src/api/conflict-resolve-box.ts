@@ -113,8 +113,9 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
   }
 
   #showRecord(): void {
+    const { detailId, Id } = this.settings.record;
     recordOpener()
-      ?.showRecord({ key: this.settings.record.detailId })
+      ?.showRecord({ key: detailId || Id })
       .done(() => this.#close());
   }
 

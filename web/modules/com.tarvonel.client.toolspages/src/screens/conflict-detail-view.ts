@@ -169,7 +169,7 @@ export class SyncConflictDetailView extends View {
   }
 
   itemDetail(): void {
-    recordOpener()?.showRecord({ key: this.#row.detailId });
+    recordOpener()?.showRecord({ key: this.#row.detailId || this.#row.Id });
   }
 
   async resolveItem(): Promise<void> {

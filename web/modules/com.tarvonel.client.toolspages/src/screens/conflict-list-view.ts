@@ -1,4 +1,4 @@
-import { KLOR } from "#lib/utils";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#toolkit/core/texts";
 import type { KLORList, KLORListOptions } from "#toolkit/shared/data";
@@ -47,11 +47,11 @@ export abstract class SyncConflictView extends View {
     if (this.list) void this.getConflicts();
   }
 
-  async getConflicts(): Promise<DetailedConflict[]> {
+  getConflicts(): Outcome<DetailedConflict[]> {
     this.blockApplication();
-    const conflicts = await this.refresh();
-    this.unblockApplication();
-    return conflicts;
+    return Deferred.of(this.refresh())
+      .always(() => this.unblockApplication())
+      .promise();
   }
 
   /** Reads the list again. An earlier reading that ends later would bring back what has been decided since. */
