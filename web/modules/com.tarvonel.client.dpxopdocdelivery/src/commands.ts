@@ -50,11 +50,11 @@ commands.Class(
 );
 commands.Class(
   "CaptureHtmlSignature",
-  callBack("DPXOPDOCDELIVERY.CAPTURE_HTML_SIGNATURE", ({ handler }, drawn) => handler?.(drawn)),
+  callBack("DPXOPDOCDELIVERY.CAPTURE_HTML_SIGNATURE", (_request, drawn) => drawn.handler?.(drawn)),
 );
 commands.Class(
   "PurgeOrphanSignatures",
-  callBack("DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES", (_request, { handler }) => handler?.()),
+  callBack("DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES", ({ handler }, answer) => handler?.(answer)),
 );
 commands.Class(
   "SubmitDocument",

@@ -135,8 +135,11 @@ export class DocumentUtils extends BaseObject {
   }
 
   /** Updates the record as configured in the process, without creating a document. */
-  async executeTargetObjectUpdate(request: { processId: string; sourceRecord: OfflineRecord }): Promise<void> {
-    const { processId, sourceRecord: data } = request;
+  executeTargetObjectUpdate(request: { processId: string; sourceRecord: OfflineRecord }): Outcome<void> {
+    return answer(this.#updateRecord(request.processId, request.sourceRecord));
+  }
+
+  async #updateRecord(processId: string, data: OfflineRecord): Promise<void> {
     try {
       const process = await findDocumentProcess(processId);
       if (process) await Data.executeSourceUpdateMapping({ processId: process.id, data });

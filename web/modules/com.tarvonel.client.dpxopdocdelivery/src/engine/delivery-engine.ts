@@ -199,7 +199,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
       processId: this.#processId,
       recordId: this.#recordId,
       htmlContent,
-      sourceRecord: launch.KLOR_record!,
+      sourceRecord: launch.KLOR_record,
       requestClose,
       requestFailed: {
         handler: (message) => {

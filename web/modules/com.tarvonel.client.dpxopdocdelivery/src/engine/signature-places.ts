@@ -32,6 +32,7 @@ export class SignaturePlaces {
       processId: this.engine.getProcessId(),
       recordId: this.engine.getRecordId(),
       uniqueName: attribute("signature-name"),
+      element: place,
       imgHeight: attribute("imgHeight"),
       imgWidth: attribute("imgWidth"),
     };

@@ -3,7 +3,6 @@ import type { ShellApplication } from "#modules/com.tarvonel.client.dpxconsole/s
 import { type Answer, type Ask, Command, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
 import { translate } from "#toolkit/core/texts";
-import { DocumentView } from "./document-view.ts";
 import type { SignatureDialog } from "./signature-dialog.ts";
 
 type Capture = "DPXOPDOCDELIVERY.CAPTURE_HTML_SIGNATURE";
@@ -31,20 +30,14 @@ let open: SignatureDialog | undefined;
 abstract class CaptureHtmlSignature extends Operation<Capture> {
   protected abstract readonly createDialog: (watermark?: string) => SignatureDialog;
 
-  /**
-   * Only documents send a `callback`: they have a place for the signature, and wait until it is stored. Others get the drawing
-   * through their handler.
-   */
   protected override async perform(request: Ask<Capture>): Promise<Answer<Capture>> {
-    const isForDocument = request.callback !== undefined;
-    // the document may have been closed with the back key meanwhile
-    const hasLeft = isForDocument && !document.getElementById(request.uniqueName);
+    const hasLeft = request.element?.isConnected === false; // the back key closes a document before the pad opens
     if (hasLeft || (open && !open.isDestroyed)) return { ...request, success: false };
     open = this.createDialog(request.watermark);
     try {
-      const { data } = await open.show().drawing;
-      const callback = isForDocument ? coverUntilStored(request.callback) : request.callback;
-      return { ...request, callback, success: true, ...(data && { data, isBase64Encoded: true }) };
+      const { data } = await open.show();
+      const handler = coverUntilStored(request.handler);
+      return { ...request, handler, success: true, ...(data && { data, isBase64Encoded: true }) };
     } catch {
       return { ...request, success: false };
     }
@@ -52,12 +45,15 @@ abstract class CaptureHtmlSignature extends Operation<Capture> {
 }
 
 /** Covers the screen until the signature is stored: a document finished earlier would lack it. */
-function coverUntilStored(show: Ask<Capture>["callback"]): Ask<Capture>["callback"] {
-  const view = KLOR.getCurrentApplication<ShellApplication>()!.getCurrentView();
-  view?.blockApplication();
-  return (signature) => {
-    show(signature);
-    view?.unblockApplication();
+function coverUntilStored(store: Ask<Capture>["handler"]): Ask<Capture>["handler"] {
+  return async (drawn) => {
+    const view = KLOR.getCurrentApplication<ShellApplication>()!.getCurrentView();
+    view?.blockApplication();
+    try {
+      await store?.(drawn);
+    } finally {
+      view?.unblockApplication();
+    }
   };
 }
 
@@ -84,6 +80,6 @@ class MissingTemplate extends Command<"DPXOPDOCDELIVERY.MISSING_TEMPLATE"> {
         { itemId: "OK", text: translate("DPXDELIVERY.TAG0066", "OK"), ui: "klor-button-square", cls: "x-main-button" },
       ],
     });
-    if (view instanceof DocumentView) view.exit();
+    (view as { exit?(): void } | undefined)?.exit?.(); // a document may also stand on another module's screen
   }
 }

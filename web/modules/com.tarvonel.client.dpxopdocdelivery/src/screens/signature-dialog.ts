@@ -43,17 +43,16 @@ export abstract class SignatureDialog extends KLORPanel<SignatureDialogOptions> 
     return this.down<Signature>("#signaturePanel")!;
   }
 
-  /** The drawing. Rejected if the dialog closes in any other way than by `save`. */
-  get drawing(): Outcome<Drawing> {
-    return this.#drawing.promise();
-  }
-
-  /** A tap beside the dialog doesn't close it: a hand that rests there must not discard the drawing. */
-  override show(): this {
+  /**
+   * Returns the drawing, unlike other components. It is rejected if the dialog closes in any other way than by `save`. A tap
+   * beside the dialog doesn't close it: a hand that rests there must not discard the drawing.
+   */
+  override show(settings?: Pick<SignatureDialogOptions, "watermark"> | null): this & Outcome<Drawing> {
+    if (settings?.watermark) this.pad.setWaterMarkText(settings.watermark);
     const ariaLabel = translateWords("Customer Signature");
-    const settings = { cls: "dpx-opdoc-signature-sheet", width: "", height: "", padding: 0, ariaLabel };
-    KLOR.showDialog(this as unknown as Component, settings);
-    return this;
+    const sheet = { cls: "dpx-opdoc-signature-sheet", width: "", height: "", padding: 0, ariaLabel };
+    KLOR.showDialog(this as unknown as Component, sheet);
+    return this.#drawing.promise() as this & Outcome<Drawing>;
   }
 
   save(): void {

@@ -48,8 +48,10 @@ async function sign(data?: string, place = PLACE, success = true): Promise<Captu
 }
 
 /** Resolves with the reason if the document can't be stored and its page stays open. */
-async function finish(Id = recordId): Promise<string | undefined> {
-  const sourceRecord = new OfflineRecord({ Id, ZAVAZ__Latitude__c: 3 }, ORDER);
+async function finish(
+  Id = recordId,
+  sourceRecord: OfflineRecord | null = new OfflineRecord({ Id, ZAVAZ__Latitude__c: 3 }, ORDER),
+): Promise<string | undefined> {
   return new Promise((resolve) => {
     const requestClose = { handler: () => resolve(undefined) };
     const document = {
@@ -144,6 +146,11 @@ it("keeps a signed document also when a new configuration has no such process an
   device.run("DELETE FROM SFProcess");
   expect(await finish()).toBeUndefined();
   expect(state()).toMatchObject({ visits: 3, documents: [expect.any(String)], signed: state().documents });
+});
+
+it("changes the record of a document that was opened with nothing but its id", async () => {
+  expect(await finish(recordId, null)).toBeUndefined();
+  expect(state()).toMatchObject({ visits: 4, documents: [expect.any(String)] });
 });
 
 it("keeps a document with its order when the server gives that an id meanwhile", async () => {
@@ -246,7 +253,7 @@ it.each([
   getConsole()!.bind("DPXOPDOCDELIVERY.CAPTURE_HTML_SIGNATURE", ({ data }) => {
     const { request } = data as { request: SignatureDialogRequest };
     expect(request.watermark).toMatch(/\d \S* {3}$/);
-    request.callback({ uniqueName: request.uniqueName, path: "drawn" });
+    request.callback?.({ uniqueName: request.uniqueName, path: "drawn" });
   });
   expect(await ask(CaptureSignature, PLACE)).toMatchObject({ uniqueName: PLACE.uniqueName, path });
 });

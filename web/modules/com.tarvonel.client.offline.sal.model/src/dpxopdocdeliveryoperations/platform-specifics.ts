@@ -26,7 +26,7 @@ export class PlatformSpecifics extends BaseObject {
   }
 
   /** Shows a message, and calls the handler when the technician has read it. */
-  alert(message: string, { handler, context }: Callback): void {
+  alert(message: string, close?: Callback | null): void {
     getConsole()!
       .getApplicationMessageUIHandler()
       .showMessage({
@@ -35,7 +35,7 @@ export class PlatformSpecifics extends BaseObject {
         text: escapeMarkup(message),
         buttons: ["OK"],
         backAnswers: true,
-        handler: () => handler.call(context),
+        handler: () => close?.handler?.call(close.context),
       });
   }
 

@@ -100,6 +100,8 @@ export interface DocumentKey {
 /** A place in the document for one signature. */
 export interface SignaturePlace extends DocumentKey {
   uniqueName: string;
+  /** What was tapped. Once it has left the page, nobody is asked to sign any more. */
+  element?: Element;
   /** As styles write it: "96px". */
   imgHeight: string;
   imgWidth: string;
@@ -117,8 +119,10 @@ export interface CapturedSignature {
 export interface SignatureDialogRequest extends SignaturePlace {
   /** The text behind the drawing. */
   watermark: string;
-  callback(signature: CapturedSignature): void;
-  handler(drawn: DrawnSignature): void;
+  /** Called by the handler of documents, once the signature is stored. */
+  callback?(signature: CapturedSignature): void;
+  /** Gets the drawing. The screen stays covered until what it returns has settled. */
+  handler?(drawn: DrawnSignature): void | Promise<void>;
 }
 
 export interface DrawnSignature extends SignatureDialogRequest {
@@ -139,8 +143,8 @@ export interface FinishedDocument {
   processId: string;
   recordId: string;
   htmlContent: string;
-  /** The record that the document was opened for. */
-  sourceRecord: OfflineRecord;
+  /** The record that the document was opened for. Without it, it is read by its id. */
+  sourceRecord?: OfflineRecord | null;
   /** Called when the document is stored, so that the screen can close. */
   requestClose?: Callback;
   /**
@@ -187,8 +191,8 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "DPXOPDOCDELIVERY.CAPTURE_HTML_SIGNATURE": { ask: SignatureDialogRequest; answer: DrawnSignature };
     /** Removes the signatures that belong to no finished document, except those of the document `except`. */
     "DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES": {
-      ask: { handler?(): void; except?: DocumentKey };
-      answer: { handler?(): void };
+      ask: { handler?(answer: object): void; except?: DocumentKey };
+      answer: object;
     };
     /** There is no answer: the request's own callbacks tell when the document is stored. */
     "DPXOPDOCDELIVERY.FINALIZE": { ask: FinishedDocument };

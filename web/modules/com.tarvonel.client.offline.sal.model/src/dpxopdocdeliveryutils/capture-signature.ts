@@ -48,8 +48,7 @@ export function captureOnDevice(place: SignaturePlace): Promise<CapturedSignatur
 export async function captureInDialog(place: SignaturePlace): Promise<CapturedSignature> {
   const watermark = await watermarkFor(place.recordId);
   return new Promise((callback, fail) => {
-    const { recordId, processId, uniqueName, imgHeight, imgWidth } = place;
-    const asked = { recordId, processId, uniqueName, imgHeight, imgWidth, watermark, callback, handler: keepDrawn };
+    const asked = { ...place, watermark, callback, handler: keepDrawn };
     request(getConsole()!, "DPXOPDOCDELIVERY.CAPTURE_HTML_SIGNATURE", asked).fail(fail);
   });
 }
@@ -68,15 +67,15 @@ export async function keepDrawn(drawn: DrawnSignature): Promise<void> {
   if (!success) return;
   if (!data) {
     await removeSignature(drawn);
-    return callback({ uniqueName });
+    return callback?.({ uniqueName });
   }
   try {
-    callback({ uniqueName, path: await keepSignature(drawn, data, isBase64Encoded), width, height });
+    callback?.({ uniqueName, path: await keepSignature(drawn, data, isBase64Encoded), width, height });
   } catch (reason) {
     logger().error(`A signature can't be stored: ${reason}`);
     const earlier = await findSignatures(drawn).catch(() => []);
     const kept = earlier.findLast((signature) => signature.uniqueName === uniqueName);
-    callback(kept ? { ...kept, width, height } : { uniqueName });
+    callback?.(kept ? { ...kept, width, height } : { uniqueName });
     const noRoom = explainNoRoom(reason);
     const text = noRoom
       ? translateWords("The signature could not be saved") + noRoom

@@ -31,7 +31,7 @@ export async function finishDocument(
   sfProcessId: string,
   isRemote = isMadeByServer(),
 ): Promise<() => void> {
-  const { sourceRecord: data } = document;
+  const data = document.sourceRecord ?? (await Data.getRecord({ Id: document.recordId }));
   // the power may go right afterwards, and the next document must not begin with what was typed into this one
   const store = (statements: () => Sql[]) => {
     const alongside = () => [...statements(), forgettingDrafts(document)];
