@@ -36,3 +36,8 @@ export class EventBarRecord extends KLORModel {
     return this.data as unknown as EventBar;
   }
 }
+
+/** Other modules pass on the records of a store as they are. */
+export function barOf(bar: EventBar | EventBarRecord): EventBar {
+  return bar instanceof EventBarRecord ? bar.bar : bar;
+}

@@ -3,7 +3,7 @@ import { type Accessors, Configurable, type Defaults, fill, Store } from "#toolk
 import { isSameDay } from "../days.ts";
 import { SLOT_MINUTES } from "../view/period.ts";
 import type { CalendarGridView } from "../view.ts";
-import { type EventBar, EventBarRecord } from "./event-bar-record.ts";
+import { barOf, type EventBar, EventBarRecord } from "./event-bar-record.ts";
 import { CalendarEventRecord } from "./event-record.ts";
 import type { CalendarEventsPlugin } from "./events-plugin.ts";
 
@@ -86,7 +86,7 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
   }
 
   protected barsOf(store: Store): EventBar[] {
-    return (store.getRange() as EventBarRecord[]).map(({ bar }) => bar);
+    return (store.getRange() as EventBarRecord[]).map(barOf);
   }
 
   protected startOf(event: CalendarEventRecord): Date {
@@ -105,21 +105,23 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
   }
 
   /** Whether the event continues after the dates that its bar covers. */
-  eventBarDoesWrap({ Date: first, BarLength, Record }: EventBar): boolean {
+  eventBarDoesWrap(bar: EventBar | EventBarRecord): boolean {
+    const { Date: first, BarLength, Record } = barOf(bar);
     const last = new Date(first);
     last.setDate(first.getDate() + BarLength - 1);
     return !isSameDay(last, this.endOf(Record));
   }
 
   /** Whether the event began before its bar. */
-  eventBarHasWrapped({ Date: first, Record }: EventBar): boolean {
+  eventBarHasWrapped(bar: EventBar | EventBarRecord): boolean {
+    const { Date: first, Record } = barOf(bar);
     return !isSameDay(first, this.startOf(Record));
   }
 
   /** Adds the bar of an event to the wrapper. The caller positions it. */
-  createEventBar(bar: EventBar, event: CalendarEventRecord): HTMLElement {
+  createEventBar(bar: EventBar | EventBarRecord, event: CalendarEventRecord): HTMLElement {
     const plugin = this.getPlugin();
-    const classes = [`e-${bar.EventID}`, String(event.get(plugin.getCssClassField()) ?? "")];
+    const classes = [`e-${barOf(bar).EventID}`, String(event.get(plugin.getCssClassField()) ?? "")];
     if (this.eventBarDoesWrap(bar)) classes.push("wrap-end");
     if (this.eventBarHasWrapped(bar)) classes.push("wrap-start");
     const element = plugin.takeBar(event.lastingKey, [event], classes);

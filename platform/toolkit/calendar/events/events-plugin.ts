@@ -24,7 +24,7 @@ export interface EventsPluginOptions {
   cssClassField?: string;
   /** The event field that holds the colour of its strip in a month. */
   colourField?: string;
-  /** In pixels, or "duration" for a height that follows the length of the event. */
+  /** In pixels, or "duration" for a height that follows the length of the event. Anything else gives the lowest bars. */
   eventHeight?: number | "duration";
   startEventField?: string;
   endEventField?: string;
