@@ -355,6 +355,13 @@ describe("a step of the technician's own work", () => {
     expect(launchConsoleApp).not.toHaveBeenCalled();
   });
 
+  it("goes on in a page if the device answers that it has made no report", async () => {
+    const report = { execute: async () => ({ success: "False", fileLocation: [] }) };
+    KLOR.getClient().addApplicationParameter("client-type", "laptop");
+    vi.spyOn(Facade, "createReportRequest").mockReturnValue(report as never);
+    expect(await opens(ORDER, "Service report")).toEqual(["dpxopdocdelivery", expect.anything()]);
+  });
+
   it("says why the record is not ready for a document", async () => {
     const showMessage = vi.fn();
     Object.assign(technician.device.application, { getApplicationMessageUIHandler: () => ({ showMessage }) });

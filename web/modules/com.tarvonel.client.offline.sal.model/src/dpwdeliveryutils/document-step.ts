@@ -1,5 +1,5 @@
 /** Steps that make a document for the record: with the device's report if there is one, otherwise on a page of its own. */
-import { escapeMarkup, KLOR, packageField } from "#lib/utils";
+import { escapeMarkup, isTrue, KLOR, packageField } from "#lib/utils";
 import { translateWords } from "#toolkit/core/texts";
 import { announceChangedFiles } from "../dpxdeliveryoperations/files/announce-changed-files.ts";
 import { NOT_STORED } from "../dpxopdocdeliveryutils.ts";
@@ -18,8 +18,9 @@ import { failure, notSynced, processNotFound, tell } from "./step-failure.ts";
 import { sfProcessIdOf, type TappedStep } from "./tapped-step.ts";
 
 export async function openDocument(step: TappedStep): Promise<void> {
-  const { recordId, record } = step.getRoot();
-  if (!recordId || !record) return tell(notSynced());
+  const { recordId, record: known } = step.getRoot();
+  if (!recordId) return tell(notSynced());
+  const record = known ?? (await Data.getRecord({ Id: recordId }));
   const [process] = await orNone(MetaData.getProcess({ salesforceProcessId: sfProcessIdOf(step) }));
   if (!process) return tell(processNotFound());
   const isChoice = packageField(step.getData().actionDef, "Select_Template_At_Runtime__c");
@@ -55,7 +56,8 @@ async function makeReport(recId: string, processId: string): Promise<string | un
   const isLaptop = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() === "laptop";
   if (!isLaptop) return undefined; // other devices would never answer this request
   try {
-    return (await Facade.createReportRequest().execute({ recId, processId })).fileLocation;
+    const { success, fileLocation } = await Facade.createReportRequest().execute({ recId, processId });
+    return isTrue(success) ? fileLocation : undefined;
   } catch {
     return undefined;
   }

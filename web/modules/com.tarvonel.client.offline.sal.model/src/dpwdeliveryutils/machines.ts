@@ -20,7 +20,7 @@ export async function machinesOf(order: OfflineRecord): Promise<string[]> {
   return [...new Set([...ownMachines(order), ...lines.flatMap((line) => machinesIn(line, fields))])];
 }
 
-function ownMachines(record: DataRecord): string[] {
+export function ownMachines(record: DataRecord): string[] {
   return machinesIn(record, record.getFieldsByType("reference"));
 }
 

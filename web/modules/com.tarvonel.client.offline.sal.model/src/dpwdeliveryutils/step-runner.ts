@@ -4,10 +4,11 @@ import { Facade } from "../nativeservice.ts";
 import { answer } from "../utils/answer.ts";
 import { Attachments } from "../utils/files/attachments.ts";
 import { findProcessId } from "../utils/meta-data/processes.ts";
+import type { OfflineRecord } from "../utils/records/record.ts";
 import { runCustomStep } from "./custom-step.ts";
 import { openDocument } from "./document-step.ts";
 import { showInExplorer } from "./explorer-step.ts";
-import { machinesOf } from "./machines.ts";
+import { machinesOf, ownMachines } from "./machines.ts";
 import { openChecklists, openTransaction } from "./page-steps.ts";
 import type { StepFailure } from "./step-failure.ts";
 import type { TappedStep } from "./tapped-step.ts";
@@ -23,7 +24,8 @@ declare module "#lib/core" {
 /** Runs the steps of wizards. On its package it is called "PlatformSpecifics". */
 export class StepRunner extends BaseObject {
   readonly getTargetFileName = Attachments.getTargetFileName;
-  readonly __getProductsServicedSerials = machinesOf;
+  readonly __extractInstalledProductField = ownMachines;
+  readonly __getProductsServicedSerials = (order: OfflineRecord) => answer(machinesOf(order));
   readonly #logger = KLOR.getLoggingService().getLogger("DPW:Offline:PlatformSpecifics");
   /** Lets pages that a step opens read the technician's data. Phones have no such key. */
   #dataAccessKey = "";

@@ -9,7 +9,7 @@ export interface TappedStep {
   getData(): StepEntry;
   getRoot(): {
     recordId: string;
-    record?: OfflineRecord;
+    record?: OfflineRecord | null;
     /** The documents' processes from which the technician can choose when the step runs. */
     availableActions?: object[];
     getDeliveryEngine?(): { translate(tag: string): string };

@@ -14,7 +14,9 @@ const documentRequests = {
     { data: string }
   >("GENERATEPDF"),
   /** Fails when there is no report of that process. */
-  ReportRequest: plainRequest<{ recId: string; processId: string }, { fileLocation: string }>("REPORT"),
+  ReportRequest: plainRequest<{ recId: string; processId: string }, { success: unknown; fileLocation: string }>(
+    "REPORT",
+  ),
   DownloadRequest: plainRequest<{
     sourceObject: "Attachment" | "Document";
     recordId: string;
