@@ -3,6 +3,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Browser, Locator } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
+import type { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
 import { type Org, startOrg } from "#org/org";
 import { textOfPages } from "../platform/testing/pdf-pages.ts";
 import { openBrowser } from "./browser.ts";
@@ -77,8 +78,12 @@ async function askForRemarks(): Promise<void> {
 
 /** Signs with a finger that goes beyond the edge. The first tap is a double tap, which must not sign twice. */
 async function draw(name: string): Promise<void> {
-  const { page } = device;
   await place(name).getByText("(tap to sign)").dblclick();
+  await stroke();
+}
+
+async function stroke(): Promise<void> {
+  const { page } = device;
   const { x, y, width, height } = (await pad().boundingBox())!;
   await page.mouse.move(x + width / 4, y + height / 2);
   await page.mouse.down();
@@ -105,6 +110,25 @@ function keepBusy(): Promise<void> {
     const execute: ReturnType<typeof create>["execute"] = (ask) => isFree.then(() => create().execute(ask)) as never;
     Object.assign(Facade, { createFileRequest: () => ({ execute }) });
   });
+}
+
+/** Has somebody sign for another module, whose screen shows no document. Resolves with the path of the picture. */
+async function signElsewhere(): Promise<string | undefined> {
+  const signed = device.page.evaluate(async () => {
+    const { Utils } = KLOR.Package("com.tarvonel.client.offline.sal.model.dpxopdocdeliveryutils") as unknown as {
+      Utils: typeof DocumentUtils;
+    };
+    const place = {
+      recordId: "a0W000000000001EAA",
+      processId: "VISIT",
+      uniqueName: "Guard",
+      imgHeight: "",
+      imgWidth: "",
+    };
+    return (await new Utils().captureHtmlSignature(place)).path;
+  });
+  await stroke();
+  return signed;
 }
 
 async function closePad(): Promise<void> {
@@ -198,6 +222,7 @@ it("keeps a document open until it is signed and stored", async () => {
   await place("Technician").locator("img").waitFor();
   await button("Done").tap();
   await file("Service Report").waitFor();
+  expect(await signElsewhere()).toContain("Guard");
 });
 
 it("has nobody sign or type twice because of the back key or an empty battery, unless the text has changed", async () => {

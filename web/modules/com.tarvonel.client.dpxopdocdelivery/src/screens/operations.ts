@@ -31,7 +31,9 @@ abstract class CaptureHtmlSignature extends Operation<Capture> {
   protected abstract readonly createDialog: (watermark?: string) => SignatureDialog;
 
   protected override async perform(request: Ask<Capture>): Promise<Answer<Capture>> {
-    const hasLeft = request.element?.isConnected === false; // the back key closes a document before the pad opens
+    const { element } = request;
+    // the back key may have closed the document meanwhile, which is covered first
+    const hasLeft = element && (!element.isConnected || element.closest("[inert]"));
     if (hasLeft || (open && !open.isDestroyed)) return { ...request, success: false };
     open = this.createDialog(request.watermark);
     try {

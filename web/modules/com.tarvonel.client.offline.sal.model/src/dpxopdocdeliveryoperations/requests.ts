@@ -100,7 +100,7 @@ export interface DocumentKey {
 /** A place in the document for one signature. */
 export interface SignaturePlace extends DocumentKey {
   uniqueName: string;
-  /** What was tapped. Once it has left the page, nobody is asked to sign any more. */
+  /** What was tapped, if anything. Once it can't be tapped any more, nobody is asked to sign. */
   element?: Element;
   /** As styles write it: "96px". */
   imgHeight: string;
