@@ -119,6 +119,14 @@ describe("while a sync is running", () => {
     expect(log("ClientSuccSyncLog")).toEqual(["client delete"]);
   });
 
+  it("what the server has changed isn't taken for the technician's own change", async () => {
+    await edit("Rome", "Oslo");
+    device.isSyncRunning = true;
+    await edit("Oslo", "Bern");
+    await SyncData.writeSyncRecords({ ...update(SERVER_ID, "City", "Rome", "Graz"), isServerUpdates: true });
+    expect([log(), log("ClientSuccSyncLog")]).toEqual([["update City: Rome > Oslo"], ["client update City: Oslo > Bern"]]);
+  });
+
   it("a replay goes where the sync wants it", async () => {
     device.isSyncRunning = true;
     await edit("Rome", "Oslo");

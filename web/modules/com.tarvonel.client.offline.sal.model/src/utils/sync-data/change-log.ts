@@ -25,6 +25,8 @@ export interface Changes {
   deleteRecords?: Change[] | null;
   /** Whether a sync is running: its upload must not be disturbed. By default the synchronizer is asked. */
   isSuccessive?: boolean;
+  /** Set for changes that a running sync has received. Nothing is logged for them, since the server has them. */
+  isServerUpdates?: boolean;
   /** Set by sync steps that move or rewrite changes in the logs. */
   isReplay?: boolean;
   /**
@@ -53,6 +55,7 @@ export function writeSyncRecords(changes?: Changes | null): Outcome<void> {
   outcome.always((reason?: unknown) => changes.callback?.(reason));
   const done = () => void outcome.resolve();
   const work = async () => {
+    if (changes.isServerUpdates && isDuringSync(changes)) return;
     await write(changes, done);
     if (!changes.isReplay) showInExplorer(changes.updateRecords ?? []);
   };
@@ -126,7 +129,7 @@ function merge(changes: Changes, rows: readonly LoggedRow[]): Sql[] {
   const stored = rows.map((row) => withServerIds(parseSyncRecord(row)));
   const [inserts, updates, deletes] = asked.map((list) => list.map(withServerIds)) as [Change[], Change[], Change[]];
   const { isReplay } = changes;
-  const isSyncRunning = changes.isSuccessive ?? getConsole()?.getSyncImpl?.()?.isSuccessiveSyncEnabled() ?? false;
+  const isSyncRunning = isDuringSync(changes);
   const now = DatetimeUtil.getCurrentDatetimeGMT();
   const books = { upload: new LogBook("upload", now, stored), client: new LogBook("client", now, stored) };
   const destination = ({ Id }: Change) => destinationOf(Id, stored, { isSyncRunning, isReplay });
@@ -151,6 +154,10 @@ function merge(changes: Changes, rows: readonly LoggedRow[]): Sql[] {
     ...(isReplay ? [] : notingChangedSince(updates)),
     ...(intents.length > 0 ? [deleteFrom("ClientWriteIntent", { local_id: intents })] : []),
   ];
+}
+
+function isDuringSync({ isSuccessive }: Changes): boolean {
+  return isSuccessive ?? getConsole()?.getSyncImpl?.()?.isSuccessiveSyncEnabled() ?? false;
 }
 
 /** New lines of headers that are being deleted: the server would refuse them for good. */
