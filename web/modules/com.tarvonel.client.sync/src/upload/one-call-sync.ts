@@ -10,8 +10,9 @@ import { fetchMovedLines, fetchOthersLines } from "../download/untold-lines.ts";
 import type { SyncEventCollection } from "../sync-manager/sync-event-collection.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { refreshWaitingHeaders } from "./completed-orders.ts";
-import { type Upload, uploadsIn, withOnly } from "./parts-of-upload.ts";
-import { UPLOAD_PARTS, type UploadBody, type UploadEntry } from "./run-state.ts";
+import { type Upload, uploadsIn, uploadsOf, withOnly } from "./parts-of-upload.ts";
+import { letOtherHandle, readRequestsOfOthers } from "./requests-of-others.ts";
+import { UPLOAD_PARTS, type UploadBody, type UploadEntry, type UploadPart } from "./run-state.ts";
 import { goesAgain, type Turn, whenSent } from "./turns.ts";
 import { type Responder, UploadStep } from "./upload-step.ts";
 import type { ActionKind } from "./web-service-actions.ts";
@@ -54,15 +55,21 @@ const A_SECOND = 1000;
 export class OneCallSync extends UploadStep {
   /** The step that has prepared each part. */
   readonly #preparedBy: Record<string, Responder> = {};
+  /** The steps of other modules that have added something to a part. */
+  readonly #addedBy: Record<string, Responder[]> = {};
+  readonly #failuresOfOthers: unknown[] = [];
+  /** The records that have gone up for the technician. */
+  readonly #own = new Set<string>();
   readonly #running = new Set<Responder>();
   #objectNames: string[] = [];
 
   protected override async perform(): Promise<void> {
     const { request, isBroken } = await this.getRequest(await this._getTimeOfLastAnswer());
     const uploads = uploadsIn(request);
-    this._goOn(idsOf(uploads), whenSent);
+    this._goOn(this.#ownIn(uploads), whenSent);
     await this.#exchange(request, isBroken);
     if (!this._getState("FAILED")) await this.#finish(uploads); // otherwise everything waits for the next sync
+    for (const failure of this.#failuresOfOthers) throw failure;
   }
 
   override stop(): void {
@@ -71,7 +78,9 @@ export class OneCallSync extends UploadStep {
   }
 
   async #finish(uploads: readonly Upload[]): Promise<void> {
-    for (const name of UPLOAD_PARTS) this._setState(`ONE_CALL_SYNC.${name}`, undefined);
+    this._setState("PREPARED_UPLOADS", undefined);
+    for (const name of [...UPLOAD_PARTS, "CLIENT_OVERRIDES"] as const)
+      this._setState(`ONE_CALL_SYNC.${name}`, undefined);
     // all kinds: a call after an insert may have failed in an earlier sync, and an update may have gone without the call before
     // it
     const served = await this._triggerWebserviceActions(["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
@@ -125,7 +134,7 @@ export class OneCallSync extends UploadStep {
       if (this._getState("FAILED")) return; // a web service has refused
       const data = { ...request, valueMap: [...request.valueMap, ...(further ?? [{ key: "LAST_INDEX", value: "0" }])] };
       const asked = { methodName: "DataSyncRequest", data };
-      const changed = idsOf(uploads.filter(({ part }) => part === "PUT_UPDATE"));
+      const changed = this.#ownIn(uploads, "PUT_UPDATE");
       // done right before sending: if there is no answer, the changes have most likely arrived
       await this._markAsSent(changed, true);
       const { answer: reply, refusal } =
@@ -170,6 +179,7 @@ export class OneCallSync extends UploadStep {
       const conflict = conflicts[id];
       const standing = conflict && standingOf(conflict);
       const isUndecided = standing === "asked" || standing === "refused";
+      if (!this.#own.has(id)) return false;
       return standing === "given up" || (isUndecided && part === "PUT_UPDATE" && conflict!.operation === "update");
     };
     return withOnly(
@@ -194,23 +204,36 @@ export class OneCallSync extends UploadStep {
 
   /** Builds the request. If web services have to be called between inserts and updates, asks for a break there. */
   async getRequest(time?: string): Promise<{ request: UploadBody; isBroken: boolean }> {
-    const inserts = this._getState("ONE_CALL_SYNC.PUT_INSERT");
-    const isBroken = Boolean(inserts) && (await this.isSyncBreakRequired());
-    if (!inserts && this._getState("ONE_CALL_SYNC.PUT_UPDATE")) await this._triggerWebserviceActions(["BeforeUpdate"]);
+    const prepared = Object.fromEntries(UPLOAD_PARTS.map((name) => [name, this.#takePrepared(name)]));
+    const [inserts, updates] = [prepared["PUT_INSERT"]!, prepared["PUT_UPDATE"]!];
+    const isBroken = inserts.length > 0 && (await this.isSyncBreakRequired());
+    if (inserts.length === 0 && updates.length > 0) await this._triggerWebserviceActions(["BeforeUpdate"]);
 
     const clientId = this._getClientId();
     const stamp = { key: "SYNC_TIME_STAMP", value: time };
     const parts = UPLOAD_PARTS.flatMap((name): UploadEntry[] => {
-      const prepared = this._getState(`ONE_CALL_SYNC.${name}`);
-      if (!prepared) return [];
-      this.#preparedBy[name] = prepared.syncEvent;
-      const entries = isBroken && prepared === inserts ? [...prepared.valueMap, BREAK] : prepared.valueMap;
-      const body = { eventType: "SYNC", eventName: name, value: clientId, valueMap: [stamp, ...entries] };
+      const entries = prepared[name]!;
+      if (entries.length === 0) return [];
+      const more = isBroken && entries === inserts ? [BREAK] : [];
+      const body = { eventType: "SYNC", eventName: name, value: clientId, valueMap: [stamp, ...entries, ...more] };
       return [{ key: name, lstInternal_Request: [body] }];
     });
     const valueMap = [{ key: "LAST_SYNC_TIME", value: time }, stamp, ...parts];
     const request = { eventType: "SYNC", eventName: "ONE_CALL_SYNC", value: clientId, values: [], valueMap };
     return { request: await this.#withoutRefused(request), isBroken };
+  }
+
+  #takePrepared(name: UploadPart): UploadEntry[] {
+    const { valueMap = [], syncEvent } = this._getState("PREPARED_UPLOADS")?.[name] ?? {};
+    if (syncEvent) this.#preparedBy[name] = syncEvent;
+    for (const { id } of uploadsOf(name, valueMap)) this.#own.add(id);
+    const others = readRequestsOfOthers(this, name);
+    this.#addedBy[name] = others.responders;
+    return [...valueMap, ...others.valueMap];
+  }
+
+  #ownIn(uploads: readonly Upload[], name?: string): string[] {
+    return idsOf(uploads.filter(({ part, id }) => this.#own.has(id) && part === (name ?? part)));
   }
 
   /** Whether web services wait to be called between inserts and updates. */
@@ -219,23 +242,34 @@ export class OneCallSync extends UploadStep {
   }
 
   async #handleGroup(group: Record<string, string>, page: Page, uploads: readonly Upload[] = []): Promise<void> {
-    const runner = this.__parent as SyncEventCollection;
     const handled = Object.entries(group).map(async ([key, name]) => {
       const content = page[key];
       if (!content) return;
       const step = this.#preparedBy[key] ?? this.#createStep(name);
-      runner.__onEventStarted(step);
-      this.#running.add(step);
-      try {
-        const sent = uploads.filter(({ part }) => part === key);
-        await step.responseHandler(this.#contentFor(key, content, step), idsOf(sent));
-      } finally {
-        this.#running.delete(step);
-        this.__logger.info(`Event completion: ${step.getName()}`);
-        runner.__onEventCompleted(step);
-      }
+      const own = this.#ownIn(uploads, key);
+      await this.#letWork(step, () => step.responseHandler(this.#contentFor(key, content, step), own));
     });
     await Promise.all(handled);
+    // after the technician's work, which others must not keep from being settled
+    for (const key of Object.keys(group)) {
+      for (const step of (page[key] && this.#addedBy[key]) || []) {
+        const handled = this.#letWork(step, () => letOtherHandle(step, page[key]));
+        await handled.catch((error: unknown) => this.#failuresOfOthers.push(error));
+      }
+    }
+  }
+
+  async #letWork(step: Responder, work: () => PromiseLike<void>): Promise<void> {
+    const runner = this.__parent as SyncEventCollection;
+    runner.__onEventStarted(step);
+    this.#running.add(step);
+    try {
+      await work();
+    } finally {
+      this.#running.delete(step);
+      this.__logger.info(`Event completion: ${step.getName()}`);
+      runner.__onEventCompleted(step);
+    }
   }
 
   #createStep(name: string): Responder {

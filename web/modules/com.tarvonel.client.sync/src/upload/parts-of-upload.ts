@@ -11,12 +11,15 @@ export interface Upload {
 }
 
 export function uploadsIn({ valueMap }: UploadBody): Upload[] {
-  return valueMap.flatMap(({ key = "", lstInternal_Request: [body] = [] }) => {
-    const lists = body?.valueMap.flatMap(({ valueMap: [fields] = [] }) => fields ?? []) ?? [];
-    return lists.flatMap((fields) => {
-      const isWhole = key === "PUT_UPDATE" && !fields.valueMap?.some(isBefore);
-      return recordsIn(fields).map((record) => ({ part: key, id: idOf(record), isWhole }));
-    });
+  return valueMap.flatMap(({ key = "", lstInternal_Request: [body] = [] }) => uploadsOf(key, body?.valueMap ?? []));
+}
+
+/** The records in the entries of one part. */
+export function uploadsOf(part: string, entries: readonly UploadEntry[]): Upload[] {
+  const lists = entries.flatMap(({ valueMap: [fields] = [] }) => fields ?? []);
+  return lists.flatMap((fields) => {
+    const isWhole = part === "PUT_UPDATE" && !fields.valueMap?.some(isBefore);
+    return recordsIn(fields).map((record) => ({ part, id: idOf(record), isWhole }));
   });
 }
 
@@ -53,7 +56,7 @@ function isBefore({ key }: ValueMapEntry): boolean {
   return key === "BEFORE_SAVE";
 }
 
-/** The id of a record in a request. A deletion consists of just the id. */
+/** The id of a record in a request. A deletion consists of just the id, and a new record is named by its id. */
 function idOf({ key, value }: ValueMapEntry): string {
-  return key ? KLOR.toObject<{ Id: string }>(String(value)).Id : String(value);
+  return key ? (KLOR.toObject<{ Id?: string }>(String(value)).Id ?? key) : String(value);
 }

@@ -45,7 +45,7 @@ export class SyncPutDelete extends UploadStep implements Responder {
     await this._markAsSent(ids, true);
     const fieldsOf = (values: string[]) => [{ key: "Fields", valueMap: values.map((value) => ({ value })) }];
     const entries = going.map(({ value, values }) => ({ key: "Object_Name", value, valueMap: fieldsOf(values) }));
-    this.setStateForSyncRequest("PUT_DELETE", { data: { valueMap: entries } }, this);
+    this._prepareUpload("PUT_DELETE", entries);
   }
 
   async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {

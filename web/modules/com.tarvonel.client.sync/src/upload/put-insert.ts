@@ -85,7 +85,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
       ...entriesFor("Parent_Object", [...masters].filter(isGoing), found),
       ...entriesFor("Child_Object", [...details].filter(isGoing), found),
     ];
-    this.setStateForSyncRequest("PUT_INSERT", { data: { valueMap: entries } }, this);
+    this._prepareUpload("PUT_INSERT", entries);
     const first = [...going].filter((id) => !this.#sentBefore.has(id));
     // edits from now on continue from the values that are sent. If the server refuses an order with its present status, it gets
     // the first one the next time

@@ -23,7 +23,7 @@ import { readShared } from "../download/untold-changes.ts";
 import { readGivenUpMoves } from "../steps/left-behind-machines.ts";
 import { type LogRow, type SyncRecords, valuesIn } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
-import { idsIn } from "../sync-step/service-data.ts";
+import { idsIn, partsOf } from "../sync-step/service-data.ts";
 import { askAgainAfterFiles, ordersClosedForFiles, recordsAwaitingFiles } from "./awaited-files.ts";
 import { readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
 import { tellOfLateEdits } from "./closed-fields.ts";
@@ -32,12 +32,12 @@ import { noteHeldBefore } from "./held-before.ts";
 import { findComputedLines, isOnlyComputed } from "./only-computed.ts";
 import type { Waiting } from "./plan.ts";
 import { notingTaken } from "./taken-changes.ts";
-import { readVerdicts, type Turn, type Verdict, type Verdicts } from "./turns.ts";
+import { type Objections, readVerdicts, type Turn, type Verdict, type Verdicts } from "./turns.ts";
 import { filled, type Responder, UploadStep } from "./upload-step.ts";
 import { forgettingCalls } from "./web-service-actions.ts";
 
 /** The ids that the server has taken, by object. Its objections contain ids, too, by the text of the objection. */
-type Answer = Record<string, unknown> & { CONFLICT?: unknown; ERROR?: unknown };
+type Answer = Record<string, unknown> & Objections;
 
 /**
  * Sends changes of known records to the server. If both sides have changed a record, or if the server has refused a change, it
@@ -93,8 +93,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const isInsisted = (id: string) => turns[id] === "insisting";
     const entries = [...this.#entriesFor(found), ...this.#entriesFor(insisted, isInsisted)];
     const insertTime = { key: "PUT_INSERT_TIME", value: this._getState("PUT_INSERT_TIME") };
-    const valueMap = entries.length > 0 ? [insertTime, ...entries] : [];
-    this.setStateForSyncRequest("PUT_UPDATE", { data: { valueMap } }, this);
+    this._prepareUpload("PUT_UPDATE", entries.length > 0 ? [insertTime, ...entries] : []);
     await noteHeldBefore(this, [...this.#sent.keys(), ...lines.map(({ header }) => header)]);
     await this.#takeServerVersions(givenUp);
   }
@@ -128,14 +127,20 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const unheard = sent.filter((id) => this._getState("TURNS")?.[id] === "repeated" && !isTaken(id));
     await this._commonSyncObjectRecords(await this._byObject(unheard), "update.incremental");
     await this._markAsSent(sent, false);
-    await this._handlePutUpdateErrors(verdicts);
+    await this.#handleObjections(verdicts);
+  }
+
+  /** Stores the objections in an answer that was converted to an object. */
+  _handlePutUpdateErrors(answer: Objections): Promise<void> {
+    const named = [answer.CONFLICT, answer.ERROR].flatMap(partsOf).flatMap((part) => idsIn(Object.values(part)));
+    return this.#handleObjections(readVerdicts({}, answer, { sent: named, taken: [] }));
   }
 
   /**
    * Stores the server's objections, for the technician to decide about. Lines in which only formulas have changed something
    * here need no decision: the office's version counts.
    */
-  async _handlePutUpdateErrors(verdicts: Verdicts): Promise<void> {
+  async #handleObjections(verdicts: Verdicts): Promise<void> {
     const idsOf = (kind: Verdict["kind"]) => [...verdicts.keys()].filter((id) => verdicts.get(id)!.kind === kind);
     const refused = idsOf("refused");
     const computed = await findComputedLines(this, [...idsOf("disputed"), ...refused]);

@@ -1,6 +1,7 @@
 import type { ServerRequestBody, ValueMapEntry } from "../api.ts";
 import type { References } from "./local-references.ts";
 import type { Waiting } from "./plan.ts";
+import type { RequestsOfOthers } from "./requests-of-others.ts";
 import type { Turns } from "./turns.ts";
 import type { Responder } from "./upload-step.ts";
 
@@ -16,7 +17,7 @@ export interface UploadEntry extends ValueMapEntry {
 export const UPLOAD_PARTS = ["PUT_DELETE", "PUT_INSERT", "PUT_UPDATE"] as const;
 export type UploadPart = (typeof UPLOAD_PARTS)[number];
 
-/** What a step has prepared for this pass, and the step itself, which handles the answer. */
+/** What the technician has done, as a step has prepared it for this pass. The step also handles the answer. */
 export interface PreparedUpload {
   valueMap: UploadEntry[];
   syncEvent: Responder;
@@ -24,9 +25,12 @@ export interface PreparedUpload {
 
 declare module "../api.ts" {
   interface RunState {
-    "ONE_CALL_SYNC.PUT_DELETE"?: PreparedUpload;
-    "ONE_CALL_SYNC.PUT_INSERT"?: PreparedUpload;
-    "ONE_CALL_SYNC.PUT_UPDATE"?: PreparedUpload;
+    /** Apart from what other modules send, so that neither can replace the other. */
+    PREPARED_UPLOADS?: Partial<Record<UploadPart, PreparedUpload>>;
+    "ONE_CALL_SYNC.PUT_DELETE"?: RequestsOfOthers;
+    "ONE_CALL_SYNC.PUT_INSERT"?: RequestsOfOthers;
+    "ONE_CALL_SYNC.PUT_UPDATE"?: RequestsOfOthers;
+    "ONE_CALL_SYNC.CLIENT_OVERRIDES"?: RequestsOfOthers;
     UNSYNCABLE_RECORDS?: References;
     /** The records that this pass has held back, and why. */
     WAITING?: Waiting;

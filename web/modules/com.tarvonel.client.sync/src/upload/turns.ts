@@ -47,7 +47,7 @@ export interface Verdict {
 
 export type Verdicts = ReadonlyMap<string, Verdict>;
 
-interface Objections {
+export interface Objections {
   CONFLICT?: unknown;
   ERROR?: unknown;
 }

@@ -1,8 +1,7 @@
-import { KLOR } from "#lib/utils";
+import { KLOR, type Outcome } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { takeBackInExplorer } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/explorer-copies";
-import type { ValueMapEntry } from "../api.ts";
 import { readAtServer } from "../download/at-server.ts";
 import { linesOf } from "../download/belonging-records.ts";
 import { settle } from "../download/forget-records.ts";
@@ -14,7 +13,8 @@ import { SyncStep } from "../sync-step.ts";
 import { deleteHere } from "./delete-here.ts";
 import { type NamedRecord, noteReferences, readReferences, replacingReferences } from "./local-references.ts";
 import { type Facts, planPass } from "./plan.ts";
-import type { UploadPart } from "./run-state.ts";
+import type { StoredRequest } from "./requests-of-others.ts";
+import type { UploadEntry, UploadPart } from "./run-state.ts";
 import { goesAgain, type Turn, type Turns, type Verdicts, whenAnswered } from "./turns.ts";
 import { type Action, type ActionKind, callWebServices, forgettingCalls, readActions } from "./web-service-actions.ts";
 
@@ -26,13 +26,16 @@ export interface Responder extends SyncStep {
 
 /** The base of the steps that send the technician's work to the server. */
 export class UploadStep extends SyncStep {
-  /**
-   * Stores what a step has to send. All parts go in one request. The first step that prepares a part also handles its answer.
-   */
-  setStateForSyncRequest(name: UploadPart, { data }: { data: { valueMap: ValueMapEntry[] } }, step: Responder): void {
-    if (data.valueMap.length === 0) return;
-    const { valueMap = [], syncEvent = step } = this._getState(`ONE_CALL_SYNC.${name}`) ?? {};
-    this._setState(`ONE_CALL_SYNC.${name}`, { valueMap: [...valueMap, ...data.valueMap], syncEvent });
+  /** Stores what the technician has done. All parts go in one request, and this step handles the answer. */
+  _prepareUpload(this: Responder, part: UploadPart, valueMap: UploadEntry[]): void {
+    if (valueMap.length > 0) this._shared("PREPARED_UPLOADS", {})[part] = { valueMap, syncEvent: this };
+  }
+
+  /** For steps of other modules: stores a request to go up as well. The first step that does so for a part handles the answer. */
+  setStateForSyncRequest(part: UploadPart, request: StoredRequest, step: Responder): void {
+    const stored = this._getState(`ONE_CALL_SYNC.${part}`);
+    const requestCollection = [...(stored?.requestCollection ?? []), request];
+    this._setState(`ONE_CALL_SYNC.${part}`, { syncEvent: step, ...stored, requestCollection });
   }
 
   /** Removes the records that can't go in this pass. Returns whether there were any. */
@@ -109,17 +112,27 @@ export class UploadStep extends SyncStep {
     return this._readIds(sql`${update("ClientSyncLog", { sent }, { Id: ids })} RETURNING Id`);
   }
 
-  /** Puts the server's ids into references. Returns the references to records that don't have one yet. */
-  async _updateUnsyncableRecords(remoteIds: Readonly<Record<string, string>>): Promise<NamedRecord[]> {
+  /**
+   * Puts the server's ids into references. Returns the references to records that don't have one yet. Steps of other modules may
+   * name further references, by local id; those that are done are taken out.
+   */
+  async _updateUnsyncableRecords(
+    remoteIds: Readonly<Record<string, string>>,
+    further?: Record<string, Omit<NamedRecord, "localId">[]> | null,
+  ): Promise<NamedRecord[]> {
     const references = await readReferences((query) => this._query(query));
-    const queryArray = replacingReferences(references, remoteIds);
+    const named = Object.keys(remoteIds).flatMap((localId) =>
+      (further?.[localId] ?? []).filter(({ field }) => field).map((place) => ({ ...place, localId })),
+    );
+    const queryArray = replacingReferences([...references, ...named], remoteIds);
+    for (const localId of Object.keys(remoteIds)) delete further?.[localId];
     if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray });
     return references.filter(({ localId }) => !Object.hasOwn(remoteIds, localId));
   }
 
-  /** Reads the web service calls that saves have asked for. */
-  _getWebserviceActions(kinds: ActionKind[]): PromiseLike<Action[]> {
-    return readActions(this, kinds);
+  /** Reads the web service calls that saves have asked for, or only counts them. */
+  _getWebserviceActions(kinds?: ActionKind[] | null, onlyCount?: boolean): Outcome<object[]> {
+    return readActions<object>(this, kinds, onlyCount ? sql`COUNT(*) AS count` : sql`*`);
   }
 
   /**

@@ -443,6 +443,13 @@ it.each([
   expect([conflicts(), waiting()]).toEqual([[], []]);
 });
 
+it("are made once where an office's module has asked for them without a time", async () => {
+  logAction(KNOWN, "After Save/Update", "Bill.order");
+  device.device.run("UPDATE DpxWebServiceActionsLog SET action_time = NULL");
+  for (let run = 0; run < 2; run++) await device.sync([["AfterUpdateWebserviceActions"]]);
+  expect([org.webServiceCalls.length, waiting()]).toEqual([1, []]);
+});
+
 it.each(["known", "new"])("are given up with a record that the technician deletes: a %s one", async (kind) => {
   const [line] = device.read<{ Id: string }>(`SELECT Id FROM ${LINE} LIMIT 1`);
   const id = kind === "new" ? await device.save(LINE, { [ORDER]: KNOWN }, KNOWN) : line!.Id;

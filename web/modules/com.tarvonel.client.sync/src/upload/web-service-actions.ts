@@ -1,4 +1,4 @@
-import { KLOR } from "#lib/utils";
+import { KLOR, type Outcome } from "#lib/utils";
 import { type Sql, sql } from "#lib/utils/sql";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -49,12 +49,18 @@ export async function callWebServices(step: UploadStep, kinds: ActionKind[]): Pr
   return actions.filter((_, at) => areCalled[at]).map(({ Id }) => Id);
 }
 
-export function readActions(step: UploadStep, kinds: ActionKind[]): PromiseLike<Action[]> {
-  const types = kinds.map((kind) => EVENT_TYPES[kind]);
+/** Without any of the three kinds, every call counts. */
+export function readActions<Found extends object = Action>(
+  step: UploadStep,
+  kinds?: ActionKind[] | null,
+  columns = sql`*`,
+): Outcome<Found[]> {
+  const types = (kinds ?? []).flatMap((kind) => EVENT_TYPES[kind] ?? []);
+  const isMeant = types.length > 0 ? sql`event_type IN (${types})` : sql`TRUE`;
   // what was saved during this sync belongs to the next one
-  const query = sql`SELECT * FROM DpxWebServiceActionsLog
-    WHERE coalesce(sync_type, '') <> 'successive' AND event_type IN (${types})`;
-  return step._query<Action>(query);
+  const query = sql`SELECT ${columns} FROM DpxWebServiceActionsLog
+    WHERE coalesce(sync_type, '') <> 'successive' AND ${isMeant}`;
+  return step._query<Found>(query);
 }
 
 async function ordersWithStatusToCome(step: UploadStep): Promise<string[]> {
@@ -123,7 +129,8 @@ export function forgettingCalls(ids: readonly string[]): Sql {
 async function forgetCall(step: UploadStep, action: Action): Promise<void> {
   const { Id, dpx_process_id, event_type, method_name, action_time } = action;
   // a save since then has changed the time, and wants a call of its own
-  const done = deleteFrom("DpxWebServiceActionsLog", { Id, dpx_process_id, event_type, method_name, action_time });
+  const isAsCalled = sql`action_time IS ${action_time}`;
+  const done = deleteFrom("DpxWebServiceActionsLog", { Id, dpx_process_id, event_type, method_name }, isAsCalled);
   const retried = { Id, operation: "update", error_type: "error", override_flag: "CLIENT_OVERRIDE" } as const;
   await step._initSQLServiceRequest({ queryArray: [done, deleteFrom("ClientSyncConflict", retried)] });
 }

@@ -124,7 +124,10 @@ describe("while a sync is running", () => {
     device.isSyncRunning = true;
     await edit("Oslo", "Bern");
     await SyncData.writeSyncRecords({ ...update(SERVER_ID, "City", "Rome", "Graz"), isServerUpdates: true });
-    expect([log(), log("ClientSuccSyncLog")]).toEqual([["update City: Rome > Oslo"], ["client update City: Oslo > Bern"]]);
+    expect([log(), log("ClientSuccSyncLog")]).toEqual([
+      ["update City: Rome > Oslo"],
+      ["client update City: Oslo > Bern"],
+    ]);
   });
 
   it("a replay goes where the sync wants it", async () => {
