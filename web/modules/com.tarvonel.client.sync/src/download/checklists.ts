@@ -2,13 +2,18 @@ import { KLOR } from "#lib/utils";
 import type { ServerReply, ServerRequestBody, ValueMapEntry } from "../api.ts";
 import { runExtension } from "../extensions/run-extension.ts";
 import { declareSteps } from "../sync-step/declare-steps.ts";
-import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import type { DownloadAction, ObjectRequest } from "../sync-step/record-downloads.ts";
 import { SyncStep } from "../sync-step.ts";
 import { namedIn } from "./get-events.ts";
 
 /** Entries of a reply that the next request has to repeat. The first two also announce another page. */
 const PLACES = ["PARTIAL_EXECUTED_OBJECT", "PARTIAL_EXECUTED_CHECKLIST"];
 const SENT_BACK = [...PLACES, "LEVEL"];
+
+interface ChecklistQuestion {
+  lastSyncTime?: string | null;
+  action?: DownloadAction | null;
+}
 
 /** Downloads the checklists that technicians have answered. The server lists them page by page. */
 export class SyncGetChecklistData extends SyncStep {
@@ -17,11 +22,16 @@ export class SyncGetChecklistData extends SyncStep {
   protected override async perform(): Promise<void> {
     // if the device has no such table, the technician isn't allowed to see checklists
     if (!this._tempTableCreated(KLOR.getCustomObjectName("Checklist"))) return;
-    await this._commonSyncObjectRecords([await this._syncGetChecklistData()], "insert");
+    await this._syncGetChecklistData();
   }
 
-  /** All checklists, or those that have changed since a time. */
-  async _syncGetChecklistData(lastSyncTime?: string): Promise<ObjectRequest> {
+  /** Downloads all checklists, or those that have changed since a time. */
+  async _syncGetChecklistData(params?: ChecklistQuestion | null): Promise<void> {
+    const { lastSyncTime, action } = params ?? {};
+    await this._commonSyncObjectRecords([await this._listChecklists(lastSyncTime)], action ?? "insert");
+  }
+
+  async _listChecklists(lastSyncTime?: string | null): Promise<ObjectRequest> {
     const since = lastSyncTime ? [{ key: "LAST_SYNC_TIME", value: lastSyncTime }] : [];
     const listed: ObjectRequest = { value: KLOR.getCustomObjectName("Checklist"), values: [] };
     let question: ServerRequestBody | undefined = { valueMap: since };
@@ -44,8 +54,7 @@ export class SyncGetChecklistData extends SyncStep {
 export class SyncChecklistIncremental extends SyncGetChecklistData {
   protected override async perform(): Promise<void> {
     const lastSyncTime = await this._getLastSyncTime("UPDATE");
-    if (!lastSyncTime) return;
-    await this._commonSyncObjectRecords([await this._syncGetChecklistData(lastSyncTime)], "update.incremental");
+    if (lastSyncTime) await this._syncGetChecklistData({ lastSyncTime, action: "update.incremental" });
   }
 }
 

@@ -12,9 +12,9 @@ const OTHERS = ["CALL_BACK", "DELETE", "PARTIAL_EXECUTED_OBJECT"];
 export interface AdvancedQuestion {
   /** If given, the server reports only changes since then, and records that the device already has go to `updateHandler`. */
   lastSyncTime?: string;
-  insertHandler(requests: ObjectRequest[]): PromiseLike<unknown>;
-  updateHandler?(requests: ObjectRequest[]): PromiseLike<unknown>;
-  deleteHandler(ids: string[]): PromiseLike<unknown>;
+  insertHandler(requests: ObjectRequest[]): unknown;
+  updateHandler?(requests: ObjectRequest[]): unknown;
+  deleteHandler(ids: string[]): unknown;
 }
 
 /** Downloads the records that the org's advanced criteria choose, and deletes those that they no longer choose. */
@@ -33,7 +33,7 @@ export class SyncGetAdvDownloadCriteria extends SyncStep {
 
   async _syncGetAdvDownloadCriteria(question: AdvancedQuestion): Promise<void> {
     const { lastSyncTime } = question;
-    const work: PromiseLike<unknown>[] = [];
+    const work: unknown[] = [];
     let partial: ValueMapEntry[] = [];
     let values: string[] | undefined;
     for (let isLast = false; !isLast; ) {
@@ -49,7 +49,8 @@ export class SyncGetAdvDownloadCriteria extends SyncStep {
         },
       });
       const result = this._serviceDataToObject(reply);
-      work.push(this._track(this._handleInserts(result, question)), this._track(this._handleDeletes(result, question)));
+      work.push(this._guard(() => this._handleInserts(result, question)));
+      work.push(this._guard(() => this._handleDeletes(result, question)));
       const key = "PARTIAL_EXECUTED_OBJECT";
       partial = [{ key, value: result[key] ?? null, values: [...this.__processedIds] }];
       values = reply?.values;
@@ -65,7 +66,7 @@ export class SyncGetAdvDownloadCriteria extends SyncStep {
       .filter(({ values }) => values.length > 0);
     for (const id of requests.flatMap(({ values }) => values)) this.__processedIds.add(id);
     if (question.lastSyncTime) await this._handleInsertsIncremental(requests, question);
-    else await question.insertHandler(requests);
+    else await question.insertHandler.call(this, requests);
   }
 
   async _handleInsertsIncremental(requests: ObjectRequest[], question: AdvancedQuestion): Promise<void> {
@@ -80,13 +81,13 @@ export class SyncGetAdvDownloadCriteria extends SyncStep {
       if (old.length > 0) updates.push({ value, values: old });
       if (fresh.length > 0) inserts.push({ value, values: fresh });
     }
-    await Promise.all([question.insertHandler(inserts), question.updateHandler?.(updates)]);
+    await Promise.all([question.insertHandler.call(this, inserts), question.updateHandler?.call(this, updates)]);
   }
 
   async _handleDeletes(result: ServiceData, { deleteHandler }: AdvancedQuestion): Promise<void> {
     const lists = partsOf(result["DELETE"]).flatMap(Object.values).map(idsIn);
     for (const id of lists.flat()) this.__processedIds.add(id);
-    await Promise.all(lists.filter((ids) => ids.length > 0).map((ids) => deleteHandler(ids)));
+    await Promise.all(lists.filter((ids) => ids.length > 0).map((ids) => deleteHandler.call(this, ids)));
   }
 }
 

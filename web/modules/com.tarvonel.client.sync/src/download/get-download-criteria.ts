@@ -9,7 +9,7 @@ export interface CriteriaQuestion {
   eventName: string;
   lastSyncTime?: string;
   /** Called with the records that each page names. */
-  handler(requests: ObjectRequest[]): PromiseLike<unknown>;
+  handler(requests: ObjectRequest[]): unknown;
 }
 
 /** Downloads the records that the org's criteria choose for the technician. */
@@ -34,7 +34,7 @@ export class SyncGetDownloadCriteria extends SyncStep {
 
   /** Goes through all pages. The first one names the objects that have criteria. */
   async _syncGetDownloadCriteria({ eventName, lastSyncTime, handler }: CriteriaQuestion): Promise<void> {
-    const downloads: PromiseLike<unknown>[] = [];
+    const downloads: unknown[] = [];
     let objectNames: string[] = [];
     let place: unknown;
     for (let isLast = false; !isLast; ) {
@@ -47,7 +47,7 @@ export class SyncGetDownloadCriteria extends SyncStep {
       const result = this._serviceDataToObject(reply);
       const named = result["DOWNLOAD_CRITERIA_OBJECTS"] as string | string[] | undefined;
       if (named) objectNames = [named].flat();
-      else downloads.push(this._track(handler(this._objectsToObjectReqs(result, objectNames))));
+      else downloads.push(this._guard(() => handler.call(this, this._objectsToObjectReqs(result, objectNames))));
       this.__onInfo(`Download Criteria Objects length :${objectNames.length}`);
       place = result["LAST_INDEX"];
       isLast = !hasMore(result) || objectNames.length === 0;

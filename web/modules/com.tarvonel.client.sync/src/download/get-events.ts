@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import type { ValueMapEntry } from "../api.ts";
+import type { ServerReply, ValueMapEntry } from "../api.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import type { ServiceData } from "../sync-step/service-data.ts";
 import type { ChangeKind } from "../sync-step/sync-times.ts";
@@ -14,6 +14,8 @@ export interface EventQuestion {
   lastSyncTime?: string;
   /** If given, the time of the reply also becomes the last sync time for changes of this kind. */
   lastSyncTimeType?: ChangeKind;
+  /** For steps of other modules that don't await the answer. Also gets the reply as it came. */
+  handler?(result: ServiceData, reply: ServerReply | null): unknown;
 }
 
 /** A part of a reply about one object. Instead of a part there may be just the text of its `Fields`. */
@@ -41,7 +43,13 @@ export class SyncGetEvents extends SyncStep {
     await this._commonSyncObjectRecords(this._resultToObjectReqs(result), "insert");
   }
 
-  async _syncGetEvents(question: EventQuestion): Promise<ServiceData> {
+  _syncGetEvents(question: EventQuestion): Promise<ServiceData> {
+    const answer = this.#askForEvents(question);
+    if (question.handler) this._guard(() => answer);
+    return answer;
+  }
+
+  async #askForEvents(question: EventQuestion): Promise<ServiceData> {
     const { eventName, clientId, lastSyncTime, lastSyncTimeType } = question;
     const valueMap: ValueMapEntry[] = lastSyncTime ? [{ key: "LAST_SYNC_TIME", value: lastSyncTime }] : [];
     const reply = await this._initHTTPServiceRequest({
@@ -52,6 +60,7 @@ export class SyncGetEvents extends SyncStep {
     if (reply && Object.keys(result).length === 0) throw new Error(`The server has no answer to ${eventName}`);
     this._setLastSyncTime(result["LAST_SYNC"], lastSyncTimeType);
     if (eventName === "EVENT_SYNC") await this.__filterExtraEvents(result);
+    await question.handler?.call(this, result, reply);
     return result;
   }
 

@@ -26,7 +26,7 @@ export class GrvFirstLevelLocationDataBase extends SyncGrvInitial {
     const values = await this._readIds(
       sql`SELECT DISTINCT ${sqlName(site)} AS Id FROM ${sqlName(orders)} WHERE ifnull(${sqlName(site)}, '') <> ''`,
     );
-    await this._performTXFetch([{ value: site, values }], this.action);
+    await this._fetchListed([{ value: site, values }], this.action);
   }
 }
 
@@ -38,10 +38,20 @@ export class GrvFirstLevelLocationDataIncremental extends GrvFirstLevelLocationD
 
 /** Fetches sites first, and then what is installed there. */
 export class GrvDataSync extends SyncGrvInitial {
+  /** Steps of other modules may add entries to the first request. */
+  override trigger(more?: ValueMapEntry[] | null, action?: DownloadAction | null): void {
+    if (!more && !action) super.trigger();
+    else this._guard(() => this._syncGrvData(action ?? "insert", more ?? []))?.always(() => this.complete());
+  }
+
+  protected override async perform(): Promise<void> {
+    await this._syncGrvData("insert");
+  }
+
   async _syncGrvData(action: DownloadAction, since: ValueMapEntry[] = []): Promise<void> {
     let arePlacesDone = false;
     await this._askForPages("SYNC_GEARLENS_DATA", [{ key: "LAST_INDEX", value: "0" }, ...since], async (entries) => {
-      await this._performTXFetch(await this.#listedIn(entries), action);
+      await this._fetchListed(await this.#listedIn(entries), action);
       const { CALL_BACK: callBack, LAST_INDEX: index, LEVEL: level, GEARLENS_LAST_SYNC: time } = entries;
       if (isTrue(callBack?.value)) return [level, index, callBack].flatMap((entry) => entry ?? []);
       if (!callBack?.value || index?.value !== "1") return undefined;

@@ -2,6 +2,7 @@ import { isTrue, KLOR } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { ServerReply, SyncManager, ValueMapEntry } from "../api.ts";
 import { takeDeletions } from "../download/take-deletions.ts";
+import { takeCallbacks } from "../sync-step/callbacks.ts";
 import type { DownloadAction, ObjectRequest } from "../sync-step/record-downloads.ts";
 import { BEGINNING } from "../sync-step/sync-times.ts";
 import { SyncStep } from "../sync-step.ts";
@@ -53,6 +54,8 @@ export class SyncGrvSettingsLocalDb extends SyncStep {
 
 /** The base of the steps that bring the installed base: the customers' machines, their sites, and what was measured there. */
 export class SyncGrvInitial extends SyncStep {
+  grvActionType: DownloadAction = "insert";
+
   getGrvSetting(): boolean {
     return Boolean(this._getState("GRV_ENABLED_FOR_INITIAL_SYNC"));
   }
@@ -80,7 +83,16 @@ export class SyncGrvInitial extends SyncStep {
     return this._initHTTPServiceRequest({ uri, method: "POST", methodName });
   }
 
-  async _performTXFetch(lists: readonly ObjectRequest[], action: DownloadAction): Promise<void> {
+  /** For steps of other modules, which name records as in `{ Account: ids }`, or by a single id. */
+  _performTXFetch(
+    lists: readonly Record<string, string | string[]>[],
+    ...more: (DownloadAction | null)[]
+  ): Promise<void> {
+    const requests = lists.flatMap(Object.entries).map(([value, ids]) => ({ value, values: [ids].flat() }));
+    return this._fetchListed(requests, more.find(Boolean) ?? this.grvActionType);
+  }
+
+  async _fetchListed(lists: readonly ObjectRequest[], action: DownloadAction): Promise<void> {
     const wanted = lists.filter(({ values }) => values.length > 0);
     if (wanted.length > 0) await this._commonSyncObjectRecords(wanted, action);
   }
@@ -122,6 +134,8 @@ function optionsIn(text?: string): Record<string, unknown> {
   const options = KLOR.toObject(text || undefined);
   return options && typeof options === "object" ? (options as Record<string, unknown>) : {};
 }
+
+takeCallbacks(SyncGrvInitial, ["_initGrvHttpServiceRequest", "_performTXFetch"]);
 
 const api = KLOR.Package("com.tarvonel.client.sync.api");
 api.Class("SyncGrvSettingsLocalDb", SyncGrvSettingsLocalDb);

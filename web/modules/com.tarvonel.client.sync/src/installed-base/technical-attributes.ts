@@ -1,6 +1,7 @@
 import { isTrue, KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import type { ValueMapEntry } from "../api.ts";
+import { takeCallbacks } from "../sync-step/callbacks.ts";
 import type { DownloadAction, ObjectRequest } from "../sync-step/record-downloads.ts";
 import { SyncGrvInitial } from "./sync-grv-initial.ts";
 
@@ -41,7 +42,7 @@ export abstract class GrvTechnicalAttributesInitial extends SyncGrvInitial {
           this.parseAndGetRecordIds(entries[key + suffix], KLOR.getCustomObjectName(object)),
         );
       await this.handleDeletedAttributeRecords(listedUnder("_DELETED"));
-      await this._performTXFetch(listedUnder(), this.actionMode);
+      await this._fetchListed(listedUnder(), this.actionMode);
       const { CALL_BACK: callBack } = entries;
       return callBack && isTrue(callBack.value) ? [callBack, ...this.constantEntries()] : undefined;
     });
@@ -122,11 +123,13 @@ export class GrvIBAttributeDataOfNewIbs extends GrvIBAttributeDataInitial {
     if (ids.length > 0) await super.perform();
   }
 
-  override async _performTXFetch(lists: readonly ObjectRequest[], action: DownloadAction): Promise<void> {
+  override async _fetchListed(lists: readonly ObjectRequest[], action: DownloadAction): Promise<void> {
     const missing = await Promise.all(lists.map((list) => this._missingHere(list)));
-    await super._performTXFetch(missing, action);
+    await super._fetchListed(missing, action);
   }
 }
+
+takeCallbacks(SyncGrvGetLocalTopLevelIbs, ["getTopLevelIbs"]);
 
 const api = KLOR.Package("com.tarvonel.client.sync.api");
 api.Class("GrvTechnicalAttributesInitial", GrvTechnicalAttributesInitial);

@@ -3,6 +3,7 @@ import { sql, sqlName } from "#lib/utils/sql";
 import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { ValueMapEntry } from "../api.ts";
 import { hasMore } from "../download/get-download-criteria.ts";
+import { takeCallbacks } from "../sync-step/callbacks.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { partsOf, type ServiceData } from "../sync-step/service-data.ts";
 import { SyncStep } from "../sync-step.ts";
@@ -147,5 +148,7 @@ function followUpsOf(parts: ServiceData[], callBackValues: string[], earlier: st
 function idOf(record: unknown): string {
   return KLOR.toObject<{ Id?: string } | undefined>(record)?.Id ?? "";
 }
+
+takeCallbacks(SyncGetPriceData, ["_getWorkDetailActivityTypeValues", "_getPricebooksWithCurrencyCodes"]);
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncGetPriceData", SyncGetPriceData);
