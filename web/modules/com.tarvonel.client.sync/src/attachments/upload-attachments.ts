@@ -16,6 +16,7 @@ import { isNotice } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { translate, translateWords } from "#toolkit/core/texts";
 import { deleteFile } from "../purge/files.ts";
 import { FILES_AT_ONCE, type LocalFile, MISSING_FILES } from "../sync-step/attachment-files.ts";
+import { takeCallbacks } from "../sync-step/callbacks.ts";
 import { SyncStep } from "../sync-step.ts";
 import { askAgainAfterFiles, learnFromRefusedFile } from "../upload/awaited-files.ts";
 import { deletionOf } from "../upload/remote-ids.ts";
@@ -36,10 +37,19 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
   readonly #uploadedIds = new Set<string>();
 
   protected override async start(): Promise<void> {
-    await this.#documents.register();
+    await this._uploadQuillsheets();
     await this._uploadAttachments();
-    await this.#documents.submit();
+    await this._submitUploadedQuillsheets();
     await super.start();
+  }
+
+  /** Makes the files of finished documents go up with the others. */
+  _uploadQuillsheets(): Promise<void> {
+    return this.#documents.register();
+  }
+
+  _submitUploadedQuillsheets(): Promise<void> {
+    return this.#documents.submit();
   }
 
   protected override _getAttachmentCountQuery(): Sql {
@@ -154,7 +164,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
       [
         deleteFrom("SFAttachments", { Id }), // the last data sync may have brought a row for it
         deleteFrom("ClientSyncLog", { Id, operation: "delete" }),
-        update("SFAttachments", { Id, ...(isMoved && { file_path: target }) }, { Id: localId }),
+        update("SFAttachments", { Id, ...(isMoved && { file_path: target, downloaded: "true" }) }, { Id: localId }),
         insertIfNotUpdated("ClientSyncLog", deletionOf(Id)), // in case it was deleted here while it was on its way
         ...(isShown ? [sql`DELETE FROM Attachment WHERE Id = ${Id} AND Id NOT IN (SELECT Id FROM SFAttachments)`] : []),
         notingAsTaken(Id),
@@ -233,6 +243,8 @@ function partOfReport(): string {
 function announceChange(recordId: string): void {
   KLOR.timer.job(`ATTACHMENTS_CHANGED_SYNC${recordId}`, NOTICE_DELAY, undefined, () => announceChangedFiles(recordId));
 }
+
+takeCallbacks(SyncAttachmentsIncremental, ["_uploadQuillsheets", "_uploadAttachments", "_submitUploadedQuillsheets"]);
 
 const api = KLOR.Package("com.tarvonel.client.sync.api");
 api.Class("SyncAttachmentsIncremental", SyncAttachmentsIncremental);

@@ -51,7 +51,7 @@ export async function settle(
  * document, until the next configuration brings another one, since no customer could sign without it; and the parts of a
  * report until the PDF that the server has made of them has arrived.
  */
-async function forgetFiles(step: SyncStep, ids: string[]): Promise<void> {
+export async function forgetFiles(step: SyncStep, ids: string[]): Promise<void> {
   const listed = sql`Id IN (${ids})`;
   const others = sql`SELECT parent_id FROM SFAttachments WHERE downloaded = 'true' AND NOT ${listed}`;
   const files = await step._query<Row<"SFAttachments">>(

@@ -4,6 +4,7 @@ import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { SyncStep } from "../sync-step.ts";
 import type { Responder } from "../upload/upload-step.ts";
+import { forgetFiles } from "./forget-records.ts";
 import { SyncGetAdvDownloadCriteria } from "./get-advanced-criteria.ts";
 import { SyncGetDownloadCriteria } from "./get-download-criteria.ts";
 import { takeAway } from "./take-deletions.ts";
@@ -57,6 +58,15 @@ export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCri
       const values = { name: Name, description: Description };
       await this._initSQLServiceRequest({ query: update<string>("SFAttachments", values, { Id }) });
     }
+  }
+
+  /** For steps of other modules: deletes the files among these records from the device. */
+  async _removeLocalAttachments(ids: string[]): Promise<void> {
+    const files = (await this._byObject(ids)).filter(({ value }) => value === "Attachment");
+    await forgetFiles(
+      this,
+      files.flatMap(({ values }) => values),
+    );
   }
 
   async #update(requests: ObjectRequest[]): Promise<void> {
