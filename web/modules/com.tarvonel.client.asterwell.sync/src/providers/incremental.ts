@@ -115,7 +115,7 @@ export class IncrementalSyncProvider extends SyncProvider {
     const { state } = this.sync;
     await this.sync.readDescribes();
     state.insertRecordsMap.push(...(await readSentEarlier(recordIds)));
-    await sendNewRecords(this.sync, recordIds);
+    if (recordIds.length > 0) await sendNewRecords(this.sync, recordIds);
     const unsent = () => recordIds.filter((id) => !state.insertRecordsMap.some(({ localId }) => localId === id));
     state.insertRecordsMap.push(...(await findDiscarded(unsent())));
     state.unsent = await reasonsFor(unsent(), "Message");

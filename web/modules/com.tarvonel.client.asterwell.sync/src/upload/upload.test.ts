@@ -95,6 +95,12 @@ it("sends records after those to which they refer, and an incomplete one with al
   expect(waiting()).toEqual([]);
 });
 
+it("ends, and sends nothing, where it is asked for no record in particular", async () => {
+  await make(MACHINE, "a0I_local_1_1", { Name: "Pump" });
+  const end = await device.sync({ type: "insert_local_records", recordIds: [] });
+  expect([end.type, waiting().length]).toEqual(["complete", 1]);
+});
+
 it("sends again, without a question, what the org can't save just because somebody else is saving there", async () => {
   await make(MACHINE, "a0I_local_1_1", { Name: "Pump" });
   await change(MACHINE, FILLER, { Name: "Filler 9" });
