@@ -57,6 +57,7 @@ export class OneCallSync extends UploadStep {
   readonly #preparedBy: Record<string, Responder> = {};
   /** The steps of other modules that have added something to a part. */
   readonly #addedBy: Record<string, Responder[]> = {};
+  /** Reported when the technician's work is done. */
   readonly #failuresOfOthers: unknown[] = [];
   /** The records that have gone up for the technician. */
   readonly #own = new Set<string>();
@@ -69,7 +70,8 @@ export class OneCallSync extends UploadStep {
     this._goOn(this.#ownIn(uploads), whenSent);
     await this.#exchange(request, isBroken);
     if (!this._getState("FAILED")) await this.#finish(uploads); // otherwise everything waits for the next sync
-    for (const failure of this.#failuresOfOthers) throw failure;
+    const [failure] = this.#failuresOfOthers;
+    if (failure) throw failure;
   }
 
   override stop(): void {
@@ -176,10 +178,10 @@ export class OneCallSync extends UploadStep {
   async #withoutRefused(request: UploadBody): Promise<UploadBody> {
     const conflicts = await this._getSyncConflicts();
     const isRefused = ({ part, id }: Upload) => {
+      if (!this.#own.has(id)) return false;
       const conflict = conflicts[id];
       const standing = conflict && standingOf(conflict);
       const isUndecided = standing === "asked" || standing === "refused";
-      if (!this.#own.has(id)) return false;
       return standing === "given up" || (isUndecided && part === "PUT_UPDATE" && conflict!.operation === "update");
     };
     return withOnly(

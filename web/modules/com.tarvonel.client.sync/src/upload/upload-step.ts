@@ -16,7 +16,7 @@ import { type Facts, planPass } from "./plan.ts";
 import type { StoredRequest } from "./requests-of-others.ts";
 import type { UploadEntry, UploadPart } from "./run-state.ts";
 import { goesAgain, type Turn, type Turns, type Verdicts, whenAnswered } from "./turns.ts";
-import { type Action, type ActionKind, callWebServices, forgettingCalls, readActions } from "./web-service-actions.ts";
+import { type ActionKind, callWebServices, forgettingCalls, readActions } from "./web-service-actions.ts";
 
 /** A step that handles a part of the server's answer to a data sync. */
 export interface Responder extends SyncStep {
