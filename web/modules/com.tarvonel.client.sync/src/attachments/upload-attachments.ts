@@ -149,14 +149,12 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     const targetFile = storedFileName(Id, String(name));
     const isMoved =
       !ofDocument &&
-      Boolean(
-        await this._initNativeServiceRequest("File", {
-          operation: "COPY",
-          file: String(file_path),
-          targetPath: "{DownloadDirectory}",
-          targetFile,
-        }),
-      );
+      (await this._initNativeServiceRequest("File", {
+        operation: "COPY",
+        file: String(file_path),
+        targetPath: "{DownloadDirectory}",
+        targetFile,
+      })) !== null;
     const target = `{DownloadDirectory}/${targetFile}`;
     SyncData.addOpenRecordRemoteId(localId, Id); // screens still list it under its old id
     const isShown = this._isTableInDatabase("Attachment"); // a technician who can't see files may still add them

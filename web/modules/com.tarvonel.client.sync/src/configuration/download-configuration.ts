@@ -44,6 +44,7 @@ export abstract class ConfigurationDownload extends SyncStep {
 
   async #store(page: ServiceData, isFirst: boolean): Promise<void> {
     const { TABLES, RECORDS, OBJECTS } = page as { TABLES?: Texts; RECORDS?: Texts; OBJECTS?: string[] };
+    if (OBJECTS) this._setState("KNOWS_OBJECTS", true);
     await Promise.all((OBJECTS ?? []).map((name) => this.#describe(name)));
     for (const [table, texts] of Object.entries(TABLES ?? {})) {
       if (!SQLSchema.tables[table]) continue; // a newer org may send tables that this application doesn't know

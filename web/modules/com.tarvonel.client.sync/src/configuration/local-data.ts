@@ -19,9 +19,7 @@ export class SyncLocalData extends SyncStep {
   protected override async perform(): Promise<void> {
     if (!this._tempTableCreated("SFObjectDescribe")) return; // the run has described nothing
     const objectNames: string[] = [];
-    await this._forEachSFObjectDescribe(async (name) => {
-      objectNames.push(name);
-    }, true);
+    await this._forEachSFObjectDescribe(true, (name) => objectNames.push(name));
     const hidden = this._isInitialSync() ? [] : await this.#keepNeededDescribes();
     await this._ensureTempTableExists("SFObjectLayoutDescribe"); // even if no object has layouts any more
     await this._ensureTempTableIsEmpty("SFObjectField");
@@ -73,7 +71,7 @@ export class SyncLocalData extends SyncStep {
       columns[field] === fields[field]!.type && (!seen || field === "Id" || seen.get(field) === fields[field]!.sftype);
     const outdated = Object.keys(fields).filter((field) => !isCurrent(field));
     if (outdated.length === 0) return;
-    await this._upgradeSchemaTable(objectName, outdated);
+    await this._renewColumns(objectName, outdated);
     if (Object.keys(columns).length > 0) await this.#fetchNewFields(objectName);
   }
 

@@ -83,6 +83,6 @@ function inSmallLetters(text: string): string {
 
 async function filesIn(step: SyncStep, folder: string): Promise<string[]> {
   const answer = await step._initNativeServiceRequest("File", { operation: "LIST", file: folder });
-  const { FileList = [] } = KLOR.toObject<{ FileList?: string[] } | undefined>(answer?.data) ?? {};
+  const { FileList = [] } = KLOR.toObject<{ FileList?: string[] } | undefined>(answer || undefined) ?? {};
   return FileList;
 }

@@ -29,7 +29,7 @@ export class SyncInitServer extends SyncStep {
 
   /** Returns false if the device doesn't tell. */
   async __getNativeTimeZoneOffset(userInfo: UserInfo): Promise<boolean> {
-    const login = (await this._initNativeServiceRequest("LoginInfo"))?.data as LoginTimes | undefined;
+    const login = (await this._initNativeServiceRequest("LoginInfo")) as LoginTimes | "" | null;
     if (!login) return false;
     userInfo["SalesForceTimezoneOffset"] = userInfo["TimezoneOffset"];
     userInfo["TimezoneOffset"] = login.TimeZoneOffSet;

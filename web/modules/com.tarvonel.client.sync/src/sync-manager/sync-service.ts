@@ -494,7 +494,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
   /** Has the last step replace the live tables with the downloaded ones, unless the run has failed. */
   async #complete(run: Run, lastStep?: SyncStep): Promise<void> {
     try {
-      if (!this.getState("FAILED")) await lastStep?.cleanUp();
+      if (lastStep && !this.getState("FAILED")) await cleanUp(lastStep);
     } catch (error) {
       this.logger.error(error);
       this.setState("FAILED", true);
@@ -507,6 +507,15 @@ export class SyncService extends EventDispatcher implements SyncManager {
     this.setLastFailedSyncType(isConnectionFailure);
     this.setLastFailedRequestId(isConnectionFailure);
   }
+}
+
+/** Steps of other modules may have a clean-up of their own, which calls back instead of returning a promise. */
+function cleanUp(step: { cleanUp(callback: (_: unknown, reason?: unknown) => void): unknown }): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const work = step.cleanUp((_, reason) => (reason ? reject(reason) : resolve()));
+    const callsBack = step.cleanUp.length > 0;
+    Promise.resolve(work).then(() => callsBack || resolve(), reject);
+  });
 }
 
 function hasEnded({ phase }: Run): boolean {

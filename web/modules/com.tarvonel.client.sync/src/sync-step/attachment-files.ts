@@ -179,7 +179,7 @@ export class StepAttachmentFiles extends StepUserInfo {
   async _downloadFile(this: SyncStep, file: ServerFile, label: string, length: string | number): Promise<boolean> {
     for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
       this.__onInfo(`(HTTP) Downloading attachment: ${label} Download Attempts: ${attempt}`);
-      const isStored = await this._initNativeServiceRequest("Download", file);
+      const isStored = (await this._initNativeServiceRequest("Download", file)) !== null;
       if (isStored) return isWhole(file, Number(length));
       if (this.__stopped) return false;
       if (await this._checkConnectivity()) continue;

@@ -39,6 +39,6 @@ it("also calls back after a failure, and fails the run", async () => {
   const callback = vi.fn();
   device.run("DROP TABLE ClientCache");
   const state = await run((step) => void step["_getCache"]!("greeting", callback));
-  expect(callback).toHaveBeenCalledExactlyOnceWith(undefined);
+  expect(callback).toHaveBeenCalledExactlyOnceWith(undefined, expect.any(Error));
   expect(state.FAILED).toBe(true);
 });

@@ -3,39 +3,69 @@ import type { SyncStep } from "./sync-step.ts";
 
 type Method = (this: SyncStep, ...values: unknown[]) => PromiseLike<unknown>;
 
+/** Turns a method's answer, and the values that it was called with, into those that a callback gets. */
+type Told = (answer: never, ...values: never[]) => unknown[];
+
 /**
  * Lets steps of other modules, which are plain scripts, use these methods in their way: they pass a callback or a `Listener`
- * among the arguments, or wait for the answer with `done`. A callback is also called after a failure, without an answer.
+ * among the arguments, or wait for the answer with `done`, and may write null for what they leave out. A callback is also
+ * called after a failure, with the reason as its last value. By default it gets the answer alone.
  */
-export function takeCallbacks<Step extends SyncStep>(step: { prototype: Step }, names: readonly (keyof Step)[]): void {
+export function takeCallbacks<Step extends SyncStep>(
+  step: { prototype: Step },
+  names: readonly (keyof Step)[],
+  told: Told = (answer) => [answer],
+): void {
   const methods = step.prototype as unknown as Record<keyof Step, Method>;
+  const valuesFor = told as (...values: unknown[]) => unknown[];
   for (const name of names) {
     const method = methods[name];
-    methods[name] = function (...values) {
-      const at = values.findIndex((value) => listenerIn(value));
-      const [listener] = at < 0 ? [] : values.splice(at, 1);
-      const answer = Answer.resolve(method.apply(this, values));
-      if (listener) this._guard(() => tell(this, answer, listenerIn(listener)));
+    methods[name] = function (...given) {
+      const listener = given.map(listenerIn).find(Boolean);
+      const values = given.filter((value) => !listenerIn(value)).map((value) => value ?? undefined);
+      const answer = Answer.resolve(method.apply(this, values)) as Answer<unknown>;
+      answer.step = this;
+      if (listener) {
+        const tell = (...all: unknown[]) => this._guard(() => this._tell(listener, ...(all as [unknown])));
+        this._guard(() => answer)!
+          .done((result) => tell(...valuesFor(result, ...values)))
+          .fail((reason: unknown) => tell(...valuesFor(undefined, ...values), reason));
+      }
       return answer;
     };
   }
 }
 
-/** A promise that can be used like a deferred. */
+/** A promise that can be used like a deferred. A failure of which the caller doesn't want to hear fails the run. */
 class Answer<Result> extends Promise<Result> {
+  step?: SyncStep;
+  #isHeard = false;
+
   done(callback?: (result: Result) => unknown): this {
-    this.then(callback, () => undefined);
+    this.then(
+      (result) => this.#run(() => callback?.(result)),
+      (reason) => this.#isHeard || this.#run(() => Promise.reject(reason)),
+    );
     return this;
   }
 
   fail(callback?: (reason: unknown) => unknown): this {
-    this.then(undefined, callback);
+    this.#isHeard = true;
+    this.then(undefined, (reason) => this.#run(() => callback?.(reason)));
     return this;
   }
 
   always(callback?: (result: unknown) => unknown): this {
-    this.then(callback, callback);
+    return this.done(callback).fail(callback);
+  }
+
+  promise(): this {
     return this;
+  }
+
+  #run(work: () => unknown): void {
+    if (this.step) this.step._guard(work);
+    else work();
   }
 }
 
@@ -43,13 +73,4 @@ function listenerIn(value: unknown): Listener<unknown> | undefined {
   if (typeof value === "function") return { handler: value as Listener<unknown>["handler"] };
   const listener = value as Listener<unknown> | null | undefined;
   return typeof listener?.handler === "function" ? listener : undefined;
-}
-
-async function tell(step: SyncStep, answer: PromiseLike<unknown>, listener?: Listener<unknown>): Promise<void> {
-  let result: unknown;
-  try {
-    result = await answer;
-  } finally {
-    step._tell(listener, result);
-  }
 }

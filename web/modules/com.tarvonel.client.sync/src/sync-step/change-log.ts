@@ -90,20 +90,25 @@ export class StepChangeLog extends StepRecordNames {
     return found;
   }
 
-  /** Passes on the records of each object, tier after tier. */
+  /** For steps of other modules: passes on the records of each object, the next tier once they have called `next`. */
   async _getSyncRecordsByObjectOrder(
     this: SyncStep,
     operation: Operation,
-    handle: (name: string | undefined, records: SyncRecords["records"], all: SyncRecords) => PromiseLike<void>,
+    handle: (name: string | undefined, records: SyncRecords["records"], all: SyncRecords, next: () => void) => unknown,
   ): Promise<void> {
     const all = await this._getSyncRecords(operation);
     for (const [keyPrefix, { name }] of Object.entries(all.describe)) {
-      for (const tier of all.byOrder) {
+      const groups = all.byOrder.flatMap((tier) => {
         const own = Object.values(tier)
           .flatMap(Object.entries)
           .filter(([id]) => id.startsWith(keyPrefix));
-        if (own.length > 0) await handle(name, Object.fromEntries(own), all);
-      }
+        return own.length > 0 ? [Object.fromEntries(own)] : [];
+      });
+      const next = () => {
+        const group = groups.shift();
+        if (group) this._guard(() => handle.call(this, name, group, all, next));
+      };
+      next();
     }
   }
 
@@ -152,8 +157,15 @@ export class StepChangeLog extends StepRecordNames {
     await this._initSQLServiceRequest({ query });
   }
 
+  /** A new record stays one until the server has it, since it goes up as a whole. */
   async _insertUpdateSyncRecord(values: LogRow): Promise<void> {
-    await this.#store("ClientSyncLog", { ...values, modified_at: DatetimeUtil.getCurrentDatetimeGMT() });
+    const row = { ...values, modified_at: DatetimeUtil.getCurrentDatetimeGMT() };
+    await this.#store(
+      "ClientSyncLog",
+      row,
+      [],
+      sql`(operation <> 'insert' OR ${values.operation ?? "insert"} = 'insert')`,
+    );
   }
 
   /** Deletes rows of the change log, or of the one for changes that are saved during a sync. */
@@ -233,10 +245,15 @@ export class StepChangeLog extends StepRecordNames {
     return old?.["Id"] ? valuesForServer(old, describe, { isInsert: false, isOld: true, remoteIds }) : {};
   }
 
-  /** Both tables hold one row per record. */
-  async #store(table: "ClientSyncConflict" | "ClientSyncLog", row: SyncRecord, before: Sql[] = []): Promise<void> {
+  /** Both tables hold one row per record. It is changed only if the condition is true. */
+  async #store(
+    table: "ClientSyncConflict" | "ClientSyncLog",
+    row: SyncRecord,
+    before: Sql[] = [],
+    condition = sql`true`,
+  ): Promise<void> {
     const insert = SQLSchema.getInsertUnlessQuery(table, [row], sql`SELECT Id FROM ${sqlName(table)}`);
-    await this._query([...before, SQLSchema.getUpdateQuery(table, row), insert]);
+    await this._query([...before, sql`${SQLSchema.getUpdateQuery(table, row)} AND ${condition}`, insert]);
   }
 }
 

@@ -36,6 +36,8 @@ export interface Listener<Answer> {
   handler?(answer: Answer, ...more: unknown[]): void;
   /** The `this` of the handler; by default the step. */
   context?: unknown;
+  /** Set with the run's last request to the server. */
+  lastCall?: boolean;
 }
 
 type Work = (done: () => void) => void;
@@ -50,6 +52,7 @@ const REPORTED = 200;
 export class StepDeviceRequests extends StepLifecycle {
   /** The work in progress for each key, followed by the work that waits. */
   readonly __syncBuffer = new Map<string | symbol, Work[]>();
+  readonly __nativeService = Facade;
 
   /**
    * Runs a statement, or several in one transaction, and returns the rows of the last one. If that fails, it rejects, and the
@@ -98,25 +101,30 @@ export class StepDeviceRequests extends StepLifecycle {
   }
 
   /** For work outside a run: it doesn't wait for other statements, and they don't wait for it. */
-  _unSyncronizedSQLServiceRequest<Row extends object = SqlRow>(request: SqlRequest): Outcome<Row[]> {
-    return this._initSQLServiceRequest<Row>({ ...request, doRollBack: false, dbSync: null });
+  _unSyncronizedSQLServiceRequest<Row extends object = SqlRow>(
+    request: SqlRequest,
+    listener?: Listener<Row[]>,
+  ): Outcome<Row[]> {
+    return this._initSQLServiceRequest<Row>({ ...request, doRollBack: false, dbSync: null }, listener);
   }
 
-  /** Asks a service of the device, such as "Download". Resolves with null after a failure, and `done` also gets the reason. */
+  /**
+   * Asks a service of the device, such as "Download". Resolves with its answer, which may be empty. After a failure this is
+   * null, and `done` also gets the reason.
+   */
   _initNativeServiceRequest<Type extends NativeRequestType>(
     type: Type,
     parameters?: Asked<Type>,
     listener?: Listener<unknown>,
-  ): Outcome<ServiceResponse | null> {
-    const answer = new Deferred<ServiceResponse | null>();
-    answer.done((response, reason) => this._tell(listener, response ? response.data : null, reason));
+  ): Outcome<unknown> {
+    const answer = new Deferred<unknown>().done((...told) => this._tell(listener, ...told));
     const request = Facade.createRequest(`${type}Request`) as unknown as {
       execute(asked: unknown): Outcome<ServiceResponse>;
     };
     this.__serviceRequestCount++;
     request
       .execute(parameters)
-      .done((response) => this._guard(() => void answer.resolve(response)))
+      .done(({ data }) => this._guard(() => void answer.resolve(data ?? "")))
       .fail(() => {
         const message = `${type} Request failed: ${JSON.stringify(parameters)}`;
         this.__onError(message);

@@ -75,11 +75,11 @@ export class StepRecordDownloads extends StepSyncTimes {
     this: SyncStep,
     requests: readonly ObjectRequest[],
     action: DownloadAction,
-    compare?: Compare,
+    handling?: Handling,
   ): Promise<string[]> {
     const stored: string[] = [];
     await this.#download(this.#batchesOf(requests, action), async (reply, { objectName }) => {
-      stored.push(...(await this._processTXFetchResult(objectName, action, reply, { compare })));
+      await this._processTXFetchResult(objectName, action, reply, stored, handling);
     });
     return stored;
   }
@@ -148,12 +148,13 @@ export class StepRecordDownloads extends StepSyncTimes {
     };
   }
 
-  /** Stores the records of a reply, and returns their ids. */
+  /** Stores the records of a reply. Returns their ids, and also adds them to those that are already `stored`. */
   async _processTXFetchResult(
     this: SyncStep,
     objectName: string,
     action: DownloadAction,
     reply: ServiceData,
+    stored: string[] = [],
     { before, compare = (found) => this._findConflicts(found) }: Handling = {},
   ): Promise<string[]> {
     const records = recordsIn(reply[0]);
@@ -173,11 +174,12 @@ export class StepRecordDownloads extends StepSyncTimes {
       if (action === "insert.incremental") await this._insertRecordIncremental(type, others);
       else {
         await this._noteParts(type, ids);
-        await this._insertReplaceRecordIncremental(type, others, before?.(ids));
+        await this._insertReplaceRecordIncremental(type, others, true, before?.(ids));
         await compare(others);
       }
     }
     this._countRecordsSynced(records, type);
+    stored.push(...ids);
     return ids;
   }
 

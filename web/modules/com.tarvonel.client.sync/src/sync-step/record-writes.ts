@@ -14,12 +14,19 @@ export class StepRecordWrites extends StepDescribedRecords {
   /** By key prefix. */
   readonly __tableNamesByKey: Record<string, string> = {};
 
-  _insertRecord(this: SyncStep, objectName: string, records: SyncRecord | SyncRecord[]): Promise<void> {
-    return this._insertReplaceRecord(objectName, records);
+  _insertRecord(this: SyncStep, objectName: string, records: Records, isMany?: boolean): Promise<void> {
+    return this._insertReplaceRecord(objectName, records, isMany);
   }
 
-  async _insertReplaceRecord(this: SyncStep, objectName: string, records: SyncRecord | SyncRecord[]): Promise<void> {
-    const rows = [records].flat();
+  async _insertReplaceRecord(
+    this: SyncStep,
+    objectName: string,
+    records: Records,
+    isMany?: boolean,
+    isIncremental?: boolean,
+  ): Promise<void> {
+    if (isIncremental) return this._insertReplaceRecordIncremental(objectName, records, isMany);
+    const rows = listOf(records, isMany);
     const table = await this._ensureSObjectTempTableExists(objectName);
     if (!this.#isReady(table, objectName) || rows.length === 0) return;
     const inserts = batchesOf(rows).map((batch) => {
@@ -37,13 +44,14 @@ export class StepRecordWrites extends StepDescribedRecords {
   async _insertReplaceRecordIncremental(
     this: SyncStep,
     objectName: string,
-    records: SyncRecord | SyncRecord[],
+    records: Records,
+    isMany?: boolean,
     before: readonly Sql[] = [],
   ): Promise<void> {
     const table = await this._ensureSObjectTableExists(objectName);
     if (!this.#isReady(table, objectName)) return;
     // fields that others have emptied count as changes, too
-    const whole = [records].flat().map((record) => this._setUndefinedRecordFieldValues(objectName, record));
+    const whole = listOf(records, isMany).map((record) => this._setUndefinedRecordFieldValues(objectName, record));
     const all = this._convertRecordFieldTypes(objectName, whole);
     const orUpdate = orUpdateInPlace(Object.keys(SQLSchema.getTableSchema(objectName).fields));
     await writeOnceSaved([...new Set(all.map(({ Id }) => String(Id)))], (ids) => {
@@ -59,14 +67,10 @@ export class StepRecordWrites extends StepDescribedRecords {
   }
 
   /** Adds records that the device doesn't have, except those that the technician has deleted. */
-  async _insertRecordIncremental(
-    this: SyncStep,
-    objectName: string,
-    records: SyncRecord | SyncRecord[],
-  ): Promise<void> {
+  async _insertRecordIncremental(this: SyncStep, objectName: string, records: Records): Promise<void> {
     const table = await this._ensureSObjectTableExists(objectName);
     if (!this.#isReady(table, objectName)) return;
-    const inserts = batchesOf(this._convertRecordFieldTypes(objectName, [records].flat())).map((batch) => {
+    const inserts = batchesOf(this._convertRecordFieldTypes(objectName, listOf(records))).map((batch) => {
       this.#announce("Insert", batch.length, "into", table);
       return SQLSchema.getInsertUnlessQuery(objectName, batch, STAYING, sql`INSERT OR IGNORE`);
     });
@@ -93,7 +97,7 @@ export class StepRecordWrites extends StepDescribedRecords {
   }
 
   async _deleteRecord(table: string, ids: string | string[]): Promise<void> {
-    const list = [ids].flat();
+    const list = [ids ?? []].flat();
     if (list.length === 0) return;
     this.__onInfo(`Deleting ${counted(list.length)} from ${table}`);
     await this._initSQLServiceRequest({ query: sql`DELETE FROM ${sqlName(table)} WHERE Id IN (${list})` });
@@ -117,6 +121,13 @@ export class StepRecordWrites extends StepDescribedRecords {
   #announce(action: string, count: number, place: "into" | "in", table: string): void {
     this.__onInfo(`(SQL) ${action} ${counted(count)} ${place} ${table}`);
   }
+}
+
+/** One record or a list or, where there are many, also an object that has them as its values. */
+type Records = SyncRecord | SyncRecord[];
+
+function listOf(records: Records, isMany = false): SyncRecord[] {
+  return isMany ? (Object.values(records) as SyncRecord[]) : [records].flat();
 }
 
 function counted(count: number): string {

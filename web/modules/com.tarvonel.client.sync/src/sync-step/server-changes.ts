@@ -29,7 +29,7 @@ import {
 import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import type { SyncRecord } from "./described-records.ts";
 import { closeQuestions, mergeEdits } from "./merged-edits.ts";
-import { type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
+import { type DownloadAction, type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
 import type { SyncStep } from "./sync-step.ts";
 
 /** What this run knows about the server's version of a record. */
@@ -68,13 +68,14 @@ export class StepServerChanges extends StepRecordDownloads {
   async _refreshRecordsFromServer(
     this: SyncStep,
     requests: readonly ObjectRequest[],
-    wereKnown: ReadonlySet<unknown> = new Set(),
+    action: DownloadAction = "update.incremental",
+    { wereKnown = new Set() }: { wereKnown?: ReadonlySet<unknown> } = {},
   ): Promise<SyncRecord[]> {
     const received: SyncRecord[] = [];
     const user = this._getUserId();
     const isShared = ({ Id, LastModifiedById }: SyncRecord) =>
       wereKnown.has(Id) || Boolean(user && LastModifiedById && LastModifiedById !== user);
-    await this._commonSyncObjectRecords(requests, "update.incremental", async (records) => {
+    const compare = async (records: SyncRecord[]) => {
       received.push(...records);
       await this._findConflicts(
         records.filter(({ Id }) => wereKnown.has(Id)),
@@ -85,7 +86,8 @@ export class StepServerChanges extends StepRecordDownloads {
       await this._beginEditsAt(own);
       // otherwise the page that created the record would mistake values from the office's rules for somebody else's change
       for (const record of own) noteOwnForm(record);
-    });
+    };
+    await this._commonSyncObjectRecords(requests, action, { compare });
     return received;
   }
 

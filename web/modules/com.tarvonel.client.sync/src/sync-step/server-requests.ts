@@ -67,7 +67,8 @@ export class StepServerRequests extends StepTimeLogs {
     answer.done((reply, reason, details) => this._tell(listener, reply, asked, reason, details));
     this.__serviceRequestCount++;
     const canFail = this.canFail || asked.canFail;
-    const request: ServerRequest = { protocol: "APEXREST", ...asked, canFail, data: asked.data ?? {} };
+    const lastCall = asked.lastCall || listener?.lastCall;
+    const request: ServerRequest = { protocol: "APEXREST", ...asked, canFail, lastCall, data: asked.data ?? {} };
     this._addClientInfo(request);
     const state = stateOf(this.__name, request);
     if (!asked.isFarewell) this.__onRequestStarted(state);

@@ -11,6 +11,11 @@ export function serviceDataToObject(reply: unknown): ServiceData {
   return ((reply && contentOf(KLOR.toObject(reply))) ?? {}) as ServiceData;
 }
 
+/** A reply that has this content, for steps of other modules that decode it themselves. */
+export function replyWith({ 0: records, ...named }: ServiceData): ServerReply {
+  return { valueMap: [{ value: records }, ...Object.entries(named).map(([key, value]) => ({ key, value }))] };
+}
+
 /** The objects under a key: there may be one, or a list of them. */
 export function partsOf(content: unknown): ServiceData[] {
   return [content].flat().filter(isObject);

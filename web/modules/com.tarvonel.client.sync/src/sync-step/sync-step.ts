@@ -1,6 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { StepAttachmentFiles } from "./attachment-files.ts";
 import { takeCallbacks } from "./callbacks.ts";
+import { replyWith, type ServiceData } from "./service-data.ts";
+import type { TrunkInfo } from "./user-info.ts";
 
 /**
  * The base of every step of a sync. What goes wrong in a step shows days later, on somebody's device, so:
@@ -17,6 +19,68 @@ import { takeCallbacks } from "./callbacks.ts";
  */
 export class SyncStep extends StepAttachmentFiles {}
 
-takeCallbacks(SyncStep, ["getUserInfo", "_getCache"]);
+takeCallbacks(SyncStep, [
+  "cleanUp",
+  "getIsFieldMergeEnabled",
+  "getUserInfo",
+  "_checkConnectivity",
+  "_commonSyncObjectRecords",
+  "_commonSyncObjectRecordsWithInternalBatching",
+  "_convertTempTables",
+  "_createSObjectTempTable",
+  "_createTable",
+  "_createTempTable",
+  "_deleteRecentItems",
+  "_deleteRecord",
+  "_deleteRecordById",
+  "_deleteSyncConflict",
+  "_deleteSyncRecord",
+  "_deleteWebserviceActionsLog",
+  "_describeLayoutsBatch",
+  "__describeLayoutsBatchInternal",
+  "_describeObject",
+  "_downloadAttachment",
+  "_downloadAttachments",
+  "_downloadAttachmentsArray",
+  "_downloadAttachmentsOptimized",
+  "_downloadAttachmentsUpsert",
+  "_ensureSObjectTableExists",
+  "_ensureSObjectTempTableExists",
+  "_ensureTableExists",
+  "_ensureTempTableExists",
+  "_flushRecordNames",
+  "_getCache",
+  "_getLastSyncTime",
+  "_getObjectDescribe",
+  "_getRecords",
+  "_getRecordsByIds",
+  "_getSyncConflicts",
+  "_getSyncRecordResults",
+  "_getSyncRecords",
+  "_insertMetadata",
+  "_insertRecord",
+  "_insertRecordIncremental",
+  "_insertReplaceRecord",
+  "_insertReplaceRecordIncremental",
+  "_insertUpdateAttachmentMetadata",
+  "_insertUpdateSyncRecord",
+  "_oneCallUpgradeSchemaTable",
+  "_processDownloadAttachment",
+  "_processTXFetchResult",
+  "_refreshRecordsFromServer",
+  "_setTempCache",
+  "_updateRecord",
+  "_updateRecordIncremental",
+  "_upgradeSchemaTable",
+]);
+takeCallbacks(SyncStep, ["_getRecord"], (row?: object) => [row ? [row] : []]);
+takeCallbacks(SyncStep, ["_describeObjectByName", "_describeObjectByKeyPrefix"], (describe, asked) => [
+  asked,
+  describe,
+]);
+takeCallbacks(SyncStep, ["_getUserTrunkInfo"], (member?: TrunkInfo) => [member?.id, member?.address ?? {}]);
+takeCallbacks(SyncStep, ["_commonSyncObjectRecordBatch"], (found: ServiceData, objectName, _ids, action) => {
+  return [found && replyWith(found), action, objectName];
+});
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncEvent", SyncStep);

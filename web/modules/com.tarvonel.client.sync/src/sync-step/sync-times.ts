@@ -1,5 +1,5 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { sql } from "#lib/utils/sql";
+import { type Sql, sql } from "#lib/utils/sql";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { storedType } from "../sync-manager/sync-types.ts";
@@ -33,12 +33,12 @@ export class StepSyncTimes extends StepObjectDescribes {
     if (kind) this._setState(`LAST_SYNC_TIME_${kind}`, String(time));
   }
 
-  /** Stores the times together with the tables that the run replaces. */
-  async _keepServerTimes(): Promise<void> {
-    for (const key of SERVER_TIMES) {
+  /** The statements that store the times. */
+  _keepingServerTimes(): Sql[] {
+    return SERVER_TIMES.flatMap((key) => {
       const time = this._getState(key);
-      if (time) await this._setTempCache(key, time);
-    }
+      return time ? caching(key, time, this.#lastingCache()) : [];
+    });
   }
 
   /** The time from which this run asks for changes. */
@@ -74,7 +74,10 @@ export class StepSyncTimes extends StepObjectDescribes {
 
   /** Writes a value that has to outlast the run, even if the run replaces the cache. */
   _setTempCache(key: string, value: string): Promise<void> {
-    const isReplaced = this._tempTableCreated("ClientCache");
-    return this._setCache(key, value, isReplaced ? this._getTempTableName("ClientCache") : undefined);
+    return this._setCache(key, value, this.#lastingCache());
+  }
+
+  #lastingCache(): string {
+    return this._tempTableCreated("ClientCache") ? this._getTempTableName("ClientCache") : "ClientCache";
   }
 }

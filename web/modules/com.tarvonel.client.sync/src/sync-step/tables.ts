@@ -1,12 +1,13 @@
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { findTable } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
-import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { MetaData, type ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { forgetConfiguration } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/memory-cache";
 import { FORGET_CONFIGURATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
 import { withoutPoint } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
+import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import { SQLSchema, type TableSchema, type Values } from "../sqlschema.ts";
 import { StepChangeLog } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
@@ -23,10 +24,23 @@ declare module "../api.ts" {
     "SQL.LIVE_TABLES"?: Record<string, Promise<string | undefined>>;
     /** The statements that copy the rows of the live table. */
     "SQL.KEPT_ROWS"?: Record<string, Sql[]>;
+    /**
+     * The run has asked for all objects that the technician may see. Steps of other modules may ask for a few, which says
+     * nothing about the others.
+     */
+    KNOWS_OBJECTS?: boolean;
   }
 }
 
+type HandleObject = (this: unknown, objectName: string) => unknown;
+
 const FAREWELL_LIMIT = 5000;
+/** The tables that describe objects, with the column that names the object. The first two depend on the last one. */
+const DESCRIBING = [
+  ["SFObjectLayoutDescribe", "object_name"],
+  ["SFObjectField", "object_api_name"],
+  ["SFObjectDescribe", "object_name"],
+] as const;
 const NEVER_UPGRADED = ["__Tarvonel_Processes__c", "__Tarvonel_Config_Data__c", "__Document"];
 
 /**
@@ -38,7 +52,8 @@ export class StepTables extends StepChangeLog {
    * Replaces the rows of a configuration table with these and those of further calls. If there are none at all, the table
    * becomes empty.
    */
-  async _insertMetadata(this: SyncStep, name: string, rows: SyncRecord[]): Promise<void> {
+  async _insertMetadata(this: SyncStep, name: string, given: SyncRecord[] | Record<string, SyncRecord>): Promise<void> {
+    const rows = Object.values(given);
     this._countRecordsSynced(rows);
     const table = await this._ensureTempTableExists(name);
     if (rows.length === 0) return;
@@ -87,6 +102,7 @@ export class StepTables extends StepChangeLog {
   async _createTable(name: string, table = name): Promise<void> {
     this.__onInfo(`(SQL) Create table ${table}`);
     await this._query(sql`DROP TABLE IF EXISTS ${sqlName(table)}; ${SQLSchema.getCreateQuery(name, table)}`);
+    if (table === name) this._registerTableInDatabase(table);
   }
 
   /** Creates an empty copy of a table, and returns its name. */
@@ -125,8 +141,9 @@ export class StepTables extends StepChangeLog {
     if (isFilled) await this._query(sql`DELETE FROM ${sqlName(copy)}`);
   }
 
-  /** Returns the name of the object's live table, or nothing if the object can't be described. */
-  _ensureSObjectTableExists(this: SyncStep, objectName: string): Promise<string | undefined> {
+  /** Returns the name of the object's table, or of its copy, or nothing if the object can't be described. */
+  _ensureSObjectTableExists(this: SyncStep, objectName: string, isTemp = false): Promise<string | undefined> {
+    if (isTemp) return this._ensureSObjectTempTableExists(objectName);
     const tables = this._shared("SQL.LIVE_TABLES", {});
     tables[objectName] ??= this.#prepareLiveTable(objectName);
     return tables[objectName];
@@ -138,12 +155,21 @@ export class StepTables extends StepChangeLog {
     return isReady ? this._ensureTempTableExists(objectName) : undefined;
   }
 
-  /** Calls back with each object that has a describe or, with `isTemp`, with each one that this run has described. */
-  async _forEachSFObjectDescribe(handle: (objectName: string) => PromiseLike<unknown>, isTemp = false): Promise<void> {
-    const table = isTemp ? this._getTempTableName("SFObjectDescribe") : "SFObjectDescribe";
+  /** Does the same for the objects that the object refers to. */
+  async _ensureReferencedSObjectTempTableExists(this: SyncStep, { fields }: ObjectDescribe): Promise<void> {
+    const referred = (fields ?? [])
+      .filter(({ type }) => type === "reference")
+      .flatMap(({ referenceTo }) => referenceTo ?? []);
+    await Promise.all(referred.map((objectName) => this._ensureSObjectTempTableExists(objectName)));
+  }
+
+  /** Calls back with each object that has a describe or, if true comes first, with each one that this run has described. */
+  async _forEachSFObjectDescribe(...asked: [HandleObject] | [isTemp: boolean, HandleObject]): Promise<void> {
+    const handle = asked.at(-1) as HandleObject;
+    const table = asked[0] === true ? this._getTempTableName("SFObjectDescribe") : "SFObjectDescribe";
     const query = sql`SELECT object_name FROM ${sqlName(table)}`;
     const rows = await this._query<{ object_name: string }>(query);
-    await Promise.all(rows.map(({ object_name }) => handle(object_name)));
+    await Promise.all(rows.map(({ object_name }) => handle.call(this, object_name)));
   }
 
   /** The types of a table's columns, by the columns' names. Empty if there is no such table. */
@@ -153,34 +179,44 @@ export class StepTables extends StepChangeLog {
     return Object.fromEntries(rows.map(({ name, type }) => [name, type]));
   }
 
+  /** Gives the table the columns that its schema has by now. It keeps its rows. */
+  _upgradeSchemaTable(name: string): Promise<void> {
+    return this._renewColumns(name, []);
+  }
+
+  async _oneCallUpgradeSchemaTable(names: readonly string[]): Promise<void> {
+    await Promise.all(names.map((name) => this._upgradeSchemaTable(name)));
+  }
+
   /**
    * Prepares the statements that copy the live rows at the end of the run, so that no edit gets lost. New and outdated columns
    * take their values from the run's copy, except for outdated fields that the technician has edited.
    */
-  async _upgradeSchemaTable(name: string, outdated: readonly string[] = []): Promise<void> {
+  async _renewColumns(name: string, outdated: readonly string[]): Promise<void> {
     const copy = this._getTempTableName(name);
     if (NEVER_UPGRADED.some((ending) => copy.includes(ending))) return;
-    const columns = await this._getColumns(name);
+    const columns = Object.keys(await this._getColumns(name));
+    // before there is a copy, because an empty one would replace the table
+    const statements = statementsKeepingRows(SQLSchema.getTableSchema(name), columns, outdated, copy);
     await this._ensureTempTableExists(name);
-    const schema = SQLSchema.getTableSchema(name);
-    this._shared("SQL.KEPT_ROWS", {})[name] = statementsKeepingRows(schema, Object.keys(columns), outdated, copy);
+    this._shared("SQL.KEPT_ROWS", {})[name] = statements;
   }
 
-  /** Replaces all tables with their copies, or none of them. */
-  async _convertTempTables(): Promise<void> {
+  /** Replaces all tables with their copies, or none of them. The statements in `alongside` run in the same transaction. */
+  async _convertTempTables(alongside: readonly Sql[] = []): Promise<void> {
     const tables = Object.keys(this._tempTableCreated()).filter((table) => this._tempTableCreated(table));
-    if (tables.length === 0) return;
+    if (tables.length + alongside.length === 0) return;
     const start = Date.now();
-    const keptRows = this._shared("SQL.KEPT_ROWS", {});
+    const keptRows = [...Object.values(this._shared("SQL.KEPT_ROWS", {})).flat(), ...(await this.#keepOthers(tables))];
     const renames = tables.map((table) => SQLSchema.getRenameTableQuery(this._getTempTableName(table), table));
     // in this transaction: if the page were closed before the run ends, nobody would know later that its cached pages are
     // outdated
     const oldPages = tables.includes("ClientCache") ? [] : [FORGET_CONFIGURATION];
     // in this transaction, too: if the power failed in between, the device would lack the indexes until its next reset
     const indexes = tables.flatMap((table) => indexesFor(table, this._getTempTableName(table)));
-    const hidden = this._isInitialSync() ? await this.#findObjectTables() : [];
+    const hidden = this._isInitialSync() && this._getState("KNOWS_OBJECTS") ? await this.#findObjectTables() : [];
     const drops = hidden.filter((table) => !tables.includes(table)).map((table) => sql`DROP TABLE ${sqlName(table)}`);
-    const statements = [...oldPages, ...Object.values(keptRows).flat(), ...indexes, ...drops, ...renames];
+    const statements = [...alongside, ...oldPages, ...keptRows, ...indexes, ...drops, ...renames];
     await this._query(statements);
     const duration = `${(Date.now() - start) / 1000} seconds`; // renaming and indexing go together
     this.__onInfo(`All tables got Renamed in ${duration}`);
@@ -192,21 +228,47 @@ export class StepTables extends StepChangeLog {
     await refillMetadataCaches(this);
   }
 
+  /**
+   * A run may ask for a few objects only. Returns the statements that keep the describes of all others, and replaced records
+   * with unsent work, unless the run begins a new log.
+   */
+  async #keepOthers(tables: readonly string[]): Promise<Sql[]> {
+    const described = sql`SELECT object_name FROM ${sqlName(this._getTempTableName("SFObjectDescribe"))}`;
+    const isPartial = tables.includes("SFObjectDescribe") && !this._getState("KNOWS_OBJECTS");
+    const describes = isPartial ? DESCRIBING.filter(([table]) => tables.includes(table)) : [];
+    const isWhole = (table: string) => Boolean(this._getState("SQL.KEPT_ROWS")?.[table]);
+    const replaced = tables.includes("ClientSyncLog")
+      ? []
+      : tables.filter((table) => isOfObject(table) && !isWhole(table));
+    const kept = [
+      ...describes.map(([table, name]) => [table, sql`${sqlName(name)} NOT IN (${described})`] as const),
+      ...replaced.map((table) => [table, sql`Id IN (${UNSENT_IDS_OF_APPLICATION})`] as const),
+    ];
+    const statements = kept.map(async ([table, condition]) => {
+      const { fields } = SQLSchema.getTableSchema(table);
+      const columns = Object.keys(await this._getColumns(table)).filter((column) => column in fields);
+      if (columns.length === 0) return []; // the table is new
+      const [copy, names] = [sqlName(this._getTempTableName(table)), columns.map(sqlName)];
+      return sql`INSERT OR REPLACE INTO ${copy} (${names}) SELECT ${names} FROM ${sqlName(table)} WHERE ${condition}`;
+    });
+    return (await Promise.all(statements)).flat();
+  }
+
   /** The tables that hold records. A first sync removes those of objects that this technician may not see. */
   async #findObjectTables(): Promise<string[]> {
     const query = sql`SELECT tables.name FROM sqlite_master AS tables JOIN pragma_table_info(tables.name) AS columns
       WHERE tables.type = 'table' AND columns.name = 'LastModifiedDate'`;
     const rows = await this._query<{ name: string }>(query);
     const isOfRun = (name: string) => name.startsWith(this._getTempTableName(""));
-    return rows.map(({ name }) => name).filter((name) => !isOfRun(name) && findTable(name)?.isObject !== false);
+    return rows.map(({ name }) => name).filter((name) => !isOfRun(name) && isOfObject(name));
   }
 
   /** Ends the run on its last step: the copies replace their tables. */
   async cleanUp(this: SyncStep): Promise<void> {
     await this._flushRecordNames();
-    if (this._isInitialSync()) await this._keepServerTimes(); // they become valid together with the records
     if (this._getState("FAILED")) return;
-    await this._convertTempTables();
+    // the server's times become valid together with the records
+    await this._convertTempTables(this._isInitialSync() ? this._keepingServerTimes() : []);
     await this._cacheLastSyncTime();
     if (!this._hasClientId()) return;
     const data = { eventType: "SYNC", eventName: "CLEAN_UP", value: this._getClientId(), valueMap: [] };
@@ -224,6 +286,10 @@ export class StepTables extends StepChangeLog {
     await this._ensureTableExists(objectName);
     return objectName;
   }
+}
+
+function isOfObject(table: string): boolean {
+  return findTable(table)?.isObject !== false;
 }
 
 /** Returns the statements that copy the rows of the live table, which has the given columns. */

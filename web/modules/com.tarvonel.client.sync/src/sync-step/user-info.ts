@@ -16,6 +16,12 @@ export interface HomeAddress {
   longitude?: unknown;
 }
 
+/** The technician's record in the service group. */
+export interface TrunkInfo {
+  id?: string;
+  address: HomeAddress;
+}
+
 /** Reads and stores who the technician is. */
 export class StepUserInfo extends StepServerChanges {
   async getUserInfo(this: SyncStep): Promise<UserInfo> {
@@ -30,7 +36,7 @@ export class StepUserInfo extends StepServerChanges {
   }
 
   /** The technician's record in the service group, or nothing when the server doesn't answer. */
-  async _getUserTrunkInfo(this: SyncStep): Promise<{ id?: string; address: HomeAddress } | undefined> {
+  async _getUserTrunkInfo(this: SyncStep): Promise<TrunkInfo | undefined> {
     const data = { eventType: "SYNC", eventName: "USER_TRUNK", valueMap: [] };
     const reply = await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data });
     if (!reply) return undefined;

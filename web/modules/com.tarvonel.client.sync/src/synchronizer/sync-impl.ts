@@ -298,8 +298,10 @@ export class SyncImpl extends InformedSync {
     this.#ask("SYNC_CONNECTION_WARNING_DIALOG", { syncType: this.#currentType ?? syncType });
   }
 
-  showOnFailedError(allowRetry: boolean, allowContinue: boolean, run?: FailedRun): void {
-    this.#ask("SYNC_FAILED_DIALOG", { syncType: this.#currentType, ...messagesOf(run), allowRetry, allowContinue });
+  /** The event is that of the run that has failed. */
+  showOnFailedError(allowRetry: boolean, allowContinue: boolean, event?: { data?: FailedRun } | null): void {
+    const messages = messagesOf(event?.data ?? {});
+    this.#ask("SYNC_FAILED_DIALOG", { syncType: this.#currentType, ...messages, allowRetry, allowContinue });
   }
 
   showProfileError(): void {
@@ -432,7 +434,7 @@ export class SyncImpl extends InformedSync {
         this.#leaveRun();
         if (this.#isStarting) this.#unfulfilled = { type: this.getSyncType()! };
         if (this.#wouldInterrupt()) this.#mentionFailure();
-        else this.showOnFailedError(this.#isStarting, !this.#isStarting, data as FailedRun);
+        else this.showOnFailedError(this.#isStarting, !this.#isStarting, { data: data as FailedRun });
         break;
       case "SYNC_COMPLETED":
         this.#cleanUp();

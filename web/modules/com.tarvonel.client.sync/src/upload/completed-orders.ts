@@ -42,11 +42,12 @@ export async function readChangedLines(step: SyncStep): Promise<NonNullable<Fact
 export async function refreshWaitingHeaders(step: SyncStep): Promise<void> {
   const ids = Object.entries(step._getState("WAITING") ?? {}).flatMap(([id, reason]) => (reason === "lines" ? id : []));
   const field = KLOR.getCustomObjectName("Order_Status");
-  await step._commonSyncObjectRecords(await step._byObject(ids), "update.incremental", async (records) => {
+  const compare = async (records: SyncRecord[]) => {
     const isOwn = (record: SyncRecord) => record["LastModifiedById"] === step._getUserId() && field in record;
     await step._beginEditsAt(records.filter(isOwn).map(({ Id, [field]: status }) => ({ Id, [field]: status })));
     await step._findConflicts(records);
-  });
+  };
+  await step._commonSyncObjectRecords(await step._byObject(ids), "update.incremental", { compare });
 }
 
 /**

@@ -161,7 +161,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     const sent = inserted.filter(({ serverId }) => !wereKnown.has(serverId));
     const asSent = sent.map(({ localId, serverId: Id }) => ({ ...this.#found.records[localId], Id }));
     await this._beginEditsAt(asSent, { isWhole: true });
-    const received = await this._refreshRecordsFromServer(requests, wereKnown);
+    const received = await this._refreshRecordsFromServer(requests, undefined, { wereKnown });
     // edits now begin at the server's values. Those that were already sent with the record change nothing
     const edits = { Id: ids, operation: "update" } as const;
     await this._initSQLServiceRequest({ query: deleteFrom("ClientSyncLog", edits, CHANGES_NOTHING) });

@@ -174,13 +174,14 @@ export class SyncPutUpdate extends UploadStep implements Responder {
   async #findNeedless(disputed: readonly string[]): Promise<Record<string, Turn>> {
     const isMerging = this._getState("IsFieldMergeEnabled");
     const news = new Set<string>();
-    await this._commonSyncObjectRecords(await this._byObject(disputed), "update.incremental", async (records) => {
+    const compare = async (records: SyncRecord[]) => {
       for (const id of await this._findConflicts(records)) news.add(id);
       for (const { Id, LastModifiedDate } of records) {
         const isLate = String(LastModifiedDate) >= this.#lastAnswer;
         if (isLate && this.#withoutFormer.has(String(Id))) news.add(String(Id));
       }
-    });
+    };
+    await this._commonSyncObjectRecords(await this._byObject(disputed), "update.incremental", { compare });
     const contested = await this._getSyncConflicts("update");
     const isIn = (standing: Standing) => (id: string) => contested[id] && standingOf(contested[id]) === standing;
     const joined = isMerging

@@ -164,7 +164,7 @@ export class UploadStep extends SyncStep {
     await takeBackInExplorer(ids);
     for await (const { objectName, reply, absent } of readAtServer(this, await this._byObject(ids))) {
       const options = { before: givingUp };
-      restored.push(...(await this._processTXFetchResult(objectName, "update.incremental", reply, options)));
+      await this._processTXFetchResult(objectName, "update.incremental", reply, restored, options);
       const missing = await this._readIds(givenUp(absent));
       const gone = await deletedAmong(objectName, missing);
       const lines = await linesOf(this, gone);

@@ -1,0 +1,109 @@
+import { beforeAll, beforeEach, expect, it } from "vitest";
+import { KLOR } from "#lib/utils";
+import type { SyncType } from "../api.ts";
+import { startDevice } from "../testing/start-device.ts";
+
+/** A step as an office's module writes it, which is a plain script. */
+type Plain = Record<string, (...values: unknown[]) => unknown>;
+type Steps = Record<"SyncEvent" | "Own", new (...values: unknown[]) => Plain>;
+
+const NEW = "00T_local_1_1";
+const [FIRST, SECOND] = [{ Id: "500000000000998AAA" }, { Id: "500000000000999AAA" }];
+const SOMEBODY = { Id: "001000000000999AAA", Name: "Somebody" };
+
+const { device } = await startDevice();
+let filled: Buffer;
+
+beforeAll(async () => {
+  await device.open();
+  device.run(`INSERT INTO Task (Id, Subject) VALUES ('${NEW}', 'Not sent yet')`);
+  device.run(`INSERT INTO ClientSyncLog (Id, operation, record_type) VALUES ('${NEW}', 'insert', 'master')`);
+  filled = device.copy();
+});
+
+beforeEach(async () => {
+  device.takeOver(filled);
+  await device.readMetadata();
+});
+
+const rows = (select: string) =>
+  device
+    .read(select)
+    .map((row) => Object.values(row).join())
+    .sort();
+
+/** Runs a sync that consists of an office's own step, and returns how it has ended. */
+async function run(type: SyncType, work: (step: Plain) => unknown, more: object = {}): Promise<string> {
+  const api = KLOR.Package("com.tarvonel.client.sync.api") as unknown as Steps;
+  api.Own = class extends api.SyncEvent {};
+  Object.assign(api.Own.prototype, more, {
+    trigger(this: Plain) {
+      work(this);
+    },
+  });
+  const end = Promise.race(["SYNC_COMPLETED", "SYNC_FAILED"].map((name) => device.hears(name).then(() => name)));
+  const stopped = device.hears("SYNC_STOPPED");
+  device.manager.startSync({ type, eventConfig: [["Own"]] });
+  await stopped;
+  return end;
+}
+
+const TASKS = "SELECT Id FROM Task";
+const CUSTOMERS = "SELECT Id FROM Account";
+const DESCRIBES = "SELECT object_name FROM SFObjectDescribe";
+const LOG = "SELECT Id, operation FROM ClientSyncLog";
+const TABLES = "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'TEMP%'";
+const ignore = () => {};
+
+/** What a step does, the tables that have to remain as they are, and the rows that are added to the first one. */
+it.each<[string, SyncType, (step: Plain) => unknown, remaining: string[], added?: string[]]>([
+  ["upgrades a table", "ONECALLSYNC", (step) => step["_upgradeSchemaTable"]!("Task", ignore), [TASKS, LOG]],
+  [
+    "adds a record to the live table",
+    "ONECALLSYNC",
+    (step) => step["_insertReplaceRecord"]!("Account", [SOMEBODY], true, true, ignore),
+    [CUSTOMERS, DESCRIBES],
+    [SOMEBODY.Id],
+  ],
+  [
+    "logs a change of a new record",
+    "ONECALLSYNC",
+    (step) => step["_insertUpdateSyncRecord"]!({ Id: NEW, record_type: "master", operation: "update" }),
+    [LOG],
+  ],
+  [
+    "fills a table of its own in a first sync",
+    "INITIAL",
+    (step) => step["_insertMetadata"]!("RecentItems", [{ RecordId: "1" }]),
+    [TABLES, TASKS, CUSTOMERS, DESCRIBES, LOG],
+  ],
+  [
+    "replaces an object's records in a first sync",
+    "INITIAL",
+    (step) => step["_insertRecord"]!("Case", [FIRST], true, ignore),
+    [TABLES, TASKS, CUSTOMERS, DESCRIBES, "SELECT object_api_name, api_name FROM SFObjectField"],
+  ],
+])("leaves everything else on the device when an office's step %s", async (_, type, work, remaining, added = []) => {
+  const [first, ...others] = remaining.map(rows);
+  expect(await run(type, work)).toBe("SYNC_COMPLETED");
+  expect(remaining.map(rows)).toEqual([[...first!, ...added].sort(), ...others]);
+});
+
+it("replaces an object's records by those in a map, but keeps what isn't sent yet", async () => {
+  await run("ONECALLSYNC", (step) => step["_insertRecord"]!("Case", { a: FIRST, b: SECOND }, true));
+  expect(rows("SELECT Id FROM `Case`")).toEqual([FIRST.Id, SECOND.Id]);
+  await run("ONECALLSYNC", (step) => step["_insertRecord"]!("Task", { Id: "00T000000000999AAA" }));
+  expect(rows(TASKS)).toEqual(["00T000000000999AAA", NEW]);
+});
+
+it("ends a run once the clean-up of an office's step has called back", async () => {
+  const cleanUp = function (this: Plain, callback: () => void) {
+    setTimeout(() => {
+      device.run("DELETE FROM RecentItems");
+      callback();
+    }, 50);
+  };
+  device.run("INSERT INTO RecentItems (RecordId) VALUES ('1')");
+  expect(await run("ONECALLSYNC", ignore, { cleanUp })).toBe("SYNC_COMPLETED");
+  expect(rows("SELECT * FROM RecentItems")).toEqual([]);
+});
