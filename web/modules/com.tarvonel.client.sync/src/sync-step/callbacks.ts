@@ -36,8 +36,8 @@ export function takeCallbacks<Step extends SyncStep>(
   }
 }
 
-/** A promise that can be used like a deferred. A failure of which the caller doesn't want to hear fails the run. */
-class Answer<Result> extends Promise<Result> {
+/** A promise that can be used like a deferred. In a step, a failure of which the caller doesn't want to hear fails the run. */
+export class Answer<Result> extends Promise<Result> {
   step?: SyncStep;
   #isHeard = false;
 

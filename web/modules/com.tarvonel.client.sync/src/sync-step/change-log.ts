@@ -9,6 +9,7 @@ import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils
 import { SQLSchema } from "../sqlschema.ts";
 import { inTiers, type Tier } from "./change-tiers.ts";
 import type { ReducedDescribe, SyncRecord } from "./described-records.ts";
+import type { ObjectRequest } from "./record-downloads.ts";
 import { StepRecordNames } from "./record-names.ts";
 import { valuesForServer } from "./server-values.ts";
 import { idsIn, partsOf } from "./service-data.ts";
@@ -138,15 +139,26 @@ export class StepChangeLog extends StepRecordNames {
     }
   }
 
-  /** Stores what the server has refused, with its reasons. Returns whether it has refused anything. */
-  async _handleServerErrors(errors: unknown, operation: Operation, isConflict = false): Promise<boolean> {
-    const refusals = partsOf(errors).flatMap(Object.entries) as [reason: string, ids: unknown][];
-    for (const [error_message, ids] of refusals) {
+  /** For steps of other modules: tells at once whether the server has refused anything, and stores it. */
+  _handleServerErrors(errors: unknown, operation: Operation, isConflict?: boolean): boolean {
+    this._guard(() => this._storeRefusals(errors, operation, isConflict));
+    return refusalsIn(errors).length > 0;
+  }
+
+  /** Stores what the server has refused, with its reasons. */
+  async _storeRefusals(errors: unknown, operation: Operation, isConflict = false): Promise<void> {
+    for (const [error_message, ids] of refusalsIn(errors)) {
       const error_type = isConflict ? "conflict" : "error";
       await this._insertUpdateSyncConflict({ Id: idsIn(ids), operation, error_type, error_message });
       if (isInUse(error_message)) await this._askAgain(idsIn(ids));
     }
-    return refusals.length > 0;
+  }
+
+  /** Leaves out, in the lists themselves, records whose changes the server has refused: the technician decides about them. */
+  async _filterGetUpdateObjectReqs(requests: ObjectRequest[]): Promise<ObjectRequest[]> {
+    const refused = await this._getSyncConflicts("update");
+    for (const request of requests) request.values = request.values.filter((id) => !refused[id]);
+    return requests;
   }
 
   /** Has refused records sent again with the next sync. Until then the technician can read the refusal, but isn't led to it. */
@@ -255,6 +267,10 @@ export class StepChangeLog extends StepRecordNames {
     const insert = SQLSchema.getInsertUnlessQuery(table, [row], sql`SELECT Id FROM ${sqlName(table)}`);
     await this._query([...before, sql`${SQLSchema.getUpdateQuery(table, row)} AND ${condition}`, insert]);
   }
+}
+
+function refusalsIn(errors: unknown): [reason: string, ids: unknown][] {
+  return partsOf(errors).flatMap(Object.entries) as [reason: string, ids: unknown][];
 }
 
 function put(groups: Record<string, Record<string, SyncRecord>>, name: string, id: string, record: SyncRecord): void {

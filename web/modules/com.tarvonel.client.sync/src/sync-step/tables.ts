@@ -228,6 +228,9 @@ export class StepTables extends StepChangeLog {
     await refillMetadataCaches(this);
   }
 
+  /** For steps of other modules. There is nothing left to do: tables bring their indexes along. */
+  async _createIndexForTable(): Promise<void> {}
+
   /**
    * A run may ask for a few objects only. Returns the statements that keep the describes of all others, and replaced records
    * with unsent work, unless the run begins a new log.

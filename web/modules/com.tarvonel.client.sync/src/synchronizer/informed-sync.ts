@@ -4,6 +4,7 @@ import { AT_ONCE, Facade, type LoginInfo } from "#modules/com.tarvonel.client.of
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { SyncType } from "../api.ts";
 import type { SyncService } from "../sync-manager/sync-service.ts";
+import { Answer } from "../sync-step/callbacks.ts";
 import { applyDeviceLocale } from "./locale.ts";
 import { readSyncSettings, readValues, type SettingValue, type SyncSetting } from "./sync-settings.ts";
 
@@ -15,7 +16,7 @@ export interface LastSync {
 }
 
 /** Most callers await the answer. Others pass a callback, preceded by its `this`. It gets false if there is nothing. */
-export type Asker<Answer> = [context?: unknown, callback?: (answer: NonNullable<Answer> | false) => void];
+export type Asker<Result> = [context?: unknown, callback?: (answer: NonNullable<Result> | false) => void];
 
 type Found<Keys> = Keys extends string ? string | undefined : Record<string, string>;
 
@@ -200,10 +201,13 @@ export abstract class InformedSync extends AbstractSync<SyncService> {
   }
 }
 
-async function tell<Answer>(answer: PromiseLike<Answer>, [context, callback]: Asker<NoInfer<Answer>>): Promise<Answer> {
-  const found = await answer;
-  callback?.call(context, found ?? false);
-  return found;
+function tell<Result>(answer: PromiseLike<Result>, [context, callback]: Asker<NoInfer<Result>>): Promise<Result> {
+  const told = async () => {
+    const found = await answer;
+    callback?.call(context, found ?? false);
+    return found;
+  };
+  return Answer.resolve(told());
 }
 
 async function readFound<Keys extends string | string[]>(

@@ -76,7 +76,7 @@ export class UploadStep extends SyncStep {
     for (const [id, { kind, reason }] of verdicts) {
       if (goesAgain(turns[id])) this._setState("RECURSIVE_DATA_SYNC", true);
       if (turns[id] === "taken" || goesAgain(turns[id]) || needless[id] === "next sync") continue;
-      await this._handleServerErrors({ [reason]: [id] }, operation, kind === "disputed");
+      await this._storeRefusals({ [reason]: [id] }, operation, kind === "disputed");
     }
     // a technician who has changed a refused record meanwhile may have corrected it
     const refused = [...verdicts.keys()].filter((id) => verdicts.get(id)!.kind === "refused" && turns[id] === "over");

@@ -98,7 +98,7 @@ async function callWebService(step: UploadStep, action: Action, excludeIds: stri
       { Id, dpx_process_id, event_type, method_name },
     );
     await step._initSQLServiceRequest({ queryArray: [stays, refused] });
-    await step._handleServerErrors({ [refusal]: [Id] }, "update");
+    await step._storeRefusals({ [refusal]: [Id] }, "update");
     return true;
   }
   if (!(answer ?? (refusal && (await step._initHTTPServiceRequest(call))))) return true;
@@ -113,7 +113,7 @@ async function tellOfLostProcess(step: UploadStep, action: Action): Promise<void
   if ((await step._query(isGone)).length === 0) return;
   const told = (await step._getSyncConflicts("update"))[Id];
   if (told?.error_message === GONE) await forgetCall(step, action);
-  else await step._handleServerErrors({ [GONE]: [Id] }, "update");
+  else await step._storeRefusals({ [GONE]: [Id] }, "update");
 }
 
 /**
