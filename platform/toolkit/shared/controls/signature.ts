@@ -14,7 +14,7 @@ declare module "#lib/utils" {
 
 export interface SignatureOptions extends ContainerOptions {
   /** Printed faintly all over the background, and in the picture, too. */
-  waterMarkText?: string;
+  waterMarkText?: string | null;
 }
 
 /** Free space at each side, where a finger can still scroll the page. */
@@ -130,12 +130,13 @@ export class Signature extends KLORContainer<SignatureOptions> {
   }
 
   #drawWaterMark(): void {
+    const text = this.getWaterMarkText() ?? "";
     const context = this.#canvas.getContext("2d")!;
     const [right, bottom] = [this.#canvas.width, this.#canvas.height].map((side) => side / devicePixelRatio);
     context.save();
     const measure = (scale: number) => {
       context.font = `${10 * scale}px sans-serif`;
-      return context.measureText(this.getWaterMarkText()).width;
+      return context.measureText(text).width;
     };
     // the whole text has to fit even on an upright phone, since it ends with the time of day
     const scale = Math.max(Math.min(this.#scale, right! / measure(1)), 1);
@@ -143,7 +144,7 @@ export class Signature extends KLORContainer<SignatureOptions> {
     context.globalAlpha = 0.3;
     context.fillStyle = "black";
     for (let y = LINE * scale; width > 0 && y <= bottom!; y += LINE * scale) {
-      for (let x = 0; x <= right!; x += width) context.fillText(this.getWaterMarkText(), x, y);
+      for (let x = 0; x <= right!; x += width) context.fillText(text, x, y);
     }
     context.restore();
   }

@@ -1,6 +1,6 @@
 import { type BeforeRunOptions, type Event, News } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR, withFallback } from "#lib/utils";
+import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { View } from "#modules/com.tarvonel.client.mvc/src/impl";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
@@ -91,15 +91,9 @@ export class Application extends MessagingApplication {
     await this.#loadTags();
   }
 
-  async getAppInfo(): Promise<AppInfo | undefined> {
-    try {
-      const information = await request(this, "DPXCONSOLE.GET_APP_INFO", {});
-      this.#setVersion(information.version);
-      return information;
-    } catch {
-      this.#setVersion("");
-      return undefined;
-    }
+  getAppInfo(): Outcome<AppInfo | undefined> {
+    const answer = withFallback(request(this, "DPXCONSOLE.GET_APP_INFO", {}), () => undefined);
+    return answer.done((information) => this.#setVersion(information?.version));
   }
 
   #setVersion(version = ""): void {

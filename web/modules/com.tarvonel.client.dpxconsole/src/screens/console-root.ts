@@ -195,15 +195,15 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
   }
 
   showConnectionErrorDialog({ data }: Event<ConnectionProblem>): Promise<void> {
-    return this.#dialogs.showConnectionError(data);
+    return this.#dialogs.showConnectionError(data ?? {});
   }
 
   showConnectionWarningDialog({ data }: Event<ConnectionProblem>): Promise<void> {
-    return this.#dialogs.showWarning(data);
+    return this.#dialogs.showWarning(data ?? {});
   }
 
   showOnFailedErrorDialog({ data }: Event<SyncFailure>): Promise<void> {
-    return this.#dialogs.showFailure(data);
+    return this.#dialogs.showFailure(data ?? {});
   }
 
   hideLoading(): void {

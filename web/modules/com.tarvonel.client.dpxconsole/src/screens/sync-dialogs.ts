@@ -74,7 +74,7 @@ export class SyncDialogs {
     this.#signOut();
   }
 
-  async showConnectionError(problem: ConnectionProblem = {}): Promise<void> {
+  async showConnectionError(problem: ConnectionProblem): Promise<void> {
     const itemId = "connectionErrorDialog";
     if (this.root.console.checkForMessageId(itemId)) return;
     const boxes = this.#hideProgress(problem.msgbox);
@@ -95,7 +95,7 @@ export class SyncDialogs {
   }
 
   /** Tells the technician that the connection is poor and the sync is waiting. */
-  async showWarning({ runningInitial, msgbox }: ConnectionProblem = {}): Promise<void> {
+  async showWarning({ runningInitial, msgbox }: ConnectionProblem): Promise<void> {
     const itemId = "connectionWarningDialog";
     if (this.root.console.checkForMessageId(itemId)) return;
     const boxes = this.#hideProgress(msgbox);
@@ -112,7 +112,7 @@ export class SyncDialogs {
     this.#synchronizer.connectionErrorRetry();
   }
 
-  async showFailure({ allowRetry, allowContinue, ...reasons }: SyncFailure = {}): Promise<void> {
+  async showFailure({ allowRetry, allowContinue, ...reasons }: SyncFailure): Promise<void> {
     const boxes = this.#hideProgress();
     const title = reasons.title ?? translate("IPAD018_TAG020", "Synchronization failed");
     const goOn = "One or more sync processes have failed. Would you like to continue?";

@@ -37,20 +37,24 @@ export class DPXEventModel extends BaseObject {
   }
 
   processData(data: EventData & { tasks?: TaskRow[] }): void {
-    this.__eventData = data.events;
+    this.__eventData = data.events ?? [];
     this.__taskData = data.tasks ?? [];
-    this.__userData = data.users;
+    this.__userData = data.users ?? [];
     this.__userInfo = data.userinfo;
     this.__settings = data.settings;
     this.__recordIdName = data.recordIdName;
     this.__sfEventFieldAndFieldType = data.sfEventFieldAndFieldType;
     this.__klorEventFieldAndFieldType = data.klorEventFieldAndFieldType;
 
-    const lasting = this.__eventData.filter(({ StartDateTime, EndDateTime }) => StartDateTime && EndDateTime);
-    this.__eventModels = lasting.map((row) => new DPXEventDetailModel(this, row));
+    this.__eventModels = this.lastingRows.map((row) => new DPXEventDetailModel(this, row));
     this.__taskModels = this.__taskData.map((row) => new DPXEventTaskModel(this, row));
     this.__userModels = this.__userData.map((row) => new DPXEventUserModel(this, row));
     this.__userInfoModel = new DPXEventUserInfoModel(this, this.__userInfo);
+  }
+
+  /** The events that a calendar can show. */
+  get lastingRows(): EventRow[] {
+    return this.__eventData.filter(({ StartDateTime, EndDateTime }) => StartDateTime && EndDateTime);
   }
 
   getEvents(): DPXEventDetailModel[] {

@@ -98,3 +98,10 @@ it("writes the subject that the org has set for events of its kind", () => {
   const ofEmptyFields = { ...data.settings, sfEventSubjectSetting: "{Location}\\n{WhoId}" };
   expect(show(row, { ...data, settings: ofEmptyFields })[0]!.techSubject).toBe("");
 });
+
+it("shows the other events if another module answers with one that has no time, and without names for its subject", () => {
+  const settings = { sfEventSubjectSetting: "{Subject} {WhatId}" } as EventData["settings"];
+  const missing = { users: null, recordIdName: null, sfEventFieldAndFieldType: null } as unknown as Partial<EventData>;
+  expect(show({ EndDateTime: null as never }, missing)).toEqual([]);
+  expect(show({ Subject: "Repair" }, { settings, ...missing })[0]!.techSubject).toBe("Repair");
+});

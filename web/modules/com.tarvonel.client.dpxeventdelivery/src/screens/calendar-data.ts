@@ -8,9 +8,11 @@ import { translate } from "#toolkit/core/texts";
 import { splitIntoDays } from "./event-days.ts";
 import { buildSubject } from "./event-subject.ts";
 
-/** All events that the engine has read. An event that passes midnight appears once for each of its days. */
+/**
+ * All events that the engine has read and that have a time. An event that passes midnight appears once for each of its days.
+ */
 export function getCalendarData(model: DPXEventModel): CalendarEvent[] {
-  return model.__eventData.flatMap((row) => splitIntoDays(calendarEvent(row, subjectOf(row, model))));
+  return model.lastingRows.flatMap((row) => splitIntoDays(calendarEvent(row, subjectOf(row, model))));
 }
 
 function calendarEvent(row: EventRow, techSubject: string) {

@@ -8,14 +8,14 @@ const PLACE = /\{(.*?)\}|\\n/g;
 export function buildSubject(
   row: EventRow,
   template?: string | null,
-  recordNames: Record<string, string> = {},
-  fieldTypes: Record<string, string> = {},
+  recordNames?: Record<string, string> | null,
+  fieldTypes?: Record<string, string> | null,
 ): string {
   const shownValue = (field: string) => {
     const value = row[field];
-    switch (fieldTypes[field]) {
+    switch (fieldTypes?.[field]) {
       case "reference":
-        return recordNames[String(value)];
+        return recordNames?.[String(value)];
       case "datetime":
         return DatetimeUtil.getFormattedDatetime(value as string);
       default:

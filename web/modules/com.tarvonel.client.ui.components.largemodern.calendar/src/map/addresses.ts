@@ -2,8 +2,8 @@ import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import type { EventAddress } from "#toolkit/calendar/events/event-record";
 
 /** The address as the map service gets it, always in three lines. */
-export function addressText({ street = "", city = "", state = "", zipcode = "", country = "" }: EventAddress): string {
-  return `${street}\n${city}, ${state}\n${country} ${zipcode}`;
+export function addressText({ street, city, state, zipcode, country }: EventAddress): string {
+  return `${street ?? ""}\n${city ?? ""}, ${state ?? ""}\n${country ?? ""} ${zipcode ?? ""}`;
 }
 
 /** The address for people, without commas and lines for parts that are missing. */
