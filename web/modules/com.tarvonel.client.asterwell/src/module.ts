@@ -15,6 +15,7 @@ import search from "./ui/ibSearch/search.css?inline";
 import moving from "./ui/ibtree/moving.css?inline";
 import tree from "./ui/ibtree/tree.css?inline";
 import "./ui/klorPopup/popup-message.ts";
+import "./ui/lookup/lookup-container.ts";
 import progress from "./ui/progress/progress.css?inline";
 import record from "./ui/record/record.css?inline";
 import attributes from "./ui/recordDetails/attributes.css?inline";

@@ -11,7 +11,7 @@ import { define } from "#toolkit/toolkit";
 import { savesEnd } from "../record/edited-record.ts";
 import type { RecordField, RecordFieldOptions } from "../record/record-field.ts";
 
-type Options = RecordFieldOptions & LookupOptions;
+export type ReferenceOptions = RecordFieldOptions & LookupOptions & Pick<Lookup, "columns" | "searchColumns">;
 
 /** The fields that a machine takes over from its product, and the columns of a search that hold them. */
 const FROM_PRODUCT = {
@@ -35,7 +35,7 @@ const WHOSE: [kind: NodeType, fields: string[]][] = [
  * that the field always refers to a real record.
  */
 export class ReferenceField extends KLORLookupField implements RecordField {
-  declare readonly settings: Options;
+  declare readonly settings: ReferenceOptions;
   #id = "";
   #recordId = "";
   #companions: Values = {};
@@ -109,12 +109,13 @@ export class ReferenceField extends KLORLookupField implements RecordField {
   }
 
   get #lookup(): Lookup {
-    const { describe, meta } = this.settings;
+    const { describe, meta, columns, searchColumns } = this.settings;
     const [objectName = ""] = describe.referenceTo ?? [];
     const title = `${describe.label} ${translate("IPAD014_TAG136", "Lookup")}`;
+    if (!meta) return { title, objectName, columns, searchColumns };
     const [, whose] = WHOSE.find(([kind]) => objectOf(kind) === objectName) ?? [];
-    const columns = whose && ["Name", ...whose.map(packageName)].map((name) => ({ name }));
-    if (objectName !== "Product2") return { title, objectName, columns, searchColumns: columns };
+    const apart = whose && ["Name", ...whose.map(packageName)].map((name) => ({ name }));
+    if (objectName !== "Product2") return { title, objectName, columns: apart, searchColumns: apart };
     return { title, objectName, columns: meta.productDisplayFields, searchColumns: meta.productSearchFields };
   }
 
@@ -148,6 +149,4 @@ function nameOf({ Id, Name }: Values): string {
   return String(Name || (isLocalId(String(Id)) ? Id : ""));
 }
 
-define("com.tarvonel.client.asterwell.lookup.TextField", "asterwell.referencefield", KLORLookupField);
-define("com.tarvonel.client.asterwell.lookup.Container", "asterwell.fieldcontainer", ReferenceField);
-define("com.tarvonel.client.asterwell.ui.comps.ReferenceField", "asterwell.fieldcontainer", ReferenceField);
+define("com.tarvonel.client.asterwell.ui.comps.ReferenceField", undefined, ReferenceField);

@@ -6,7 +6,8 @@ import type { Root as Metamodel } from "../../metamodel/root.ts";
 /** The options for every field of a record's page. */
 export interface RecordFieldOptions extends FieldOptions {
   describe: FieldDescribe;
-  meta: Metamodel;
+  /** Missing if another module creates the field. */
+  meta?: Metamodel;
 }
 
 /**
