@@ -53,7 +53,7 @@ export class MapEventLayout extends EventLayoutBase {
   }
 
   fitToMarkers(stops: Stop[]): void {
-    this.getMap()?.api?.fitTo(stops.map(({ marker }) => marker.position));
+    if (stops.length > 0) this.getMap()?.api?.fitTo(stops.map(({ marker }) => marker.position));
   }
 
   getMap(): CalendarMap | undefined {
