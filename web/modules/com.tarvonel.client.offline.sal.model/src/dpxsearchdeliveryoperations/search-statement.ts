@@ -34,7 +34,7 @@ export function searchStatement(
   const table = sqlName(objectDetails.objectApiName);
   const searched = fields.filter(isSearched).flatMap((row) => findPath(row, describe) ?? []);
   const logic = packageField(objectDetails, "Parent_Object_Criteria__c") ?? "";
-  const matchesKeyword = holdsKeyword(searched, String(KeyWord ?? ""), Operator ?? "Contains");
+  const matchesKeyword = holdsKeyword(searched, String(KeyWord ?? ""), Operator || "Contains");
   const meetsCriteria = joinCriteria(fields.filter(isCriterion), logic, describe);
   const sorted = sortedFields(object, chosen).flatMap(({ row, direction }) => {
     const path = findPath(row, describe);
