@@ -41,7 +41,7 @@ const TASKS: Task[] = [
 ];
 
 class FindTasks extends Operation<"MVCTEST.FIND_TASKS"> {
-  protected override async perform({ open }: { open: boolean }): Promise<Task[]> {
+  protected override async perform({ open = true }: { open?: boolean }): Promise<Task[]> {
     return TASKS.filter((task) => task.open === open);
   }
 }
@@ -166,10 +166,10 @@ describe("a request", () => {
     expect(await request(engine, "MVCTEST.COUNT_TASKS", { open: false })).toBe(1);
   });
 
-  it("may be answered to a plain function", async () => {
+  it("may come from a plain script, with null for what it leaves out and a function for the answer", async () => {
     const engine = createEngine();
     const answer = await new Promise((responder) => {
-      engine.triggerEvent(new Event("MVCTEST.FIND_TASKS", engine, { request: { open: true }, responder }));
+      engine.triggerEvent(new Event("MVCTEST.FIND_TASKS", engine, { request: { open: null }, responder }));
     });
     expect(answer).toEqual([TASKS[0]]);
   });

@@ -29,8 +29,7 @@ export class Operation<Name extends RequestName = RequestName> extends AbstractO
     if (this.perform === perform && this.performAsync !== performAsync) return;
 
     const responder = responderOf(waiting);
-    // callers may leave out the request if it has no parameters
-    this.#attempt(request ?? ({} as Ask<Name>)).then(
+    this.#attempt(withoutNulls(request)).then(
       (answer) => responder.result(answer),
       (reason) => responder.fault(reason),
     );
@@ -54,6 +53,15 @@ export class Operation<Name extends RequestName = RequestName> extends AbstractO
       return this.recover(reason, request);
     }
   }
+}
+
+/**
+ * Callers may leave out the request if it has no parameters. Other modules write null for a parameter that they leave out, and a
+ * default stands in for `undefined` only.
+ */
+function withoutNulls<Request>(request?: Request | null): Request {
+  if (!Object.values(request ?? {}).includes(null)) return request ?? ({} as Request);
+  return Object.fromEntries(Object.entries(request!).filter(([, value]) => value !== null)) as Request;
 }
 
 KLOR.Package("com.tarvonel.client.mvc.api").Class("Operation", Operation);
