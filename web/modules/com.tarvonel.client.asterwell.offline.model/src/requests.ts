@@ -171,6 +171,12 @@ export interface LookupAnswer {
   advFilters?: object[];
 }
 
+/** A record to delete. */
+export interface DoomedRecord {
+  id: string;
+  objectName: string;
+}
+
 export interface SyncConflict {
   Id: string;
   ObjectName: string;
@@ -239,7 +245,11 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     /** The records as they are stored, with their new ids. */
     "ASTERWELL.CREATE_RECORDS": { ask: { objectName: string; records: Values[] }; answer: StoredRecord[] };
     /** Deletes a node with everything below it, if the org knows none of these records. */
-    "ASTERWELL.DELETE_RECORDS": { ask: { node: { id: string; nodeType: NodeType } }; answer: boolean };
+    /** A node of the tree, or the records that a sync has to remove. */
+    "ASTERWELL.DELETE_RECORDS": {
+      ask: { node: { id: string; nodeType: NodeType } } | { records: DoomedRecord[] };
+      answer: boolean;
+    };
     "ASTERWELL.CLONE_RECORD": {
       ask: { targetId: string; objectName: string; cascade: boolean };
       answer: StoredRecord | undefined;
@@ -249,7 +259,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "ASTERWELL.UPDATE_IB_HIERARCHY": {
       ask: {
         objectName: string;
-        /** Places by field name, or by a short name such as "Site". What is missing stays as it is; "" means none. */
+        /** Places by field name, or by a short name such as "Site". What is missing counts as empty. */
         record: { Id: string } & Values;
       };
       answer: boolean;

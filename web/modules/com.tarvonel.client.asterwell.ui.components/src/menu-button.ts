@@ -63,6 +63,7 @@ export class Menu extends KLORPanel {
     ...KLORPanel.options,
     cls: "dpx-menu explorer-menu",
     layout: { type: "vbox", align: "stretch" },
+    centered: true,
     hidden: true,
     hideOnMaskTap: true,
   };

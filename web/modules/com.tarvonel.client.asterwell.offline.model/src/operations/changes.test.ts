@@ -86,16 +86,14 @@ it("moves a machine with all that hangs on it or not at all, whenever the power 
 
 /** The filling machine stands in the hall. */
 const [PLANT, HALL] = ["a0S000000000001EAA", "a0S000000000002EAA"];
-const toPlant = { [name("Site")]: PLANT, [name("Parent")]: "", [name("Top_Level")]: "", [name("Sub_Location")]: "" };
+const toPlant = { [name("Site")]: PLANT, [name("Parent")]: "", [name("Top_Level")]: null, [name("Sub_Location")]: "" };
 
 it.each<[string, object, string[]]>([
   ["by the names of its fields", { Id: PUMP, ...toPlant }, ["", "", PLANT]],
-  ["by short names", { Id: PUMP, Site: PLANT, Parent: "", Top_Level: "" }, ["", "", PLANT]],
+  ["by a short name", { Id: PUMP, Site: PLANT }, ["", "", PLANT]],
   ["as the record of a page", { __r: { Id: PUMP, ...toPlant } }, ["", "", PLANT]],
-  ["with null for none", { Id: PUMP, [name("Parent")]: null }, ["", "", HALL]],
-  ["where it is already", { Id: PUMP, [name("Site")]: HALL }, [FILLER, FILLER, HALL]],
-  ["to another place within its machine", { Id: PUMP, [name("Site")]: PLANT }, [FILLER, FILLER, PLANT]],
-])("moves a machine that is named %s, and leaves alone what isn't named", async (_, record, [parent, top, site]) => {
+  ["where it is already", { Id: PUMP, [name("Site")]: HALL, [name("Parent")]: FILLER }, [FILLER, FILLER, HALL]],
+])("moves a machine to the place that is named %s", async (_, record, [parent, top, site]) => {
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: record as { Id: string } });
   expect(linksOf([PUMP, SEAL]).map((links) => links.slice(0, 3))).toEqual([
     [parent, top, site],
@@ -179,13 +177,13 @@ it("knows a machine's parts and what it is part of, and makes it no part of its 
     device.device.run(insertInto<string>(MACHINE, row));
   }
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: SEAL, Parent: tenth } });
-  expect(linksOf([SEAL])).toEqual([[tenth, first, HALL, ""]]);
+  expect(linksOf([SEAL])).toEqual([[tenth, first, "", ""]]);
   addOpenRecordRemoteId(tenth, "a0I000000000099EAA"); // as when a sync knows the new id, but hasn't stored it yet
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: SEAL, Parent: tenth } });
   await ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: PUMP, Parent: SEAL } });
   expect(linksOf([SEAL, PUMP])).toEqual([
-    ["a0I000000000099EAA", first, HALL, ""],
-    [SEAL, first, HALL, ""],
+    ["a0I000000000099EAA", first, "", ""],
+    [SEAL, first, "", ""],
   ]);
   const circle = ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: first, Parent: SEAL } });
   await expect(circle).rejects.toThrow("part of itself");

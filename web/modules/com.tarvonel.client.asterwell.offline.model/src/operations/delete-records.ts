@@ -5,22 +5,28 @@ import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { SyncData } from "../edits/sync-data.ts";
 import { ExplorerOperation } from "../explorer-operation.ts";
+import { host } from "../host.ts";
 import { ATTRIBUTE_OBJECTS, objectOf, type StoredRecord } from "../records.ts";
+import type { DoomedRecord } from "../requests.ts";
 import { storedAmong } from "../stored-tables.ts";
 import { familyOf } from "../tree/family.ts";
 
 type Name = "ASTERWELL.DELETE_RECORDS";
 
-interface Doomed {
-  id: string;
-  objectName: string;
-}
-
-/** Removes a node's record with everything below it, unless the org already has one of these records. */
+/**
+ * Removes a node's record with everything below it, unless the org already has one of these records. The sync of an explorer with
+ * a database of its own may remove any record; in the application's window, the org would lose it, too.
+ */
 export class DeleteRecords extends ExplorerOperation<Name> {
   protected override readonly failure = false;
 
-  protected override async perform({ node: { id: Id, nodeType } }: Ask<Name>): Promise<boolean> {
+  protected override async perform(asked: Ask<Name>): Promise<boolean> {
+    if ("records" in asked) {
+      if (host()) return false;
+      await deleteRecords(asked.records);
+      return true;
+    }
+    const { id: Id, nodeType } = asked.node;
     const family = await familyOf({ Id, nodeType });
     const records = await withAttributes(family.map((each) => ({ id: each.Id, objectName: objectOf(each.nodeType) })));
     if (!records.every(({ id }) => isLocalId(id))) return false;
@@ -30,11 +36,11 @@ export class DeleteRecords extends ExplorerOperation<Name> {
 }
 
 /** Used by syncs, which may delete any record. */
-export async function deleteRecords(records: Doomed[]): Promise<void> {
+export async function deleteRecords(records: DoomedRecord[]): Promise<void> {
   await remove(await withAttributes(records));
 }
 
-async function remove(doomed: Doomed[]): Promise<void> {
+async function remove(doomed: DoomedRecord[]): Promise<void> {
   const byId = new Map(doomed.map((record) => [record.id, record]));
   await SyncData.writeRecords(
     [...byId.values()].map(({ id: Id, objectName }) => ({ objectName, operation: "delete", values: { Id } })),
@@ -42,7 +48,7 @@ async function remove(doomed: Doomed[]): Promise<void> {
 }
 
 /** Machines are deleted with their technical attributes. Not every device has the tables for these. */
-async function withAttributes(records: Doomed[]): Promise<Doomed[]> {
+async function withAttributes(records: DoomedRecord[]): Promise<DoomedRecord[]> {
   const tables = await storedAmong(ATTRIBUTE_OBJECTS.map(packageName));
   const machine = { [packageName("SM_Installed_Product_Id__c")]: records.map(({ id }) => id) };
   const attributes = tables.map(async (objectName) => {

@@ -15,10 +15,7 @@ import { withParts, withSite } from "../tree/parts-follow.ts";
 
 type Name = "ASTERWELL.UPDATE_IB_HIERARCHY";
 
-/**
- * Moves a machine with all of its parts to another place, or a place into another one. What the request doesn't name stays as it
- * is.
- */
+/** Moves a machine with all of its parts to another place, or a place into another one. */
 export class UpdateIBHierarchy extends ExplorerOperation<Name> {
   protected override readonly failure = false;
 
@@ -26,10 +23,8 @@ export class UpdateIBHierarchy extends ExplorerOperation<Name> {
     const objectName = given || objectOf("IB");
     const { Id, ...named } = valuesIn(record);
     const isMachine = objectName === objectOf("IB");
-    const values = {
-      ...(isMachine ? await withSite(placesIn(named, MACHINE_LINKS)) : placesIn(named, ["Parent"])),
-      Id,
-    };
+    const places = placesIn(named, isMachine ? ["Parent", "Site", "Sub_Location"] : ["Parent"]);
+    const values = { ...(isMachine ? await withSite(places) : places), Id };
     if (await belongsToItself({ objectName, record: values })) throw new Error("Nothing can be part of itself");
     if (await isFixed(objectName, values)) return false;
     const edit: Edit = { objectName, operation: "update", values };
@@ -38,12 +33,10 @@ export class UpdateIBHierarchy extends ExplorerOperation<Name> {
   }
 }
 
-const MACHINE_LINKS = ["Parent", "Site", "Sub_Location"];
-
-/** The places that the record names, by their short names or those of the fields. */
+/** The record's places, which it names by their fields or by short names. It is in none that it doesn't name. */
 function placesIn(record: Values, links: readonly string[]): Values {
   const named = { ...references(record), ...record };
-  const fields = links.map((link) => packageName(`${link}__c`)).filter((field) => named[field] !== undefined);
+  const fields = links.map((link) => packageName(`${link}__c`));
   return Object.fromEntries(fields.map((field) => [field, named[field] ?? ""]));
 }
 

@@ -4,9 +4,8 @@ import { KLOR, type Outcome } from "#lib/utils";
 import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getSyncManager } from "../utils/colleagues.ts";
-import { nameWithEnding } from "../utils/files/product-document-file.ts";
 import { execQuery, runAsOne } from "../utils/query.ts";
-import { deleteFrom, insertIfNotUpdated, selectFrom, update } from "../utils/statements.ts";
+import { deleteFrom, insertIfNotUpdated, update } from "../utils/statements.ts";
 import { literally, matchesPattern } from "../utils/text-patterns.ts";
 import type { Failure, ProductDocument } from "./requests.ts";
 import { answerOf, isConnected } from "./server.ts";
@@ -81,13 +80,10 @@ export class GetAllDocuments extends Operation<All> {
   }
 }
 
-/** The file gets the name under which a listed document is looked for. */
 export class DownloadDocumentOnDemand extends Operation<Download> {
   protected override async perform(request: Ask<Download>): Promise<Answer<Download>> {
     if (!(await isConnected())) return OFFLINE;
-    const [listed] = await execQuery<ProductDocument>({ query: selectFrom(TABLE, { Id: request.Id }) });
-    const data = listed ? { ...request, Name: nameWithEnding(listed) } : request;
-    return answerOf(getSyncManager()!.downloadDocumentOnDemand({ data }));
+    return answerOf(getSyncManager()!.downloadDocumentOnDemand({ data: request }));
   }
 
   protected override recover(error: unknown): Failure {

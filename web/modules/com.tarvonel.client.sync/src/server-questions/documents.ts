@@ -1,7 +1,11 @@
 import { KLOR } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { nameWithEnding } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/product-document-file";
 import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/stored-file-name";
 import { containing, queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
+import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { RequestBase } from "./request-base.ts";
 import { askDevice, type QueryReply, queryServer } from "./requests.ts";
 
@@ -34,17 +38,23 @@ export interface WantedDocument {
   docType: "Document" | "Attachment";
 }
 
-/** Brings a document to the device, where it can be read without a connection. */
+const TABLE = "Product_Troubleshoot_Documents";
+
+/**
+ * Brings a document to the device, where it can be read without a connection. The file of a listed document gets the name under
+ * which it is looked for.
+ */
 export class DownloadDocumentOnDemand extends RequestBase {
   trigger({ Id, Name, docType }: WantedDocument) {
     return this.answerWith(async () => {
       // fails in a hotel's network, whose log-in page would otherwise be stored as the document
       await queryServer(`SELECT Id FROM ${docType} WHERE Id = ${queryLiteral(Id)}`);
+      const [listed] = await execQuery<Row<typeof TABLE>>({ query: selectFrom(TABLE, { Id }) });
       await askDevice({
         type: "Download",
         sourceObject: docType,
         recordId: Id,
-        file: storedFileName(Id, Name),
+        file: storedFileName(Id, listed ? nameWithEnding(listed) : Name),
         isTroubleshootDocumentDownload: true,
       });
       const query = sql`UPDATE Product_Troubleshoot_Documents SET online = 'false' WHERE Id = ${Id}`;

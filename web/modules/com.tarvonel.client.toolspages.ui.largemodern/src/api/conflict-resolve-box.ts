@@ -23,9 +23,10 @@ export interface ConflictResolveOptions extends PanelOptions {
   record: DetailedConflict;
   /** The record's kind and name. */
   objectType?: string;
-  name?: string;
+  /** False if the record has no name. */
+  name?: string | false | null;
   /** The server's message. */
-  syncDetails?: string;
+  syncDetails?: string | null;
   /** Whether to name the record, with a button that opens it. */
   showViewInfo?: boolean;
   /** Called once the choice is stored. */
@@ -74,10 +75,10 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
     };
   }
 
-  #identity(objectType = "", name = ""): Item {
+  #identity(objectType?: string, name?: ConflictResolveOptions["name"]): Item {
     const lines = [
-      { xtype: "klor.label", cls: "tools-subheader", text: escapeMarkup(objectType) },
-      { xtype: "klor.label", text: escapeMarkup(name) },
+      { xtype: "klor.label", cls: "tools-subheader", text: escapeMarkup(objectType || "") },
+      { xtype: "klor.label", text: escapeMarkup(name || "") },
     ];
     return {
       xtype: "klor.horizontalpanel",
@@ -163,8 +164,8 @@ function timesOf({ times }: DetailedConflict): string {
   return `<span class="tools-times">${escapeMarkup(text)}</span>`;
 }
 
-function linesOf(text = ""): string {
-  return escapeMarkup(text).replaceAll("\n", "<br>");
+function linesOf(text?: string | null): string {
+  return escapeMarkup(text || "").replaceAll("\n", "<br>");
 }
 
 function button(text: string, handler: () => void): Item {
