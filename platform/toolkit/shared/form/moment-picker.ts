@@ -52,11 +52,11 @@ export interface MomentPickerOptions extends PickerOptions {
 
 /** A time as the slots of a phone's picker show it. */
 export interface Slots {
-  /** Midnight of the day. */
-  date: Date | number;
-  hour?: number;
-  minute?: number;
-  ampm?: "AM" | "PM";
+  /** Midnight of the day. By default, it is today. */
+  date?: Date | number | null;
+  hour?: number | null;
+  minute?: number | null;
+  ampm?: "AM" | "PM" | null;
 }
 
 /**
@@ -115,9 +115,9 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
     this.showTime();
   }
 
-  #momentIn({ date, hour = 0, minute = 0, ampm }: Slots): Date {
-    const hours = ampm ? (hour % 12) + (ampm === "PM" ? 12 : 0) : hour;
-    const shown = new Date(new Date(date).setHours(hours, minute));
+  #momentIn({ date, hour, minute, ampm }: Slots): Date {
+    const hours = ampm ? ((hour ?? 0) % 12) + (ampm === "PM" ? 12 : 0) : (hour ?? 0);
+    const shown = new Date(new Date(date ?? userNow()).setHours(hours, minute ?? 0, 0, 0));
     return this.getDateOnly() ? shown : DatetimeUtil.momentOf(shown);
   }
 
@@ -131,5 +131,5 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
 }
 
 function isSlots(value: unknown): value is Slots {
-  return Boolean(value) && (value as Slots).date !== undefined;
+  return value !== null && typeof value === "object" && !(value instanceof Date);
 }

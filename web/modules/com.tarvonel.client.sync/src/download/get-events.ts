@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
+import { takeCallbacks } from "../sync-step/callbacks.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import type { ServiceData } from "../sync-step/service-data.ts";
 import type { ChangeKind } from "../sync-step/sync-times.ts";
@@ -109,5 +110,7 @@ function listsIn(texts: (string | undefined)[]): string[][] {
   const lists = texts.map((text) => KLOR.toObject<{ Id: string }[]>(text)).filter(Array.isArray);
   return lists.map((records) => records.map(({ Id }) => Id).filter(Boolean));
 }
+
+takeCallbacks(SyncGetEvents, ["__filterExtraEvents"]);
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncGetEvents", SyncGetEvents);

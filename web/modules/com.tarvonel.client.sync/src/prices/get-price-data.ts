@@ -74,7 +74,9 @@ export class SyncGetPriceData extends SyncStep {
 
   /** The kinds of work that have a price. */
   async _getWorkDetailActivityTypeValues(): Promise<string[]> {
-    const table = this._objectDescribeTable ?? this._getTempTableName("SFObjectDescribe");
+    const hasCopy = this._tempTableCreated("SFObjectDescribe");
+    const table = this._objectDescribeTable ?? (hasCopy && this._getTempTableName("SFObjectDescribe"));
+    if (!table) return [];
     const lines = KLOR.getCustomObjectName("Service_Order_Line");
     const [row] = await this._query<{ object_describe: string }>(
       sql`SELECT object_describe FROM ${sqlName(table)} WHERE object_name = ${lines}`,

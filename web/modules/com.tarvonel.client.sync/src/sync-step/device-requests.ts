@@ -134,8 +134,8 @@ export class StepDeviceRequests extends StepLifecycle {
     return answer.promise();
   }
 
-  _tell<Answer>({ handler, context = this }: Listener<Answer> = {}, ...told: [Answer, ...unknown[]]): void {
-    handler?.apply(context, told);
+  _tell<Answer>(listener?: Listener<Answer> | null, ...told: [Answer, ...unknown[]]): void {
+    listener?.handler?.apply(listener.context ?? this, told);
   }
 
   /** Starts the work once all earlier work with the same key has called its `done`. */

@@ -217,8 +217,8 @@ export class StepRecordDownloads extends StepSyncTimes {
     );
   }
 
-  #batchesOf(requests: readonly ObjectRequest[], action: DownloadAction): Batch[] {
-    return requests.flatMap(({ value: objectName, values }) => {
+  #batchesOf(requests: readonly ObjectRequest[] | undefined, action: DownloadAction): Batch[] {
+    return (requests ?? []).flatMap(({ value: objectName, values }) => {
       this._recordNotPurgeIds(objectName, values);
       const isInsert = action === "insert" || action === "insert.incremental";
       const ids = isInsert ? this.#newIdsIn(values) : values;

@@ -58,6 +58,7 @@ export abstract class RecordHome extends TransactionView {
     if (!this.#isAwaited) this.blockApplication();
     this.#isAwaited = true;
     this.pageModel = this.deliveryEngine.getPageMetaData();
+    if (this.pageModel?.getDataModel().getData()) this.reload(); // they were announced to a page below this one
   }
 
   #listen(): void {
