@@ -67,6 +67,7 @@ export class SyncLocalMetadata extends SyncStep {
   }
 
   async _createAlwaysPresentMetaTables(): Promise<void> {
+    this._setState("KNOWS_OBJECTS", true); // an empty device has none
     for (const { table } of this._getAlwaysPresentMetaTables(await this.#readColumns())) {
       await this._ensureTempTableExists(table);
     }

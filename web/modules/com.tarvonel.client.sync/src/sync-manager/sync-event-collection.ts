@@ -44,7 +44,7 @@ export class SyncEventCollection extends BaseObject implements SharesRunState {
     this.#steps = this.#createSteps(names);
     if (this.#steps.length === 0) this.#complete();
     for (const step of [...this.#steps]) {
-      step._guard(() => step.trigger()); // steps of other modules may have a trigger of their own, which can fail
+      step._guardOthers(() => step.trigger()); // our own steps see to their failures themselves
       step.complete();
     }
   }

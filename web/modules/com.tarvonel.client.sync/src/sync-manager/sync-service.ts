@@ -486,13 +486,15 @@ export class SyncService extends EventDispatcher implements SyncManager {
 
   #onGroupCompleted(run: Run, lastStep?: SyncStep): void {
     if (!this.isCurrent(run) || hasEnded(run)) return;
-    const isLost = this.getState("FAILED") && (isConfigSync(run.type) || isDataPurge(run.type));
+    const hasFailed = this.getState("FAILED") || this.getState("FAILS_IN_THE_END");
+    const isLost = hasFailed && (isConfigSync(run.type) || isDataPurge(run.type));
     if (run.groups.length > 0 && !isLost) this.#startNextGroup(run, this.getState());
     else void this.#complete(run, lastStep);
   }
 
   /** Has the last step replace the live tables with the downloaded ones, unless the run has failed. */
   async #complete(run: Run, lastStep?: SyncStep): Promise<void> {
+    if (this.getState("FAILS_IN_THE_END")) this.setState("FAILED", true);
     try {
       if (lastStep && !this.getState("FAILED")) await cleanUp(lastStep);
     } catch (error) {

@@ -26,8 +26,8 @@ export function takeCallbacks<Step extends SyncStep>(
       const answer = Answer.resolve(method.apply(this, values)) as Answer<unknown>;
       answer.step = this;
       if (listener) {
-        const tell = (...all: unknown[]) => this._guard(() => this._tell(listener, ...(all as [unknown])));
-        this._guard(() => answer)!
+        const tell = (...all: unknown[]) => this._guardOthers(() => this._tell(listener, ...(all as [unknown])));
+        this._guardOthers(() => answer)!
           .done((result) => tell(...valuesFor(result, ...values)))
           .fail((reason: unknown) => tell(...valuesFor(undefined, ...values), reason));
       }
@@ -64,7 +64,7 @@ export class Answer<Result> extends Promise<Result> {
   }
 
   #run(work: () => unknown): void {
-    if (this.step) this.step._guard(work);
+    if (this.step) this.step._guardOthers(work);
     else work();
   }
 }

@@ -71,14 +71,18 @@ export class StepLifecycle extends BaseObject {
    * Runs work of the step. If it fails, at once or later, the run ends as failed. If the run didn't end, it would hold up all
    * others.
    */
-  _guard(work: () => unknown): Outcome | undefined {
+  _guard(work: () => unknown, fail = (error: unknown) => this.#giveUp(error)): Outcome | undefined {
     try {
       const outcome = work();
-      if (!isOutcome(outcome)) return undefined;
-      return this._track(outcome).fail((error: unknown) => this.#giveUp(error));
+      return isOutcome(outcome) ? this._track(outcome).fail(fail) : undefined;
     } catch (error) {
-      return void this.#giveUp(error);
+      return void fail(error);
     }
+  }
+
+  /** The same for code of other modules, which doesn't hold up the technician's own work when it fails. */
+  _guardOthers(work: () => unknown): Outcome | undefined {
+    return this._guard(work, (error) => this._failInTheEnd(error));
   }
 
   /** The step's own work. */
@@ -145,6 +149,12 @@ export class StepLifecycle extends BaseObject {
   /** Makes the run end as failed. */
   _fail(): void {
     this._setState("FAILED", true);
+  }
+
+  /** Makes the run end as failed, but lets it do its work before. */
+  _failInTheEnd(error: unknown): void {
+    this.#report(error);
+    this._setState("FAILS_IN_THE_END", true);
   }
 
   /** Lets the step run, and complete, once more. */
@@ -235,8 +245,12 @@ export class StepLifecycle extends BaseObject {
   }
 
   #giveUp(error: unknown): void {
+    this.#report(error);
+    this._fail();
+  }
+
+  #report(error: unknown): void {
     this.__logger.error(error);
     this.__onError(`${this.__name} failed: ${error}`);
-    this._fail();
   }
 }

@@ -240,9 +240,8 @@ export class StepTables extends StepChangeLog {
     const isPartial = tables.includes("SFObjectDescribe") && !this._getState("KNOWS_OBJECTS");
     const describes = isPartial ? DESCRIBING.filter(([table]) => tables.includes(table)) : [];
     const isWhole = (table: string) => Boolean(this._getState("SQL.KEPT_ROWS")?.[table]);
-    const replaced = tables.includes("ClientSyncLog")
-      ? []
-      : tables.filter((table) => isOfObject(table) && !isWhole(table));
+    const isNewLog = tables.includes("ClientSyncLog") && !isWhole("ClientSyncLog");
+    const replaced = isNewLog ? [] : tables.filter((table) => isOfObject(table) && !isWhole(table));
     const kept = [
       ...describes.map(([table, name]) => [table, sql`${sqlName(name)} NOT IN (${described})`] as const),
       ...replaced.map((table) => [table, sql`Id IN (${UNSENT_IDS_OF_APPLICATION})`] as const),
@@ -250,7 +249,8 @@ export class StepTables extends StepChangeLog {
     const statements = kept.map(async ([table, condition]) => {
       const { fields } = SQLSchema.getTableSchema(table);
       const columns = Object.keys(await this._getColumns(table)).filter((column) => column in fields);
-      if (columns.length === 0) return []; // the table is new
+      // the table is new, or an office's own
+      if (columns.length === 0 || (isOfObject(table) && !columns.includes("Id"))) return [];
       const [copy, names] = [sqlName(this._getTempTableName(table)), columns.map(sqlName)];
       return sql`INSERT OR REPLACE INTO ${copy} (${names}) SELECT ${names} FROM ${sqlName(table)} WHERE ${condition}`;
     });

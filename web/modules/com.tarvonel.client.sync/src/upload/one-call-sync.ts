@@ -9,19 +9,14 @@ import { namedIn } from "../download/get-events.ts";
 import { fetchMovedLines, fetchOthersLines } from "../download/untold-lines.ts";
 import type { SyncEventCollection } from "../sync-manager/sync-event-collection.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { type Page, pageOf, startOfNext } from "./answer-pages.ts";
 import { refreshWaitingHeaders } from "./completed-orders.ts";
-import { type Upload, uploadsIn, uploadsOf, withOnly } from "./parts-of-upload.ts";
-import { letOtherHandle, readRequestsOfOthers } from "./requests-of-others.ts";
-import { UPLOAD_PARTS, type UploadBody, type UploadEntry, type UploadPart } from "./run-state.ts";
+import { requestWith, type Upload, uploadsIn, withOnly } from "./parts-of-upload.ts";
+import { sendForOthers } from "./requests-of-others.ts";
+import { UPLOAD_PARTS, type UploadBody } from "./run-state.ts";
 import { goesAgain, type Turn, whenSent } from "./turns.ts";
 import { type Responder, UploadStep } from "./upload-step.ts";
 import type { ActionKind } from "./web-service-actions.ts";
-
-interface ReplyEntry extends ValueMapEntry {
-  lstInternal_Response?: ValueMapEntry[];
-}
-
-type Page = Record<string, ValueMapEntry>;
 
 const DELETIONS = { GET_DELETE: "SyncGetDeleteEvents" };
 
@@ -55,23 +50,17 @@ const A_SECOND = 1000;
 export class OneCallSync extends UploadStep {
   /** The step that has prepared each part. */
   readonly #preparedBy: Record<string, Responder> = {};
-  /** The steps of other modules that have added something to a part. */
-  readonly #addedBy: Record<string, Responder[]> = {};
-  /** Reported when the technician's work is done. */
-  readonly #failuresOfOthers: unknown[] = [];
-  /** The records that have gone up for the technician. */
-  readonly #own = new Set<string>();
   readonly #running = new Set<Responder>();
   #objectNames: string[] = [];
 
   protected override async perform(): Promise<void> {
     const { request, isBroken } = await this.getRequest(await this._getTimeOfLastAnswer());
     const uploads = uploadsIn(request);
-    this._goOn(this.#ownIn(uploads), whenSent);
+    this._goOn(idsOf(uploads), whenSent);
     await this.#exchange(request, isBroken);
-    if (!this._getState("FAILED")) await this.#finish(uploads); // otherwise everything waits for the next sync
-    const [failure] = this.#failuresOfOthers;
-    if (failure) throw failure;
+    if (this._getState("FAILED")) return; // everything waits for the next sync
+    await this.#finish(uploads);
+    if (!this.__stopped) await sendForOthers(this);
   }
 
   override stop(): void {
@@ -81,8 +70,6 @@ export class OneCallSync extends UploadStep {
 
   async #finish(uploads: readonly Upload[]): Promise<void> {
     this._setState("PREPARED_UPLOADS", undefined);
-    for (const name of [...UPLOAD_PARTS, "CLIENT_OVERRIDES"] as const)
-      this._setState(`ONE_CALL_SYNC.${name}`, undefined);
     // all kinds: a call after an insert may have failed in an earlier sync, and an update may have gone without the call before
     // it
     const served = await this._triggerWebserviceActions(["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
@@ -136,7 +123,7 @@ export class OneCallSync extends UploadStep {
       if (this._getState("FAILED")) return; // a web service has refused
       const data = { ...request, valueMap: [...request.valueMap, ...(further ?? [{ key: "LAST_INDEX", value: "0" }])] };
       const asked = { methodName: "DataSyncRequest", data };
-      const changed = this.#ownIn(uploads, "PUT_UPDATE");
+      const changed = idsOf(uploads.filter(({ part }) => part === "PUT_UPDATE"));
       // done right before sending: if there is no answer, the changes have most likely arrived
       await this._markAsSent(changed, true);
       const { answer: reply, refusal } =
@@ -149,8 +136,7 @@ export class OneCallSync extends UploadStep {
         return further ? void (await this.#exchange(withOnly(request, uploads), isBroken)) : refusal;
       }
       if (!reply) return;
-      const entries = (reply.valueMap ?? []) as ReplyEntry[];
-      const page = parseResponse(entries);
+      const page = pageOf(reply);
       for (const group of RESPONDERS) {
         // if a new id couldn't be stored, the record must not be downloaded under it, or the device would have it twice
         if (this._getState("FAILED")) return;
@@ -164,10 +150,10 @@ export class OneCallSync extends UploadStep {
         request = await this.#withoutRefused(request);
       }
       this.#updateLastSyncTime(page);
-      const callBack = page["CALL_BACK"];
-      if (!callBack) return;
-      further = [callBack, { key: "LAST_INDEX", value: nextIndex(callBack, page) }];
-      uploads = uploadsIn(request).filter(({ part }) => callBack.valueMap?.some(({ value }) => value === part));
+      further = startOfNext(page);
+      if (!further) return;
+      const unfinished = page["CALL_BACK"]!.valueMap ?? [];
+      uploads = uploadsIn(request).filter(({ part }) => unfinished.some(({ value }) => value === part));
     }
   }
 
@@ -178,7 +164,6 @@ export class OneCallSync extends UploadStep {
   async #withoutRefused(request: UploadBody): Promise<UploadBody> {
     const conflicts = await this._getSyncConflicts();
     const isRefused = ({ part, id }: Upload) => {
-      if (!this.#own.has(id)) return false;
       const conflict = conflicts[id];
       const standing = conflict && standingOf(conflict);
       const isUndecided = standing === "asked" || standing === "refused";
@@ -206,36 +191,20 @@ export class OneCallSync extends UploadStep {
 
   /** Builds the request. If web services have to be called between inserts and updates, asks for a break there. */
   async getRequest(time?: string): Promise<{ request: UploadBody; isBroken: boolean }> {
-    const prepared = Object.fromEntries(UPLOAD_PARTS.map((name) => [name, this.#takePrepared(name)]));
-    const [inserts, updates] = [prepared["PUT_INSERT"]!, prepared["PUT_UPDATE"]!];
-    const isBroken = inserts.length > 0 && (await this.isSyncBreakRequired());
-    if (inserts.length === 0 && updates.length > 0) await this._triggerWebserviceActions(["BeforeUpdate"]);
+    const uploads = this._getState("PREPARED_UPLOADS") ?? {};
+    const { PUT_INSERT: inserts, PUT_UPDATE: updates } = uploads;
+    const isBroken = Boolean(inserts) && (await this.isSyncBreakRequired());
+    if (!inserts && updates) await this._triggerWebserviceActions(["BeforeUpdate"]);
 
-    const clientId = this._getClientId();
-    const stamp = { key: "SYNC_TIME_STAMP", value: time };
-    const parts = UPLOAD_PARTS.flatMap((name): UploadEntry[] => {
-      const entries = prepared[name]!;
-      if (entries.length === 0) return [];
-      const more = isBroken && entries === inserts ? [BREAK] : [];
-      const body = { eventType: "SYNC", eventName: name, value: clientId, valueMap: [stamp, ...entries, ...more] };
-      return [{ key: name, lstInternal_Request: [body] }];
+    const parts = UPLOAD_PARTS.flatMap((name) => {
+      const prepared = uploads[name];
+      if (!prepared) return [];
+      this.#preparedBy[name] = prepared.syncEvent;
+      const entries = isBroken && prepared === inserts ? [...prepared.valueMap, BREAK] : prepared.valueMap;
+      return [[name, entries] as const];
     });
-    const valueMap = [{ key: "LAST_SYNC_TIME", value: time }, stamp, ...parts];
-    const request = { eventType: "SYNC", eventName: "ONE_CALL_SYNC", value: clientId, values: [], valueMap };
+    const request = requestWith(parts, { time, clientId: this._getClientId() });
     return { request: await this.#withoutRefused(request), isBroken };
-  }
-
-  #takePrepared(name: UploadPart): UploadEntry[] {
-    const { valueMap = [], syncEvent } = this._getState("PREPARED_UPLOADS")?.[name] ?? {};
-    if (syncEvent) this.#preparedBy[name] = syncEvent;
-    for (const { id } of uploadsOf(name, valueMap)) this.#own.add(id);
-    const others = readRequestsOfOthers(this, name);
-    this.#addedBy[name] = others.responders;
-    return [...valueMap, ...others.valueMap];
-  }
-
-  #ownIn(uploads: readonly Upload[], name?: string): string[] {
-    return idsOf(uploads.filter(({ part, id }) => this.#own.has(id) && part === (name ?? part)));
   }
 
   /** Whether web services wait to be called between inserts and updates. */
@@ -244,34 +213,23 @@ export class OneCallSync extends UploadStep {
   }
 
   async #handleGroup(group: Record<string, string>, page: Page, uploads: readonly Upload[] = []): Promise<void> {
+    const runner = this.__parent as SyncEventCollection;
     const handled = Object.entries(group).map(async ([key, name]) => {
       const content = page[key];
       if (!content) return;
       const step = this.#preparedBy[key] ?? this.#createStep(name);
-      const own = this.#ownIn(uploads, key);
-      await this.#letWork(step, () => step.responseHandler(this.#contentFor(key, content, step), own));
+      runner.__onEventStarted(step);
+      this.#running.add(step);
+      try {
+        const sent = uploads.filter(({ part }) => part === key);
+        await step.responseHandler(this.#contentFor(key, content, step), idsOf(sent));
+      } finally {
+        this.#running.delete(step);
+        this.__logger.info(`Event completion: ${step.getName()}`);
+        runner.__onEventCompleted(step);
+      }
     });
     await Promise.all(handled);
-    // after the technician's work, which others must not keep from being settled
-    for (const key of Object.keys(group)) {
-      for (const step of (page[key] && this.#addedBy[key]) || []) {
-        const handled = this.#letWork(step, () => letOtherHandle(step, page[key]));
-        await handled.catch((error: unknown) => this.#failuresOfOthers.push(error));
-      }
-    }
-  }
-
-  async #letWork(step: Responder, work: () => PromiseLike<void>): Promise<void> {
-    const runner = this.__parent as SyncEventCollection;
-    runner.__onEventStarted(step);
-    this.#running.add(step);
-    try {
-      await work();
-    } finally {
-      this.#running.delete(step);
-      this.__logger.info(`Event completion: ${step.getName()}`);
-      runner.__onEventCompleted(step);
-    }
   }
 
   #createStep(name: string): Responder {
@@ -311,21 +269,6 @@ function idsOf(uploads: readonly Upload[]): string[] {
 function withoutInsisting(data: ServerRequest["data"]): ServerRequest["data"] {
   const asUpdate = (name: string, value: unknown) => (name === "key" && value === "CLIENT_OVERRIDE" ? "UPDATE" : value);
   return JSON.parse(JSON.stringify(data), asUpdate);
-}
-
-/** The entries of an answer, by their keys. Most contain an answer of their own. */
-function parseResponse(entries: ReplyEntry[]): Page {
-  return Object.fromEntries(
-    entries
-      .filter((entry) => entry?.key)
-      .map((entry) => [entry.key, entry.lstInternal_Response?.[0] ?? entry] as [string, ValueMapEntry]),
-  );
-}
-
-/** The next page begins where the first of the unfinished parts has stopped. */
-function nextIndex({ valueMap }: ValueMapEntry, page: Page): unknown {
-  const indexes = (valueMap ?? []).flatMap(({ value }) => page[String(value)]?.valueMap ?? []);
-  return indexes.find(({ key }) => key === "LAST_INDEX")?.value ?? 0;
 }
 
 /** The ids are listed by themselves, or are those of whole records. */

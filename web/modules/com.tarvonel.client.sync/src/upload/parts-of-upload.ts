@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import type { ValueMapEntry } from "../api.ts";
-import type { UploadBody, UploadEntry } from "./run-state.ts";
+import type { UploadBody, UploadEntry, UploadPart } from "./run-state.ts";
 
 /** A record in an upload request, and the part of the request that contains it. */
 export interface Upload {
@@ -10,16 +10,27 @@ export interface Upload {
   isWhole?: boolean;
 }
 
-export function uploadsIn({ valueMap }: UploadBody): Upload[] {
-  return valueMap.flatMap(({ key = "", lstInternal_Request: [body] = [] }) => uploadsOf(key, body?.valueMap ?? []));
+/** The request with these parts. The org also answers with what has changed since the time. */
+export function requestWith(
+  parts: readonly (readonly [part: UploadPart, entries: UploadEntry[]])[],
+  { time, clientId }: { time?: string; clientId?: string },
+): UploadBody {
+  const stamp = { key: "SYNC_TIME_STAMP", value: time };
+  const uploads = parts.map(([key, entries]): UploadEntry => {
+    const body = { eventType: "SYNC", eventName: key, value: clientId, valueMap: [stamp, ...entries] };
+    return { key, lstInternal_Request: [body] };
+  });
+  const valueMap = [{ key: "LAST_SYNC_TIME", value: time }, stamp, ...uploads];
+  return { eventType: "SYNC", eventName: "ONE_CALL_SYNC", value: clientId, values: [], valueMap };
 }
 
-/** The records in the entries of one part. */
-export function uploadsOf(part: string, entries: readonly UploadEntry[]): Upload[] {
-  const lists = entries.flatMap(({ valueMap: [fields] = [] }) => fields ?? []);
-  return lists.flatMap((fields) => {
-    const isWhole = part === "PUT_UPDATE" && !fields.valueMap?.some(isBefore);
-    return recordsIn(fields).map((record) => ({ part, id: idOf(record), isWhole }));
+export function uploadsIn({ valueMap }: UploadBody): Upload[] {
+  return valueMap.flatMap(({ key = "", lstInternal_Request: [body] = [] }) => {
+    const lists = body?.valueMap.flatMap(({ valueMap: [fields] = [] }) => fields ?? []) ?? [];
+    return lists.flatMap((fields) => {
+      const isWhole = key === "PUT_UPDATE" && !fields.valueMap?.some(isBefore);
+      return recordsIn(fields).map((record) => ({ part: key, id: idOf(record), isWhole }));
+    });
   });
 }
 
@@ -56,7 +67,7 @@ function isBefore({ key }: ValueMapEntry): boolean {
   return key === "BEFORE_SAVE";
 }
 
-/** The id of a record in a request. A deletion consists of just the id, and a new record is named by its id. */
+/** The id of a record in a request. A deletion consists of just the id. */
 function idOf({ key, value }: ValueMapEntry): string {
-  return key ? (KLOR.toObject<{ Id?: string }>(String(value)).Id ?? key) : String(value);
+  return key ? KLOR.toObject<{ Id: string }>(String(value)).Id : String(value);
 }

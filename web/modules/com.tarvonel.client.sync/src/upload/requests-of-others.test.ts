@@ -43,13 +43,20 @@ const insert = requestFor("Parent_Object", "Account", { key: "c1", value: '{"Nam
 const change = JSON.stringify({ Id: CUSTOMER, Name: "From the office" });
 const update = requestFor("object_name", "Account", { key: "UPDATE", value: change });
 
-it.each<[string, object, boolean?]>([
+const broken = {
+  responseHandler() {
+    throw new Error("The office's code fails");
+  },
+};
+
+it.each<[string, object, outcome?: { handled?: number; succeeds?: boolean }]>([
   ["PUT_UPDATE", { request: update }],
   ["CLIENT_OVERRIDES", { request: update }],
   ["PUT_INSERT", { requestCollection: [insert] }],
-  ["PUT_INSERT", { requestCollection: [insert], syncEvent: {} }, false],
-  ["PUT_UPDATE", { request: 5, requestCollection: [null, {}, update] }],
-])("go up beside the technician's own work: %s %o", async (part, stored, isAnswerWanted = true) => {
+  ["PUT_INSERT", { requestCollection: [insert], syncEvent: {} }, { handled: 0 }],
+  ["PUT_INSERT", { requestCollection: [insert], syncEvent: broken }, { handled: 0, succeeds: false }],
+  ["PUT_UPDATE", { request: 5, requestCollection: [null, {}, update] }, { succeeds: false }],
+])("go up after the technician's own work: %s %o", async (part, stored, { handled = 1, succeeds = true } = {}) => {
   OfficesStep.store = (step) =>
     step._setState(`ONE_CALL_SYNC.${part}` as never, { syncEvent: step, ...stored } as never);
   const visitor = await signIn(org);
@@ -66,10 +73,32 @@ it.each<[string, object, boolean?]>([
     const city = `Oslo ${groups[0]}`;
     await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: city });
     await device.save("Account", { Name: city });
-    expect(await device.sync(structuredClone(groups))).toBe(true);
-    expect(OfficesStep.handled).toBe(isAnswerWanted ? 1 : 0);
+    expect(await device.sync(structuredClone(groups))).toBe(succeeds);
+    expect(OfficesStep.handled).toBe(handled);
     expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([]);
     expect(await answerTo(`SELECT ZAVAZ__City__c FROM ${ORDER} WHERE Id = '${KNOWN}'`)).toContain(city);
     for (const name of [city, "From the office"]) expect(await answerTo("SELECT Name FROM Account")).toContain(name);
   }
+});
+
+it("go up apart from the technician's, who isn't told of refusals that only concern the office", async () => {
+  const change = JSON.stringify({ Id: KNOWN, ZAVAZ__Company__c: "no such customer" });
+  const refused = requestFor("object_name", ORDER, { key: "UPDATE", value: change });
+  OfficesStep.store = (step) => step.setStateForSyncRequest("PUT_UPDATE", refused, step);
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
+  expect(await device.sync([["OfficesStep"], ...UPLOAD])).toBe(true);
+  expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([]);
+  expect(device.read("SELECT Id FROM ClientSyncConflict")).toEqual([]);
+});
+
+it("go up even if a step before them has failed, and the run then counts as failed", async () => {
+  OfficesStep.store = (step) => {
+    const getCache = step._getCache as unknown as (key: string, callback: () => void) => void;
+    getCache.call(step, "x", () => {
+      throw new Error("The office's code fails");
+    });
+  };
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Bergen" });
+  expect(await device.sync([["OfficesStep"], ...UPLOAD])).toBe(false);
+  expect(device.read("SELECT Id FROM ClientSyncLog")).toEqual([]);
 });

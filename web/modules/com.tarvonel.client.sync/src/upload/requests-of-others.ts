@@ -1,14 +1,19 @@
-import type { SyncStep } from "../sync-step.ts";
-import { uploadsOf } from "./parts-of-upload.ts";
-import type { UploadEntry, UploadPart } from "./run-state.ts";
-import type { Responder } from "./upload-step.ts";
+import type { ValueMapEntry } from "../api.ts";
+import { SyncStep } from "../sync-step.ts";
+import { pageOf, startOfNext } from "./answer-pages.ts";
+import { requestWith } from "./parts-of-upload.ts";
+import { UPLOAD_PARTS, type UploadEntry, type UploadPart } from "./run-state.ts";
 
-/** What steps of other modules store for a part of the upload, to go up with the technician's work. */
+/** What steps of other modules store for a part of the upload. */
 export interface RequestsOfOthers {
   request?: StoredRequest;
   requestCollection?: StoredRequest[];
-  /** Handles the answer. */
-  syncEvent?: Responder;
+  syncEvent?: ForeignResponder;
+}
+
+/** Handles the answer, if it likes. None of the records in it are the technician's. */
+export interface ForeignResponder {
+  responseHandler?(content: unknown, own: readonly string[]): unknown;
 }
 
 export interface StoredRequest {
@@ -21,36 +26,60 @@ const KEYS = {
   PUT_UPDATE: ["PUT_UPDATE", "CLIENT_OVERRIDES"],
 } as const;
 
-/** Nothing that others have stored may keep the technician's work here, so what can't be read is left out. */
-export function readRequestsOfOthers(
-  step: SyncStep,
-  part: UploadPart,
-): { valueMap: UploadEntry[]; responders: Responder[] } {
-  const stored = KEYS[part].flatMap((key) => step._getState(`ONE_CALL_SYNC.${key}`) ?? []);
-  const requests = stored.flatMap(({ request, requestCollection }) => [request ?? [], requestCollection ?? []].flat());
-  const valueMap = requests.flatMap((request) => {
-    try {
-      return request.data.valueMap.filter((entry) => uploadsOf(part, [entry]).length > 0);
-    } catch (error) {
-      step.__onError(`A request for ${part} can't be read: ${error}`);
-      return [];
+/**
+ * Sends what steps of other modules have stored, and lets them handle the answer. It goes after the technician's work and apart
+ * from it, so that neither can hold up the other, or be refused in its place.
+ */
+export async function sendForOthers(step: SyncStep): Promise<void> {
+  const stored = UPLOAD_PARTS.map((part) => ({ part, ...takeStored(step, part) }));
+  const parts = stored.filter(({ entries }) => entries.length > 0).map(({ part, entries }) => [part, entries] as const);
+  const request = requestWith(parts, { time: await step._getTimeOfLastAnswer(), clientId: step._getClientId() });
+  let further: ValueMapEntry[] | undefined = parts.length > 0 ? [{ key: "LAST_INDEX", value: "0" }] : undefined;
+  while (further) {
+    const data = { ...request, valueMap: [...request.valueMap, ...further] };
+    const { answer, refusal } = await step._attempt({ methodName: "DataSyncRequest", data });
+    if (refusal) step._failInTheEnd(refusal);
+    if (!answer) return;
+    const page = pageOf(answer);
+    for (const { part, responders } of stored) {
+      for (const responder of responders) if (page[part]) await letHandle(step, responder, page[part]);
     }
-  });
-  const responders = stored.flatMap(({ syncEvent }) =>
-    typeof syncEvent?.responseHandler === "function" ? syncEvent : [],
-  );
-  return { valueMap, responders: [...new Set(responders)] };
+    // the other parts of the answer are news, for which the next sync asks again
+    const isUnfinished = page["CALL_BACK"]?.valueMap?.some(({ value }) => UPLOAD_PARTS.includes(value as UploadPart));
+    further = isUnfinished ? startOfNext(page) : undefined;
+  }
 }
 
-/** Lets a step of another module handle the answer, and waits until everything that it has counted is done. */
-export async function letOtherHandle(step: Responder, content: unknown): Promise<void> {
-  step._cleanUp();
-  step.complete = () => undefined; // the end of the step has been reported long ago
-  await step.responseHandler(content, []);
+function takeStored(step: SyncStep, part: UploadPart) {
+  const stored = KEYS[part].flatMap((key) => step._getState(`ONE_CALL_SYNC.${key}`) ?? []);
+  for (const key of KEYS[part]) step._setState(`ONE_CALL_SYNC.${key}`, undefined);
+  const requests = stored.flatMap(({ request, requestCollection }) => [request ?? [], requestCollection ?? []].flat());
+  const entries = requests.flatMap((request) => {
+    if (Array.isArray(request?.data?.valueMap)) return request.data.valueMap;
+    step._failInTheEnd(`A request for ${part} can't be read`);
+    return [];
+  });
+  const responders = stored.flatMap(({ syncEvent }) => syncEvent ?? []);
+  return { entries, responders: [...new Set(responders)] };
+}
+
+/** Also waits until everything that the responder has counted is done. */
+async function letHandle(step: SyncStep, responder: ForeignResponder, content: unknown): Promise<void> {
+  const isStep = responder instanceof SyncStep;
+  if (isStep) {
+    responder._cleanUp();
+    responder.complete = () => undefined; // its end has been reported long ago
+  }
+  try {
+    await responder.responseHandler?.(content, []);
+  } catch (error) {
+    step._failInTheEnd(error);
+  }
+  if (!isStep) return;
   await new Promise<void>((done) => {
-    step.complete = () => {
-      if (step.__serviceRequestCount === 0) done();
+    responder.complete = () => {
+      if (responder.__serviceRequestCount === 0) done();
     };
-    step.complete();
+    responder.complete();
   });
 }

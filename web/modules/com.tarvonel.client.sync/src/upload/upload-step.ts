@@ -13,7 +13,7 @@ import { SyncStep } from "../sync-step.ts";
 import { deleteHere } from "./delete-here.ts";
 import { type NamedRecord, noteReferences, readReferences, replacingReferences } from "./local-references.ts";
 import { type Facts, planPass } from "./plan.ts";
-import type { StoredRequest } from "./requests-of-others.ts";
+import type { ForeignResponder, StoredRequest } from "./requests-of-others.ts";
 import type { UploadEntry, UploadPart } from "./run-state.ts";
 import { goesAgain, type Turn, type Turns, type Verdicts, whenAnswered } from "./turns.ts";
 import { type ActionKind, callWebServices, forgettingCalls, readActions } from "./web-service-actions.ts";
@@ -32,7 +32,7 @@ export class UploadStep extends SyncStep {
   }
 
   /** For steps of other modules: stores a request to go up as well. The first step that does so for a part handles the answer. */
-  setStateForSyncRequest(part: UploadPart, request: StoredRequest, step: Responder): void {
+  setStateForSyncRequest(part: UploadPart, request: StoredRequest, step: ForeignResponder): void {
     const stored = this._getState(`ONE_CALL_SYNC.${part}`);
     const requestCollection = [...(stored?.requestCollection ?? []), request];
     this._setState(`ONE_CALL_SYNC.${part}`, { syncEvent: step, ...stored, requestCollection });
