@@ -63,10 +63,11 @@ function placementFor(sync: SyncRun): (objectName: string) => Sql[] | Promise<Sq
 
 function replacing(objectName: string): Sql[] {
   const [table, copy] = [sqlName(objectName), sqlName(copyOf(objectName))];
-  const indexes = SQLSchema.getTableSchema(objectName).indexes.map(
+  const { indexes = [] } = SQLSchema.getTableSchema(objectName);
+  const renewed = indexes.map(
     (column) => sql`CREATE INDEX ${sqlName(`${objectName}_${column}`)} ON ${table} (${sqlName(column)})`,
   );
-  return [sql`DROP TABLE IF EXISTS ${table}`, sql`ALTER TABLE ${copy} RENAME TO ${table}`, ...indexes];
+  return [sql`DROP TABLE IF EXISTS ${table}`, sql`ALTER TABLE ${copy} RENAME TO ${table}`, ...renewed];
 }
 
 /**

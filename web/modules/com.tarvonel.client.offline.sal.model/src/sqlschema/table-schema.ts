@@ -14,7 +14,7 @@ export interface TableSchema {
   /** Created when it is missing, and then left alone. */
   createIfMissing?: true;
   /** Columns that have an index of their own. */
-  indexes: readonly string[];
+  indexes?: readonly string[];
 }
 
 /** What an object's describe says about its table. */

@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, it } from "vitest";
 import { KLOR } from "#lib/utils";
 import type { SyncType } from "../api.ts";
+import { SQLSchema } from "../sqlschema.ts";
 import { startDevice } from "../testing/start-device.ts";
 
 /** A step as an office's module writes it, which is a plain script. */
@@ -94,6 +95,14 @@ it("replaces an object's records by those in a map, but keeps what isn't sent ye
   expect(rows("SELECT Id FROM `Case`")).toEqual([FIRST.Id, SECOND.Id]);
   await run("ONECALLSYNC", (step) => step["_insertRecord"]!("Task", { Id: "00T000000000999AAA" }));
   expect(rows(TASKS)).toEqual(["00T000000000999AAA", NEW]);
+});
+
+it("lets an office fill a table of its own, run after run", async () => {
+  SQLSchema.tables["Mine"] = { table: "Mine", fields: { name: { type: "VARCHAR" } } };
+  const fill = (step: Plain) => step["_insertMetadata"]!("Mine", [{ name: "a" }]);
+  for (const type of ["ONECALLSYNC", "INITIAL"] as const) expect(await run(type, fill)).toBe("SYNC_COMPLETED");
+  expect(rows("SELECT name FROM Mine")).toEqual(["a"]);
+  delete SQLSchema.tables["Mine"];
 });
 
 it("ends a run once the clean-up of an office's step has called back", async () => {

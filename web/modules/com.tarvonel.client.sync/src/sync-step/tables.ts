@@ -334,7 +334,7 @@ function editedIn(column: string): Sql {
 
 /** Moves the indexes of a table to its copy. An index on ids is part of the table's definition. */
 function indexesFor(name: string, copy: string): Sql[] {
-  const { table, indexes } = SQLSchema.getTableSchema(name);
+  const { table, indexes = [] } = SQLSchema.getTableSchema(name);
   return indexes.flatMap((column, place) => {
     const index = sqlName(`${table}__${place + 1}`);
     return [
