@@ -11,7 +11,7 @@ export interface StatedTime {
 }
 
 const STATED =
-  /^\s*(\d{4})-(\d{1,2})-(\d{1,2})(?:[T ]+(\d{1,2}):(\d{2})(?::(\d{2})(?:[.,](\d+))?)?\s*(Z|[-+]\d{2}:?\d{2})?)?\s*$/i;
+  /^\s*(\d{4})-(\d{1,2})-(\d{1,2})(?:[T ]+(\d{1,2}):(\d{2})(?::(\d{2})(?:[.,](\d+))?)?\s*(Z|[-+]\d{2}(?::?\d{2})?)?)?\s*$/i;
 
 /** Reads a date or date-time in storage form or ISO 8601. */
 export function readStatedTime(text: string): StatedTime | undefined {

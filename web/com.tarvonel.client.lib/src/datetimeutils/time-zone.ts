@@ -58,7 +58,7 @@ export function fromClock(clock: number, zone: TimeZone, known?: number): number
 /** Reads an offset such as "-07:30" or "0730" at the end of a text, as minutes east of UTC; 0 if there is none. */
 export function parseOffset(text: string): number {
   const signed = /[-+]/.test(text) ? text : `+${text}`;
-  const [, sign, hours, minutes] = /.*([-+])(\d\d):?(\d\d)/.exec(signed) ?? [];
+  const [, sign, hours, minutes] = /.*([-+])(\d\d):?(\d\d)?/.exec(signed) ?? [];
   const offset = Number(hours ?? 0) * 60 + Number(minutes ?? 0);
   return sign === "-" ? -offset : offset;
 }

@@ -1,7 +1,7 @@
 /** The functions of the search screens, under the class names that other modules use. */
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { ShellApplication, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { openRecord, storeIdOf } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import { KLORVertPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { byType, Configurable, type Defaults, define, type Model } from "#toolkit/toolkit";
@@ -15,10 +15,10 @@ class DownloadOnDemandHelper extends Configurable {
   readonly downloadRecord = downloadRecord;
   readonly cancelDownloadRecord = cancelDownloadRecord;
 
-  /** Opens the record from the results that are on screen. */
   openRecord(row: Model): void {
-    const [view] = byType("dpx.search.resultview");
-    if (view) void openRecord(stateOf(row).recordId, view as unknown as View);
+    const [results] = byType("dpx.search.resultview");
+    const view = results ?? KLOR.getCurrentApplication<ShellApplication>()!.getCurrentView();
+    void openRecord(stateOf(row).recordId, view as unknown as View);
   }
 }
 

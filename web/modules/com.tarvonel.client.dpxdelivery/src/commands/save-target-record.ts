@@ -1,6 +1,6 @@
 import type { Responds } from "#lib/api";
 import { Event } from "#lib/api";
-import { escapeMarkup, KLOR } from "#lib/utils";
+import { escapeMarkup, isOutcome, KLOR } from "#lib/utils";
 import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { Command, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SaveQuestion, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
@@ -208,7 +208,8 @@ function resolve({ resolver, context }: Resolution): Promise<Resolved[]> {
       if (isDone) done(results);
     };
     if (!resolver) return done(results);
-    resolver.call(context as never, callback)?.then((returned) => returned && done(returned), fail);
+    const answer = resolver.call(context as never, callback);
+    if (isOutcome(answer)) answer.then((returned) => returned && done(returned), fail);
   });
 }
 

@@ -56,8 +56,8 @@ export interface LineOptions {
   /** The line's id. */
   recordId?: string;
   rowIndex: number;
-  /** The grid's own rows, in their order on screen. Without them, the line is the one that was left on the console app. */
-  detailStore?: Model[];
+  /** The grid's own rows, in their order on screen. By default, they are those of the page below. */
+  detailStore?: Model[] | KLORStore;
   /** The field that was tapped. */
   fieldName?: string;
 }

@@ -19,6 +19,8 @@ export interface Editor {
   getIsInvalid?(): boolean;
   /** All widgets say so. */
   isDestroyed?: boolean;
+  /** All fields have it. */
+  getStored?(): unknown;
 }
 
 /** Called with the editor as `this`. */
@@ -233,10 +235,10 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     return this.read();
   }
 
-  /** Whether the getter returns something else than the setter was given. A widget only writes that in its own way. */
+  /** Whether the getter returns something else than the setter was given. A field only writes that in its own way. */
   protected isOwnValue(given: unknown): boolean {
-    const isWidget = this.editor?.isDestroyed !== undefined;
-    const own = isWidget ? "" : plainText(this.getValue());
+    const isField = this.editor?.getStored !== undefined;
+    const own = isField ? "" : plainText(this.getValue());
     return own !== "" && own !== plainText(given);
   }
 

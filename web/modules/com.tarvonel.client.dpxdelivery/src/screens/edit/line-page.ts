@@ -7,6 +7,7 @@ import type { LineOptions } from "../hosts.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { confirmCancel } from "./discard-question.ts";
 import { removeLine } from "./remove-line.ts";
+import { SectionLines } from "./section-lines.ts";
 import { takeAnswer } from "./take-answer.ts";
 import { noteInputOver, watchTyping } from "./unsaved-work.ts";
 
@@ -21,7 +22,14 @@ export abstract class LinePage extends TransactionView {
 
   get #row(): Model {
     const { detailStore, rowIndex } = this.line;
-    return detailStore?.[rowIndex] ?? this.handOver.editRecordStore!;
+    const lines = Array.isArray(detailStore) ? detailStore : detailStore?.getRange();
+    return lines?.[rowIndex] ?? this.#shownLine ?? this.handOver.editRecordStore!;
+  }
+
+  /** The line as its section shows it on the page below. */
+  get #shownLine(): Model | undefined {
+    const { editor } = this.sectionModel.getDataBinding() ?? {};
+    return editor instanceof SectionLines ? editor.store.getAt(this.line.rowIndex) : undefined;
   }
 
   get dataModel(): LineRow {

@@ -107,7 +107,7 @@ export class SectionLines {
     if (Array.isArray(lines)) this.#remove(lines);
     else if ("values" in lines) this.#change(lines);
     else if (notice?.type === "ADDED") this.store.add(lines.lines);
-    else this.store.setData(lines.lines);
+    else if (!notice) this.store.setData(lines.lines);
   }
 
   #change({ Id, values }: ChangedLine): void {

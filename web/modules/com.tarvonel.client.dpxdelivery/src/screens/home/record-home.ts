@@ -58,7 +58,9 @@ export abstract class RecordHome extends TransactionView {
     if (!this.#isAwaited) this.blockApplication();
     this.#isAwaited = true;
     this.pageModel = this.deliveryEngine.getPageMetaData();
-    if (this.pageModel?.getDataModel().getData()) this.reload(); // they were announced to a page below this one
+    if (!this.pageModel) return;
+    this.pageModel.isDisplayOnly = true; // also if it was opened for editing: others may edit the record meanwhile
+    if (this.pageModel.getDataModel().getData()) this.reload(); // they were announced to a page below this one
   }
 
   #listen(): void {

@@ -15,8 +15,8 @@ export abstract class RecordLookup extends TransactionView {
   protected field!: DPXPageReferenceField;
   protected lookup?: DPXPageLookupModel;
 
-  protected override updateOptions({ currentLookupField = this.currentLookupField }: ViewOptions): void {
-    this.field = currentLookupField as DPXPageReferenceField;
+  protected override updateOptions({ currentLookupField }: ViewOptions): void {
+    this.field = (currentLookupField ?? this.currentLookupField) as DPXPageReferenceField;
   }
 
   getFieldDef(): DPXPageReferenceField {
