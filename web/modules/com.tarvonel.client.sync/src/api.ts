@@ -36,8 +36,8 @@ export interface RunState {
   USER_INFO?: UserInfo;
   /** The run will end as failed, and doesn't repeat requests that the server refuses. */
   FAILED?: boolean;
-  /** Code of another module has failed. The run does everything else, and then ends as failed. */
-  FAILS_IN_THE_END?: boolean;
+  /** The step of another module that has failed. The run does everything else, and then ends as failed. */
+  FAILURE_OF_OTHERS?: string;
   ERROR_MESSAGE?: string;
   ERROR_DATA?: ErrorRecord[];
   HTTP_FAILURES?: RequestState[];

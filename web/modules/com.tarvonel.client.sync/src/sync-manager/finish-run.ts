@@ -1,12 +1,15 @@
 import { ExtensionRunner } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { translate } from "#toolkit/core/texts";
+import { translate, translateWords } from "#toolkit/core/texts";
 import { SERVER_TIMES } from "../sync-step/sync-times.ts";
 import { checkEncryption } from "./encryption-check.ts";
 import { showRecordErrors } from "./record-errors.ts";
 import type { Run, SyncService } from "./sync-service.ts";
 import { isDataPurge, isDataSync, storedType } from "./sync-types.ts";
+
+const OWN_STEP_FAILED =
+  "A part that your office has added to the synchronization did not work ({{step}}). Everything else is done. Please tell your office.";
 
 /** Does what is left when the last step is done, or when the run has failed. */
 export async function finishRun(manager: SyncService, run: Run): Promise<void> {
@@ -61,10 +64,14 @@ function announce(manager: SyncService, { type, startedAt }: Run, syncData?: obj
   const state = manager.getState();
   const { USAGE_LOGGING_ENABLED: usageLogging, TOOLS_SERVER_URL: toolsServerURL } = state;
   const syncType = storedType(type)!;
-  const hasFailed = Boolean(state.FAILED);
+  // nobody could work if a first sync failed because of an office's own step
+  const ownStep = type === "INITIAL" ? undefined : state.FAILURE_OF_OTHERS;
+  const hasFailed = Boolean(state.FAILED || ownStep);
   const duration = Date.now() - startedAt.getTime();
   if (hasFailed) {
-    const { ERROR_MESSAGE: errorMessage, HTTP_FAILURES: allFailures = [] } = state;
+    const { ERROR_MESSAGE, HTTP_FAILURES: allFailures = [] } = state;
+    const errorMessage =
+      ERROR_MESSAGE ?? (state.FAILED ? undefined : translateWords(OWN_STEP_FAILED, { step: ownStep }));
     manager.logger.info(`Sync failed in ${duration} ms total`);
     manager.dispatchEvent("SYNC_FAILED", { syncType, errorMessage, allFailures, usageLogging, toolsServerURL });
   } else {

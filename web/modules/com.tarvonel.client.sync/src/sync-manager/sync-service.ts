@@ -7,6 +7,7 @@ import type { ExternalAnswer, RunState, StartParameters, StepGroup, SyncManager,
 import { SyncLocalMetadata } from "../configuration/local-metadata.ts";
 import { InstallBaseExtension } from "../extensions/install-base.ts";
 import type { PluginMethods } from "../server-questions.ts";
+import { withPatience } from "../sync-step/patience.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { SyncEvent, SyncEventDispatcher } from "../synchronizer/events.ts";
 import type { SyncImpl } from "../synchronizer/sync-impl.ts";
@@ -486,15 +487,13 @@ export class SyncService extends EventDispatcher implements SyncManager {
 
   #onGroupCompleted(run: Run, lastStep?: SyncStep): void {
     if (!this.isCurrent(run) || hasEnded(run)) return;
-    const hasFailed = this.getState("FAILED") || this.getState("FAILS_IN_THE_END");
-    const isLost = hasFailed && (isConfigSync(run.type) || isDataPurge(run.type));
+    const isLost = this.getState("FAILED") && (isConfigSync(run.type) || isDataPurge(run.type));
     if (run.groups.length > 0 && !isLost) this.#startNextGroup(run, this.getState());
     else void this.#complete(run, lastStep);
   }
 
   /** Has the last step replace the live tables with the downloaded ones, unless the run has failed. */
   async #complete(run: Run, lastStep?: SyncStep): Promise<void> {
-    if (this.getState("FAILS_IN_THE_END")) this.setState("FAILED", true);
     try {
       if (lastStep && !this.getState("FAILED")) await cleanUp(lastStep);
     } catch (error) {
@@ -513,11 +512,12 @@ export class SyncService extends EventDispatcher implements SyncManager {
 
 /** Steps of other modules may have a clean-up of their own, which calls back instead of returning a promise. */
 function cleanUp(step: { cleanUp(callback: (_: unknown, reason?: unknown) => void): unknown }): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const work = step.cleanUp((_, reason) => (reason ? reject(reason) : resolve()));
+  const work = new Promise<void>((resolve, reject) => {
+    const returned = step.cleanUp((_, reason) => (reason ? reject(reason) : resolve()));
     const callsBack = step.cleanUp.length > 0;
-    Promise.resolve(work).then(() => callsBack || resolve(), reject);
+    Promise.resolve(returned).then(() => callsBack || resolve(), reject);
   });
+  return withPatience(work);
 }
 
 function hasEnded({ phase }: Run): boolean {

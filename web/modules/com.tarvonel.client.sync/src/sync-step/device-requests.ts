@@ -88,12 +88,12 @@ export class StepDeviceRequests extends StepLifecycle {
       runStatements<Row>({ ...request, query })
         .done((rows) => {
           done();
-          this._guard(() => void answer.resolve(rows));
+          this._guardOthers(() => void answer.resolve(rows));
           this._complete();
         })
         .fail(() => {
           done();
-          this._guard(() => void answer.resolve([], this.#reportFailure(query)));
+          this._guardOthers(() => void answer.resolve([], this.#reportFailure(query)));
           this._complete();
         });
     });
@@ -124,11 +124,11 @@ export class StepDeviceRequests extends StepLifecycle {
     this.__serviceRequestCount++;
     request
       .execute(parameters)
-      .done(({ data }) => this._guard(() => void answer.resolve(data ?? "")))
+      .done(({ data }) => this._guardOthers(() => void answer.resolve(data ?? "")))
       .fail(() => {
         const message = `${type} Request failed: ${JSON.stringify(parameters)}`;
         this.__onError(message);
-        this._guard(() => void answer.resolve(null, message));
+        this._guardOthers(() => void answer.resolve(null, message));
       })
       .always(() => this._complete());
     return answer.promise();

@@ -80,7 +80,7 @@ export class StepLifecycle extends BaseObject {
     }
   }
 
-  /** The same for code of other modules, which doesn't hold up the technician's own work when it fails. */
+  /** The same for code of other modules. When it fails, this doesn't hold up the technician's own work. */
   _guardOthers(work: () => unknown): Outcome | undefined {
     return this._guard(work, (error) => this._failInTheEnd(error));
   }
@@ -151,10 +151,14 @@ export class StepLifecycle extends BaseObject {
     this._setState("FAILED", true);
   }
 
-  /** Makes the run end as failed, but lets it do its work before. */
-  _failInTheEnd(error: unknown): void {
+  /**
+   * Makes the run end as failed, but lets a data sync do its work before, and a first sync fill the device. Other runs leave the
+   * device as it was.
+   */
+  _failInTheEnd(error: unknown, name = this.__name): void {
     this.#report(error);
-    this._setState("FAILS_IN_THE_END", true);
+    if (this._isDataSync() || this._isInitialSync()) this._setState("FAILURE_OF_OTHERS", name);
+    else this._fail();
   }
 
   /** Lets the step run, and complete, once more. */

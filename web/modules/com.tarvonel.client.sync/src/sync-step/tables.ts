@@ -270,8 +270,10 @@ export class StepTables extends StepChangeLog {
   async cleanUp(this: SyncStep): Promise<void> {
     await this._flushRecordNames();
     if (this._getState("FAILED")) return;
+    // a step of another module may have left a copy half-filled. In a first sync, there is nothing to lose
+    const keepsTables = this._isDataSync() && this._getState("FAILURE_OF_OTHERS");
     // the server's times become valid together with the records
-    await this._convertTempTables(this._isInitialSync() ? this._keepingServerTimes() : []);
+    if (!keepsTables) await this._convertTempTables(this._isInitialSync() ? this._keepingServerTimes() : []);
     await this._cacheLastSyncTime();
     if (!this._hasClientId()) return;
     const data = { eventType: "SYNC", eventName: "CLEAN_UP", value: this._getClientId(), valueMap: [] };

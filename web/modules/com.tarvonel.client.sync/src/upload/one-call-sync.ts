@@ -9,6 +9,7 @@ import { namedIn } from "../download/get-events.ts";
 import { fetchMovedLines, fetchOthersLines } from "../download/untold-lines.ts";
 import type { SyncEventCollection } from "../sync-manager/sync-event-collection.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import type { SyncStep } from "../sync-step.ts";
 import { type Page, pageOf, startOfNext } from "./answer-pages.ts";
 import { refreshWaitingHeaders } from "./completed-orders.ts";
 import { requestWith, type Upload, uploadsIn, withOnly } from "./parts-of-upload.ts";
@@ -50,7 +51,7 @@ const A_SECOND = 1000;
 export class OneCallSync extends UploadStep {
   /** The step that has prepared each part. */
   readonly #preparedBy: Record<string, Responder> = {};
-  readonly #running = new Set<Responder>();
+  readonly #running = new Set<Pick<SyncStep, "stop">>();
   #objectNames: string[] = [];
 
   protected override async perform(): Promise<void> {
@@ -59,8 +60,9 @@ export class OneCallSync extends UploadStep {
     this._goOn(idsOf(uploads), whenSent);
     await this.#exchange(request, isBroken);
     if (this._getState("FAILED")) return; // everything waits for the next sync
-    await this.#finish(uploads);
-    if (!this.__stopped) await sendForOthers(this);
+    const isLastPass = !(await this.#finish(uploads));
+    if (!isLastPass || this.__stopped) return;
+    await sendForOthers(this, this.#running).catch((error: unknown) => this._failInTheEnd(error));
   }
 
   override stop(): void {
@@ -68,7 +70,8 @@ export class OneCallSync extends UploadStep {
     for (const step of this.#running) step.stop();
   }
 
-  async #finish(uploads: readonly Upload[]): Promise<void> {
+  /** Returns whether another pass follows. */
+  async #finish(uploads: readonly Upload[]): Promise<boolean> {
     this._setState("PREPARED_UPLOADS", undefined);
     // all kinds: a call after an insert may have failed in an earlier sync, and an update may have gone without the call before
     // it
@@ -81,16 +84,16 @@ export class OneCallSync extends UploadStep {
     }
     if (!this.__stopped) await fetchMovedLines(this); // before sums are recomputed
     if (!this.__stopped) await fetchOthersLines(this).catch(() => undefined);
-    if (this.__stopped) return; // by now another run may be in progress
+    if (this.__stopped) return false; // by now another run may be in progress
     const hadNewSums = this._getState("HAS_COMPUTED_ANEW");
     const extensions = ExtensionRunner.run(this.getSyncManager(), "com.tarvonel.client.onRecordsMerged");
     await withFallback(extensions, () => undefined);
     const hasNewSums = !hadNewSums && this._getState("HAS_COMPUTED_ANEW");
     // if nothing has gone up, nothing that waits for it can go either
-    if (hasNewSums || (uploads.length > 0 && this._getState("RECURSIVE_DATA_SYNC"))) {
-      await new Promise<void>((done) => this.getSyncManager().triggerRecursiveDataSync(done));
-    }
+    const goesOn = hasNewSums || (uploads.length > 0 && this._getState("RECURSIVE_DATA_SYNC")) || false;
+    if (goesOn) await new Promise<void>((done) => this.getSyncManager().triggerRecursiveDataSync(done));
     this._setState("RECURSIVE_DATA_SYNC", false);
+    return goesOn;
   }
 
   /** Fetches records and their lines once more: web services may have changed them since they came back. */

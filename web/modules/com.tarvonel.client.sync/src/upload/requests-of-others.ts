@@ -1,7 +1,9 @@
 import type { ValueMapEntry } from "../api.ts";
+import { withPatience } from "../sync-step/patience.ts";
+import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { SyncStep } from "../sync-step.ts";
 import { pageOf, startOfNext } from "./answer-pages.ts";
-import { requestWith } from "./parts-of-upload.ts";
+import { requestWith, uploadsIn } from "./parts-of-upload.ts";
 import { UPLOAD_PARTS, type UploadEntry, type UploadPart } from "./run-state.ts";
 
 /** What steps of other modules store for a part of the upload. */
@@ -28,26 +30,47 @@ const KEYS = {
 
 /**
  * Sends what steps of other modules have stored, and lets them handle the answer. It goes after the technician's work and apart
- * from it, so that neither can hold up the other, or be refused in its place.
+ * from it, so that neither can hold up the other, or be refused in its place. The steps at work are among those `running`.
  */
-export async function sendForOthers(step: SyncStep): Promise<void> {
+export async function sendForOthers(step: SyncStep, running: Set<Pick<SyncStep, "stop">>): Promise<void> {
   const stored = UPLOAD_PARTS.map((part) => ({ part, ...takeStored(step, part) }));
   const parts = stored.filter(({ entries }) => entries.length > 0).map(({ part, entries }) => [part, entries] as const);
   const request = requestWith(parts, { time: await step._getTimeOfLastAnswer(), clientId: step._getClientId() });
   let further: ValueMapEntry[] | undefined = parts.length > 0 ? [{ key: "LAST_INDEX", value: "0" }] : undefined;
-  while (further) {
+  while (further && !step.__stopped) {
     const data = { ...request, valueMap: [...request.valueMap, ...further] };
     const { answer, refusal } = await step._attempt({ methodName: "DataSyncRequest", data });
     if (refusal) step._failInTheEnd(refusal);
     if (!answer) return;
     const page = pageOf(answer);
     for (const { part, responders } of stored) {
-      for (const responder of responders) if (page[part]) await letHandle(step, responder, page[part]);
+      for (const responder of responders) {
+        if (!page[part] || step.__stopped) continue;
+        if (responder instanceof SyncStep) running.add(responder);
+        const work = withPatience(letHandle(responder, page[part]));
+        await work.catch((error: unknown) => step._failInTheEnd(error, nameOf(responder)));
+        if (responder instanceof SyncStep) running.delete(responder);
+      }
     }
     // the other parts of the answer are news, for which the next sync asks again
     const isUnfinished = page["CALL_BACK"]?.valueMap?.some(({ value }) => UPLOAD_PARTS.includes(value as UploadPart));
     further = isUnfinished ? startOfNext(page) : undefined;
   }
+  // otherwise a device that sends whole records would bring back what was there before
+  const changed = uploadsIn(request).flatMap(({ part, id }) => (part === "PUT_UPDATE" ? id : []));
+  if (!step.__stopped) await step._commonSyncObjectRecords(await knownAmong(step, changed), "update.incremental");
+}
+
+async function knownAmong(step: SyncStep, ids: readonly string[]): Promise<ObjectRequest[]> {
+  const requests = (await step._byObject(ids)).map(async ({ value, values }) => {
+    const rows = step._isTableInDatabase(value) ? await step._readRecords<{ Id: string }>(value, values, ["Id"]) : [];
+    return { value, values: rows.map(({ Id }) => Id) };
+  });
+  return (await Promise.all(requests)).filter(({ values }) => values.length > 0);
+}
+
+function nameOf(responder: ForeignResponder): string | undefined {
+  return responder instanceof SyncStep ? responder.getName() : undefined;
 }
 
 function takeStored(step: SyncStep, part: UploadPart) {
@@ -64,18 +87,11 @@ function takeStored(step: SyncStep, part: UploadPart) {
 }
 
 /** Also waits until everything that the responder has counted is done. */
-async function letHandle(step: SyncStep, responder: ForeignResponder, content: unknown): Promise<void> {
-  const isStep = responder instanceof SyncStep;
-  if (isStep) {
-    responder._cleanUp();
-    responder.complete = () => undefined; // its end has been reported long ago
-  }
-  try {
-    await responder.responseHandler?.(content, []);
-  } catch (error) {
-    step._failInTheEnd(error);
-  }
-  if (!isStep) return;
+async function letHandle(responder: ForeignResponder, content: unknown): Promise<void> {
+  if (!(responder instanceof SyncStep)) return void (await responder.responseHandler?.(content, []));
+  responder._cleanUp();
+  responder.complete = () => undefined; // its end has been reported long ago
+  await responder.responseHandler?.(content, []);
   await new Promise<void>((done) => {
     responder.complete = () => {
       if (responder.__serviceRequestCount === 0) done();
