@@ -8,9 +8,6 @@ import { showRecordErrors } from "./record-errors.ts";
 import type { Run, SyncService } from "./sync-service.ts";
 import { isDataPurge, isDataSync, storedType } from "./sync-types.ts";
 
-const OWN_STEP_FAILED =
-  "A part that your office has added to the synchronization did not work ({{step}}). Everything else is done. Please tell your office.";
-
 /** Does what is left when the last step is done, or when the run has failed. */
 export async function finishRun(manager: SyncService, run: Run): Promise<void> {
   const { type } = run;
@@ -59,6 +56,12 @@ async function runExtensions(manager: SyncService): Promise<void> {
   }
 }
 
+function explain(step: string, isRestDone: boolean): string {
+  const failure =
+    "A part that your office has added to the synchronization did not work ({{step}}). Please tell your office.";
+  return translateWords(failure, { step }) + (isRestDone ? ` ${translateWords("Everything else is done.")}` : "");
+}
+
 /** Announces how the run has ended, and stores that for the tools screens. */
 function announce(manager: SyncService, { type, startedAt }: Run, syncData?: object): void {
   const state = manager.getState();
@@ -70,8 +73,7 @@ function announce(manager: SyncService, { type, startedAt }: Run, syncData?: obj
   const duration = Date.now() - startedAt.getTime();
   if (hasFailed) {
     const { ERROR_MESSAGE, HTTP_FAILURES: allFailures = [] } = state;
-    const errorMessage =
-      ERROR_MESSAGE ?? (state.FAILED ? undefined : translateWords(OWN_STEP_FAILED, { step: ownStep }));
+    const errorMessage = ERROR_MESSAGE ?? (ownStep && explain(ownStep, !state.FAILED));
     manager.logger.info(`Sync failed in ${duration} ms total`);
     manager.dispatchEvent("SYNC_FAILED", { syncType, errorMessage, allFailures, usageLogging, toolsServerURL });
   } else {

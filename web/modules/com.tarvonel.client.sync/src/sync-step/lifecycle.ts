@@ -157,8 +157,8 @@ export class StepLifecycle extends BaseObject {
    */
   _failInTheEnd(error: unknown, name = this.__name): void {
     this.#report(error);
-    if (this._isDataSync() || this._isInitialSync()) this._setState("FAILURE_OF_OTHERS", name);
-    else this._fail();
+    this._setState("FAILURE_OF_OTHERS", name);
+    if (!this._isDataSync() && !this._isInitialSync()) this._fail();
   }
 
   /** Lets the step run, and complete, once more. */

@@ -85,8 +85,8 @@ export class StepServerRequests extends StepTimeLogs {
       try {
         answer.resolve(reply as Reply | null, failure?.message, failure?.errorData, failure?.kind);
       } catch (error) {
-        this.__logger.error(`Error in HTTP Request Handler: ${error}`);
-        if (request.canFail !== true) this._fail(); // so that the next run asks for the same again
+        if (request.canFail === true) this.__logger.error(`Error in HTTP Request Handler: ${error}`);
+        else this._failInTheEnd(error);
       }
       this.__handleProcessedTimeLogging(timeLog);
       if (request.lastCall && !failure) void this.__createRemainingTimeLogs();
