@@ -35,8 +35,9 @@ const KEYS = {
 export async function sendForOthers(step: SyncStep, running: Set<Pick<SyncStep, "stop">>): Promise<void> {
   const stored = UPLOAD_PARTS.map((part) => ({ part, ...takeStored(step, part) }));
   const parts = stored.filter(({ entries }) => entries.length > 0).map(({ part, entries }) => [part, entries] as const);
+  if (parts.length === 0) return;
   const request = requestWith(parts, { time: await step._getTimeOfLastAnswer(), clientId: step._getClientId() });
-  let further: ValueMapEntry[] | undefined = parts.length > 0 ? [{ key: "LAST_INDEX", value: "0" }] : undefined;
+  let further: ValueMapEntry[] | undefined = [{ key: "LAST_INDEX", value: "0" }];
   while (further && !step.__stopped) {
     const data = { ...request, valueMap: [...request.valueMap, ...further] };
     const { answer, refusal } = await step._attempt({ methodName: "DataSyncRequest", data });
