@@ -1,5 +1,6 @@
 import { expect, it, vi } from "vitest";
 import { KLOR } from "#lib/utils";
+import { TdNodeProcessor } from "./engine/element-processors.ts";
 import { enterAgain, entriesOf } from "./screens/entries.ts";
 import { device, openDocument, PICTURE } from "./testing/document.ts";
 
@@ -263,6 +264,18 @@ it("is finished once everybody has signed who must, and only once", async () => 
   finish.click();
   expect([device.finished.length, failures]).toEqual([2, ["The disk is full"]]);
   expect(engine.__signaturesPending.isPending()).toBe(false);
+});
+
+it("waits for signatures also on another module's screen, even if part of the document can't be filled", async () => {
+  vi.spyOn(TdNodeProcessor.prototype, "process").mockImplementationOnce(() => {
+    throw new Error("no map here");
+  });
+  const { engine } = await openDocument({
+    template: `<table><tr><td klor-data="{{$D.WO.Map}}"></td></tr></table><p>{{$F.SIGNATURE('Customer','','true')}}</p>`,
+    container: { innerElement: document.createElement("div") },
+  });
+  expect(engine.__signaturesPending.isPending()).toBe(true);
+  expect(engine.getRoot().querySelectorAll("[signature-name]").length).toBe(1);
 });
 
 it("lets somebody sign by the first tap, also when the browser counts an earlier one elsewhere with it", async () => {

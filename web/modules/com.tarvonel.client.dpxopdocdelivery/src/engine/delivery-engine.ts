@@ -37,6 +37,12 @@ declare module "#lib/utils" {
 /** Milliseconds between two checks whether a draft's images have been loaded. */
 const PAUSE = 100;
 const NO_DRAFTS = "This device can't make drafts. Please contact your system administrator.";
+const NOT_OPENED = "This document can't be opened. Please contact your system administrator.";
+
+class MissingTemplate extends Error {}
+
+/** How many documents stand in elements that had no id of their own, such as the body of another module's container. */
+let withoutId = 0;
 
 const DPXOPDOCDeliveryEngineEventBus = declareEventBus(
   "com.tarvonel.client.dpxopdocdelivery.impl",
@@ -77,6 +83,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
     this.#processId = launch?.KLOR_processId || KLOR.getUrlParameter("KLOR_processId") || "";
     this.#recordId = launch?.KLOR_recordId || KLOR.getUrlParameter("KLOR_recordId") || "";
     const root = container?.innerElement ?? document.getElementById(KLOR.getDisplayRootId())!;
+    root.id ||= `klor-document-${++withoutId}`; // the names of places to sign end in it
     root.style.width = "100%";
     this.#root = root;
 
@@ -91,7 +98,8 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
       fill();
     } catch (error) {
       KLOR.getLoggingService().getLogger("DPXOPDOCDELIVERY-ENGINE-IMPL").error(error);
-      if (!isLeft()) this.#fire("DPXOPDOCDELIVERY.MISSING_TEMPLATE", { context: this });
+      const reason = error instanceof MissingTemplate ? undefined : translateWords(NOT_OPENED);
+      if (!isLeft()) this.#fire("DPXOPDOCDELIVERY.MISSING_TEMPLATE", { context: this, reason });
       return;
     }
     spinner.remove();
@@ -109,9 +117,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
 
   /** The root's id, in the form that ends the ids of places to sign and the names of their tap handlers. */
   getRootId(): string {
-    const { id } = this.getRoot();
-    if (!id) throw new Error("The element that holds the document has no id");
-    return id.replaceAll("-", "_");
+    return this.getRoot().id.replaceAll("-", "_");
   }
 
   getProcessId(): string {
@@ -149,7 +155,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
       request(this, "DPXOPDOCDELIVERY.GET_DISPLAY_TAGS", { context: this }),
       named<NodeProcessor>("NODE_PROCESSOR"),
     ]);
-    if (!template) throw new Error(`The process ${processId} has no template`);
+    if (!template) throw new MissingTemplate(`The process ${processId} has no template`);
     this.#displayTags = tags;
     this.#knowUser(user, jsee);
     const describes = await fillContexts(this, jsee, metadata, data);

@@ -100,9 +100,16 @@ export class NodeProcessor extends AbstractNamedInstance<ProcessorMapping> {
     }
   }
 
-  /** Returns false if there is no processor for such elements. */
+  /** Returns false if there is no processor for such elements, or if it fails: the rest of the document is filled anyway. */
   process({ name, ...item }: NodeToFill & { name?: string }): boolean {
-    return this.#processorFor(name || item.node.tagName.toUpperCase())?.process(item) ?? false;
+    const kind = name || item.node.tagName.toUpperCase();
+    try {
+      return this.#processorFor(kind)?.process(item) ?? false;
+    } catch (error) {
+      const logger = KLOR.getLoggingService().getLogger("DPXOPDOCDELIVERY-ENGINE-IMPL");
+      logger.error(`${this.#classNames.get(kind)} can't fill an element: ${error}`);
+      return false;
+    }
   }
 
   #processorFor(name: string): AbstractNodeProcessor | undefined {

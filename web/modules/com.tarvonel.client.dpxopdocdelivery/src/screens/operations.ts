@@ -71,13 +71,13 @@ class PurgeOrphanSignatures extends Operation<Purge> {
   }
 }
 
-/** Without its template, a document has nothing to show. The technician is told so, and goes back. */
+/** A document that has nothing to show, mostly without its template. The technician is told so, and goes back. */
 class MissingTemplate extends Command<"DPXOPDOCDELIVERY.MISSING_TEMPLATE"> {
-  override async executeAsync(): Promise<void> {
+  override async executeAsync({ reason }: Ask<"DPXOPDOCDELIVERY.MISSING_TEMPLATE">): Promise<void> {
     const view = KLOR.getCurrentApplication<ShellApplication>()?.getCurrentView();
     await KLOR.Msg.alert({
       title: translate("DPXDELIVERY.TAG0045", "Error"),
-      text: translate("DPXDELIVERY.TAG0089", "Unable to open document. Template is missing!"),
+      text: reason ?? translate("DPXDELIVERY.TAG0089", "Unable to open document. Template is missing!"),
       buttons: [
         { itemId: "OK", text: translate("DPXDELIVERY.TAG0066", "OK"), ui: "klor-button-square", cls: "x-main-button" },
       ],

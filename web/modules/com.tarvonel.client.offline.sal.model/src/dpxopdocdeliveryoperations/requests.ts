@@ -197,7 +197,8 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     /** There is no answer: the request's own callbacks tell when the document is stored. */
     "DPXOPDOCDELIVERY.FINALIZE": { ask: FinishedDocument };
     "DPXOPDOCDELIVERY.NOTIFY_DATA_CHANGE": { ask: { processId: string; recordId: string } };
-    "DPXOPDOCDELIVERY.MISSING_TEMPLATE": { ask: { context: unknown } };
+    /** Also for documents that can't be opened for another reason, which is then given in words. */
+    "DPXOPDOCDELIVERY.MISSING_TEMPLATE": { ask: { context: unknown; reason?: string } };
     "DPXOPDOCDELIVERY.SUBMIT_DOCUMENT": {
       ask: { context: DraftEngine; document: string };
       answer: { DocumentId: string };
