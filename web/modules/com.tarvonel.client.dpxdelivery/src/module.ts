@@ -3,6 +3,7 @@ import { KLOR } from "#lib/utils";
 import "./commands.ts";
 import "./constants.ts";
 import "./engine.ts";
+import "./responders.ts";
 import "./utils.ts";
 
 class Module extends ModuleActivator {

@@ -2,7 +2,7 @@
 import { KLOR } from "#lib/utils";
 import type { FeatureEngine } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type { StateRequest } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
-import { Command, relay } from "#modules/com.tarvonel.client.mvc/src/api";
+import { Command, relay, tellCaller } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 
 declare module "#modules/com.tarvonel.client.mvc/src/api" {
@@ -25,3 +25,8 @@ commands.Class("GetOnlineResults", relay("DPXSEARCHDELIVERY.GET_ONLINE_RESULTS")
 commands.Class("DownloadRecordOnDemand", relay("DPXSEARCHDELIVERY.DOWNLOAD_RECORD_ON_DEMAND"));
 commands.Class("GetSearchResultLimitSettings", relay("DPXSEARCHDELIVERY.GET_SEARCH_RESULT_LIMIT_SETTINGS"));
 commands.Class("ChangeApplicationState", ChangeApplicationState);
+
+KLOR.Package("com.tarvonel.client.dpxsearchdelivery.responders").Class(
+  "GetSearchInfoResponder",
+  tellCaller("onGetSearchInfoCompleted"),
+);

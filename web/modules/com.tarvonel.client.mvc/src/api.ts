@@ -3,3 +3,4 @@ export * from "./api/command.ts";
 export * from "./api/operation.ts";
 export * from "./api/request.ts";
 export * from "./api/responder.ts";
+export * from "./api/told-callers.ts";

@@ -92,16 +92,20 @@ export class DeliveryEngineImpl extends FeatureEngine {
     });
     const reply = await withFallback(asking, () => undefined);
     if (question < this.#answered) return; // a later question was answered first
-    if (!reply) return void this.root?.setEmptyMsg();
+    if (!reply) return this.onGetWizardInfoFailed();
     this.#answered = question;
-    this.#show(reply);
+    this.onGetWizardInfoCompleted(reply);
   }
 
   reload(): Promise<void> {
     return this.update(this.options.recordId, this.options.objectName);
   }
 
-  #show(reply: WizardReply): void {
+  onGetWizardInfoFailed(): void {
+    this.root?.setEmptyMsg();
+  }
+
+  onGetWizardInfoCompleted(reply: WizardReply): void {
     this.#wizards.processData(reply);
     this.root?.run();
     if (reply.DPWs.length > 0) this.root?.clearMessagePanel();

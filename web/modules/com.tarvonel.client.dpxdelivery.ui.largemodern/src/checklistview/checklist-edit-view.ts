@@ -7,6 +7,7 @@ import type {
   DPXPageModel,
   DPXPageSection,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import { RESPONDERS } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import type { SaveParameters } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import {
   answersField,
@@ -179,14 +180,14 @@ export class CheckListEditView extends EditView {
   doSubmitCheckList(): void {
     this.logger.info("Performing Submit action");
     this.issueIndicator.hide();
-    void this.__triggerSaveRecordEvent("submit", this.onSaveTargetRecordComplete);
+    void this.__triggerSaveRecordEvent("submit", RESPONDERS.save);
   }
 
   /** Saves the answers without checking them. */
   override quickSave(): void {
     this.logger.info("Performing Checklist QuickSave action");
     this.issueIndicator.hide();
-    void this.__triggerSaveRecordEvent("checklist quick save", this.onQuickSaveTargetRecordComplete, {
+    void this.__triggerSaveRecordEvent("checklist quick save", RESPONDERS.quickSave, {
       toModelOnly: true,
     });
   }
@@ -214,7 +215,7 @@ export class CheckListEditView extends EditView {
   saveNoValidation(): void {
     this.logger.info("Performing Submit action");
     this.issueIndicator.hide();
-    void this.__triggerSaveRecordEvent("saveNoValidation", this.onSaveTargetRecordComplete, { toModelOnly: true });
+    void this.__triggerSaveRecordEvent("saveNoValidation", RESPONDERS.save, { toModelOnly: true });
   }
 }
 

@@ -262,8 +262,18 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
       this.logger.error(reason);
       this.tell(reason);
     } finally {
-      this.unblockApplication();
-      if (!this.isDestroyed) this.unsaved.check();
+      this.onInvokeEventsComplete();
     }
   }
+
+  /** Other modules block the page, run its events, and leave the rest to this. */
+  onInvokeEventsComplete(failure?: unknown): void {
+    this.unblockApplication();
+    if (this.isDestroyed) return;
+    if (failure) this.tell(failure);
+    this.unsaved.check();
+  }
+
+  /** Called by other modules. The page itself has already noticed. */
+  onDeleteRecordsComplete(): void {}
 }

@@ -30,8 +30,18 @@ import { UnsavedWork } from "./unsaved-work.ts";
 
 type EventType = NonNullable<PageSave["additionalInfo"]["eventType"]>;
 
-/** Called when a save has been written, or couldn't be. */
-type Finish = (state: SaveState, parameters: SaveParameters) => unknown;
+/** What is called when a save has been written, or couldn't be. */
+export const RESPONDERS = {
+  save: "com.tarvonel.client.dpxdelivery.responders.SaveTargetRecordResponder",
+  quickSave: "com.tarvonel.client.dpxdelivery.responders.QuickSaveTargetRecordResponder",
+};
+
+/** The outcome of a save after which the page is left. */
+interface SaveOutcome {
+  data: SaveState;
+  additionalInfo?: SaveParameters | null;
+  error?: string;
+}
 
 interface SaveToConfirm {
   request: PageSave;
@@ -168,7 +178,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     if (this.#mustWait(() => this.save(parameters))) return;
     this.logger.info("Performing Save action");
     this.issueIndicator.hide();
-    void this.__triggerSaveRecordEvent("save", this.onSaveTargetRecordComplete, parameters);
+    void this.__triggerSaveRecordEvent("save", RESPONDERS.save, parameters);
   }
 
   /** Saves, and leaves the page open. */
@@ -176,7 +186,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     if (this.#mustWait(() => this.quickSave(parameters))) return;
     this.logger.info("Performing QuickSave action");
     this.issueIndicator.hide();
-    void this.__triggerSaveRecordEvent("quick save", this.onQuickSaveTargetRecordComplete, parameters);
+    void this.__triggerSaveRecordEvent("quick save", RESPONDERS.quickSave, parameters);
   }
 
   /** While something triggered by the last input is still running, the save has to wait until that is done. */
@@ -197,10 +207,10 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     save?.();
   }
 
-  /** Pages of other modules pass the name of a responder as `finish`. */
+  /** `responder` is the name of the class that tells this view when the save is done. */
   async __triggerSaveRecordEvent(
     eventType: EventType,
-    finish: Finish | string,
+    responder: string,
     given?: SaveParameters | null,
   ): Promise<void> {
     const parameters = given ?? {};
@@ -217,18 +227,12 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
         draft: this.draft,
         additionalInfo: this._getSaveRecordAdditionalInfo(eventType, parameters),
       });
-      const complete = typeof finish === "string" ? this.#finishOf(finish) : finish;
-      await complete.call(this, state, parameters);
+      await KLOR.create<Responds<SaveState>>(responder, this, "", parameters).result(state);
     } catch (reason) {
       this.logger.error(reason);
       this.#endSave();
       this.tell(reason);
     }
-  }
-
-  /** "com.example.QuickSaveTargetRecordResponder" means `onQuickSaveTargetRecordComplete`. */
-  #finishOf(responder: string): Finish {
-    return Reflect.get(this, `on${responder.replace(/^.*\.|Responder$/g, "")}Complete`) as Finish;
   }
 
   #beginSave(): void {
@@ -295,7 +299,8 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
 
   // What follows a save
 
-  async onSaveTargetRecordComplete(state: SaveState, parameters: SaveParameters = {}): Promise<void> {
+  async onSaveTargetRecordComplete({ data: state, additionalInfo }: SaveOutcome): Promise<void> {
+    const parameters = additionalInfo ?? {};
     this.logger.info("Save action completed");
     if (this._needTriggerAddRecentsEvent) this.#addToRecents(state);
     if (!this.#isSaved(state)) return;
