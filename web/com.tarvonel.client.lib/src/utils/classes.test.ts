@@ -105,6 +105,11 @@ describe("classes of plain members", () => {
     expect({ ...Top }).toMatchObject({ unit: "mm", __className: "Top" });
   });
 
+  it("need the base that they name", () => {
+    const base = (shapes as { Bsae?: AnyClass }).Bsae;
+    expect(() => declare("Lost", base, {}, { unit: "mm" })).toThrow("com.tarvonel.client.test.shapes.Lost");
+  });
+
   it("build on native classes, with the arguments that they choose", () => {
     const Ready = declare("Ready", Event, {
       __constructor(this: { __base: (...args: unknown[]) => void; late: boolean }, target: object) {

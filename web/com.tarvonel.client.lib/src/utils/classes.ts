@@ -79,6 +79,7 @@ function declarePackage(name: string): Package {
 
 function declareClass(this: Package, name: string, ...description: unknown[]): AnyClass {
   const [first, ...members] = description as [AnyClass | Members, ...Members[]];
+  if (!first) throw new Error(`The base of the class ${this.name}.${name} doesn't exist`); // its name may be misspelt
   let declared: NamedClass;
   if (typeof first !== "function") declared = deriveClass(undefined, first, members[0]);
   else if (members.length > 0 || hasOtherName(first, name)) declared = deriveClass(first, members[0], members[1]);

@@ -33,7 +33,9 @@ function isMeant(config: ExtensionDefinition["config"], page?: DPXPageMetaModel,
   if (!validator) return true;
   const extension = KLOR.getClass(className, true) as unknown as Record<string, Validator> | undefined;
   try {
-    return extension?.[validator]?.(page, data) === true;
+    if (!extension) throw new Error("there is no such class");
+    if (!extension[validator]) throw new Error(`the class has no ${validator}`);
+    return extension[validator](page, data) === true;
   } catch (error) {
     const logger = KLOR.getLoggingService().getLogger("DPX-DEL-ENGINE-IMPL");
     logger.error(`Extension failed to validate: ${error}; ${className}`);
