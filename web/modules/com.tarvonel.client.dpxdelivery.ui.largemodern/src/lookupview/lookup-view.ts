@@ -96,9 +96,15 @@ export class LookupView extends RecordLookup {
       flex: 1,
       ariaLabel: translatePageWords("Search results"),
       store: this.createStore(),
-      listeners: { select: (_grid: KLORGrid, row: Model) => this.doSelect(row) },
+      listeners: {
+        select: (_grid: KLORGrid, row: Model) => this.doSelect(row),
+        deselect: (_grid: KLORGrid, row: Model) => this.doDeselect(row),
+      },
     };
   }
+
+  /** Overridden by other dialogs. */
+  protected doDeselect(_row: Model): void {}
 
   #progress(): ItemSettings {
     return {

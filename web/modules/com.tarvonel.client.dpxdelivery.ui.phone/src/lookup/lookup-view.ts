@@ -48,7 +48,7 @@ export class LookupView extends RecordLookup {
         itemHeight: null,
         itemTpl: (row: Row) => this.#drawRow(row),
         store: this.createStore(),
-        listeners: { select: (_list: KLORList, row: Model) => this.doSelect(row) },
+        listeners: { select: (list: KLORList, row: Model) => this.onSelect(list, row) },
       },
     ]);
     this.doLookup("");
@@ -76,9 +76,13 @@ export class LookupView extends RecordLookup {
     this.search({ keyword, bOverrideRelatedLookup: false, searchOperator: "contains", callType: "DATA" });
   }
 
+  onSelect(_list: KLORList, row: Model): void {
+    this.doSelect(row);
+  }
+
   protected override showRows(rows: Row[]): void {
     this.#fields = resultFieldsOf(this.lookup!, MOST_LINES);
-    this.down<KLORList>("#list")!.getStore()!.loadData(rows);
+    this.getList().getStore()!.loadData(rows);
   }
 
   protected override tellFailure(): void {

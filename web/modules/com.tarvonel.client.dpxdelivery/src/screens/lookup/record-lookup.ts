@@ -23,6 +23,10 @@ export abstract class RecordLookup extends TransactionView {
     return this.field;
   }
 
+  getList(): RecordView {
+    return this.down("#list")!;
+  }
+
   getLookupModel(): DPXPageLookupModel | undefined {
     return this.lookup;
   }
@@ -52,7 +56,7 @@ export abstract class RecordLookup extends TransactionView {
       this.tellFailure();
       return;
     }
-    const list = this.down<RecordView>("#list")!;
+    const list = this.getList();
     list.setEmptyText(escapeMarkup(this.#reasonForNothing(outcome)));
     const hint = outcome.isFull ? translateSearch("TAG0020", "Refine search to narrow results") : "";
     list.setEndText(escapeMarkup(hint));
