@@ -26,9 +26,9 @@ export async function actionMenu(view: HomeView, wizards: WizardInfoModel): Prom
   ];
   if (configured.length === 0) return [];
   const blocks = [
-    ...workOrderBlock(view, actions),
+    ...workOrderBlock(view),
     ...treeBlock(view),
-    ...(isOnDemand ? [refreshBlock(actions)] : []),
+    ...(isOnDemand ? [refreshBlock(view)] : []),
     ...configured,
   ];
   blocks[0]!.items.unshift(menuLabel("klor-actions-menu-label", translatePageWords("Actions")));
@@ -44,12 +44,12 @@ function viewsBlock(processes: ViewProcess[], actions: RecordActions) {
   return menuBlock(translatePageWords("Views"), entries);
 }
 
-function workOrderBlock(view: HomeView, actions: RecordActions) {
+function workOrderBlock(view: HomeView) {
   const record = view.getRecord()!;
   if (record.getTableName() !== packageName("Service_Order__c")) return [];
   const entry = (text: string, actionType: OwnAction) => ({
     text: translatePageWords(text),
-    handler: () => actions.run({ actionType }),
+    handler: () => view.wizardClicked({ actionType }),
   });
   const entries = [entry("New Event", "NONDPX_NEW_EVENT")];
   if (view.isTroubleShootingEnabled() && storedPart(record[packageName("Product__c")])) {
@@ -58,7 +58,7 @@ function workOrderBlock(view: HomeView, actions: RecordActions) {
   return [menuBlock(translatePageWords("Work Order"), entries)];
 }
 
-function refreshBlock(actions: RecordActions) {
+function refreshBlock(view: HomeView) {
   const text = translatePageWords("Refresh from Salesforce");
-  return menuBlock(text, [{ text, handler: () => actions.run({ actionType: "REFRESH_PROM_SERVER" }) }]);
+  return menuBlock(text, [{ text, handler: () => view.wizardClicked({ actionType: "REFRESH_PROM_SERVER" }) }]);
 }

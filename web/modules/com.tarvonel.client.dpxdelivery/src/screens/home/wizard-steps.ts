@@ -1,7 +1,11 @@
-import { KLOR, packageField, withFallback } from "#lib/utils";
+import { escapeMarkup, KLOR, packageField, withFallback } from "#lib/utils";
 import type { DPWActionModel, DPWDetailModel } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
 import type { MessageOptions } from "#modules/com.tarvonel.client.dpxconsole/src/impl/messages";
-import { notSynced, tell } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/step-failure";
+import {
+  failure,
+  notSynced,
+  tell,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/step-failure";
 import { sfProcessIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/tapped-step";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
@@ -35,7 +39,7 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
       disabled: !step.enabled,
       // needs a connection
       ...(step.actionType === "OTHERS" && { iconCls: "icon-online-dpx", iconAlign: "right" }),
-      handler: () => this.run(step),
+      handler: () => this.view.wizardClicked(step),
     }));
     return menuBlock(entries.length > 0 ? wizard.getName() : "", entries);
   }
@@ -107,8 +111,8 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
     front.blockApplication();
     try {
       await runner.performAction(step);
-    } catch (message) {
-      this.view.application.showMessage(message as MessageOptions);
+    } catch (reason) {
+      this.view.application.showMessage(messageFor(reason));
     } finally {
       atServer.delete(recordId);
       front.unblockApplication();
@@ -119,6 +123,14 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
     const record = this.view.getRecord();
     return { KLOR_recordId: record?.Id, KLOR_record: record };
   }
+}
+
+/** Our own steps fail with a message for the technician, but those of other modules may fail with anything. */
+function messageFor(reason: unknown): MessageOptions {
+  if (typeof reason === "string" && reason) return failure(escapeMarkup(reason));
+  if ((reason as MessageOptions | null)?.text) return reason as MessageOptions;
+  KLOR.getLoggingService().getLogger("DPX-DEL-ENGINE-IMPL").error(reason);
+  return failure(translatePageWords("This step did not work. Please tell your office."));
 }
 
 export type MenuBlock = ItemSettings & { items: ItemSettings[] };
