@@ -30,6 +30,11 @@ import {
 } from "./own-log.ts";
 import { type Edit, type Planned, planEdits } from "./planned-edit.ts";
 
+/** Writes all edits or fails, as `SyncData.writeRecords`. */
+export type WriteEdits = (edits: readonly Edit[], alongside?: () => Sql[]) => Promise<void>;
+
+const inTurn = createQueue();
+
 /** Stores the technician's edits, together with what the next sync has to know about them. */
 export class SyncData extends BaseObject {
   /**
@@ -72,8 +77,13 @@ export class SyncData extends BaseObject {
     }
   }
 
-  /** Runs one piece of work after another, since each edit builds on the result of the one before. */
-  static readonly inTurn = createQueue();
+  /**
+   * Runs one piece of work after another, since each edit builds on the result of the one before. Work that reads what its edits
+   * depend on, such as the parts of a machine, gets the function to write them with: in there, `writeRecords` would wait forever.
+   */
+  static inTurn<Result>(work: (write: WriteEdits) => PromiseLike<Result>): Promise<Result> {
+    return inTurn(() => work(write));
+  }
 
   /** Returns a row if the record lacks a required value. */
   static getSyncLogTransient(recordId: string): Outcome<{ Id: string }[]> {

@@ -31,15 +31,17 @@ export class ApplyFieldUpdate extends ExplorerOperation<Name> {
     const open = describe.fields.filter(({ updateable }) => updateable).map(({ name }) => name);
     const values = Object.fromEntries(named.filter(([field]) => open.includes(field)));
     const editOf = (Id: string, own: Values): Edit => ({ objectName, operation: "update", values: { ...own, Id } });
-    const [moved, families] = await Promise.all([
-      Promise.all(targetIds.map((Id) => withParts(editOf(Id, values)))),
-      Promise.all(targetIds.map((Id) => (cascade ? familyOf({ Id, nodeType: "IB" }) : []))),
-    ]);
-    const parts = families.flatMap(([, ...below]) => below.map(({ Id }) => editOf(Id, withoutLinks(values))));
-    const edits = joined([...parts, ...moved.flat()]);
-    const taken = edits.filter((edit) => hasRight("updateable", currentIdOf(edit.values.Id), describe));
-    await SyncData.writeRecords(taken);
-    return Object.keys(values).length === named.length && taken.length === edits.length;
+    return SyncData.inTurn(async (write) => {
+      const [moved, families] = await Promise.all([
+        Promise.all(targetIds.map((Id) => withParts(editOf(Id, values)))),
+        Promise.all(targetIds.map((Id) => (cascade ? familyOf({ Id, nodeType: "IB" }) : []))),
+      ]);
+      const parts = families.flatMap(([, ...below]) => below.map(({ Id }) => editOf(Id, withoutLinks(values))));
+      const edits = joined([...parts, ...moved.flat()]);
+      const taken = edits.filter((edit) => hasRight("updateable", currentIdOf(edit.values.Id), describe));
+      await write(taken);
+      return Object.keys(values).length === named.length && taken.length === edits.length;
+    });
   }
 }
 

@@ -189,6 +189,24 @@ it("knows a machine's parts and what it is part of, and makes it no part of its 
   await expect(circle).rejects.toThrow("part of itself");
 });
 
+it("moves machines one after the other, however fast they are dragged", async () => {
+  const move = (Id: string, places: object) =>
+    ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id, ...places } });
+  const moves = [
+    move(PUMP, { Site: PLANT }), // no longer a part of the filling machine, which leaves it behind
+    move(FILLER, { Site: HALL, Sub_Location: "a0B000000000001EAA" }),
+    move(FILLER, { Parent: SEAL }),
+    move(PUMP, { Parent: FILLER }),
+  ];
+  const outcomes = (await Promise.allSettled(moves)).map(({ status }) => status);
+  expect(outcomes).toEqual(["fulfilled", "fulfilled", "fulfilled", "rejected"]);
+  expect(linksOf([PUMP, SEAL, FILLER])).toEqual([
+    ["", "", PLANT, ""],
+    [PUMP, PUMP, PLANT, ""],
+    [SEAL, PUMP, PLANT, ""],
+  ]);
+});
+
 it("copies a machine with its parts and not what is its own, and the org hears of all", async () => {
   const question = { targetId: FILLER, objectName: MACHINE, cascade: true };
   const copy = await ask(CloneRecord, question);

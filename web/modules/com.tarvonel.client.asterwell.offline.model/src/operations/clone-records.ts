@@ -5,7 +5,7 @@ import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { changeLog, currentIdOf } from "../edits/change-log.ts";
 import { newIdFor } from "../edits/new-ids.ts";
-import { SyncData } from "../edits/sync-data.ts";
+import { SyncData, type WriteEdits } from "../edits/sync-data.ts";
 import { readRows } from "../read-rows.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 import type { Values } from "../requests.ts";
@@ -27,11 +27,11 @@ export class CloneRecord extends Operation<"ASTERWELL.CLONE_RECORD"> {
   }: Ask<"ASTERWELL.CLONE_RECORD">): Promise<StoredRecord | undefined> {
     if ((await shareDescribe(objectName))["createable"] === false) return undefined;
     const isWhole = cascade && objectName === objectOf("IB");
-    const family = isWhole ? await familyOf({ Id: targetId, nodeType: "IB" }) : [{ Id: currentIdOf(targetId) }];
-    const [copy] = await cloneAll(
-      objectName,
-      family.map((member) => member.Id),
-    );
+    const [copy] = await SyncData.inTurn(async (write) => {
+      const family = isWhole ? await familyOf({ Id: targetId, nodeType: "IB" }) : [{ Id: currentIdOf(targetId) }];
+      const ids = family.map((member) => member.Id);
+      return cloneAll(objectName, ids, write);
+    });
     // the copy is stored already: a technician who saw a failure would make another
     const [stored = copy] = await readRows(selectFrom<string>(objectName, { Id: copy?.Id }));
     return stored;
@@ -43,7 +43,8 @@ export class CloneMultipleRecords extends Operation<"ASTERWELL.CLONE_MULTIPLE_RE
     objectName,
     recordIds,
   }: Ask<"ASTERWELL.CLONE_MULTIPLE_RECORDS">): Promise<undefined> {
-    await Promise.all(recordIds.map((id) => cloneAll(objectName, [currentIdOf(id)])));
+    const clone = (id: string) => SyncData.inTurn((write) => cloneAll(objectName, [currentIdOf(id)], write));
+    await Promise.all(recordIds.map(clone));
   }
 }
 
@@ -51,7 +52,7 @@ export class CloneMultipleRecords extends Operation<"ASTERWELL.CLONE_MULTIPLE_RE
  * References between the originals become references between the copies. The first copy is put beside its original. Returns the
  * copies in the order of the ids.
  */
-async function cloneAll(objectName: string, recordIds: string[]): Promise<StoredRecord[]> {
+async function cloneAll(objectName: string, recordIds: string[], write: WriteEdits): Promise<StoredRecord[]> {
   const query = selectFrom<string>(objectName, { Id: recordIds.flatMap(changeLog().allIdsOf) });
   const rows = await execQuery<StoredRecord>({ query });
   const copyIds = await Promise.all(recordIds.map(() => newIdFor(objectName)));
@@ -71,7 +72,7 @@ async function cloneAll(objectName: string, recordIds: string[]): Promise<Stored
     const values = copied.map(([name, value]) => [name, referTo(name, value)]);
     return { ...(Object.fromEntries(values) as Values), Id };
   });
-  await SyncData.writeRecords(copies.map((values) => ({ objectName, operation: "insert", values })));
+  await write(copies.map((values) => ({ objectName, operation: "insert", values })));
   return copies as StoredRecord[];
 }
 

@@ -26,15 +26,17 @@ export class CreateRecords extends ExplorerOperation<Name> {
     const describe = await shareDescribe(objectName);
     if (describe["createable"] === false) return [];
     const template = await templateOf(records[0]?.[packageName("Top_Level__c")]).catch(() => undefined);
-    const created = await Promise.all(
-      records.map(async (record) => ({
-        ...(objectName === objectOf("IB") ? await withSite(record) : record),
-        ...(template && valuesOf(mappedFields(template, record[packageName("Product__c")]), describe)),
-        Id: await newIdFor(objectName),
-      })),
-    );
-    await SyncData.writeRecords(created.map((values) => ({ objectName, operation: "insert", values })));
-    return created as StoredRecord[];
+    return SyncData.inTurn(async (write) => {
+      const created = await Promise.all(
+        records.map(async (record) => ({
+          ...(objectName === objectOf("IB") ? await withSite(record) : record),
+          ...(template && valuesOf(mappedFields(template, record[packageName("Product__c")]), describe)),
+          Id: await newIdFor(objectName),
+        })),
+      );
+      await write(created.map((values) => ({ objectName, operation: "insert", values })));
+      return created as StoredRecord[];
+    });
   }
 }
 

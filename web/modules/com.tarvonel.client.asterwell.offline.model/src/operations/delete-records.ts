@@ -3,7 +3,7 @@ import type { Ask } from "#modules/com.tarvonel.client.mvc/src/api";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import { SyncData } from "../edits/sync-data.ts";
+import { SyncData, type WriteEdits } from "../edits/sync-data.ts";
 import { ExplorerOperation } from "../explorer-operation.ts";
 import { host } from "../host.ts";
 import { ATTRIBUTE_OBJECTS, objectOf, type StoredRecord } from "../records.ts";
@@ -27,22 +27,27 @@ export class DeleteRecords extends ExplorerOperation<Name> {
       return true;
     }
     const { id: Id, nodeType } = asked.node;
-    const family = await familyOf({ Id, nodeType });
-    const records = await withAttributes(family.map((each) => ({ id: each.Id, objectName: objectOf(each.nodeType) })));
-    if (!records.every(({ id }) => isLocalId(id))) return false;
-    await remove(records);
-    return true;
+    return SyncData.inTurn(async (write) => {
+      const family = (await familyOf({ Id, nodeType })).map((each) => ({
+        id: each.Id,
+        objectName: objectOf(each.nodeType),
+      }));
+      const records = await withAttributes(family);
+      if (!records.every(({ id }) => isLocalId(id))) return false;
+      await remove(records, write);
+      return true;
+    });
   }
 }
 
 /** Used by syncs, which may delete any record. */
-export async function deleteRecords(records: DoomedRecord[]): Promise<void> {
-  await remove(await withAttributes(records));
+export function deleteRecords(records: DoomedRecord[]): Promise<void> {
+  return SyncData.inTurn(async (write) => remove(await withAttributes(records), write));
 }
 
-async function remove(doomed: DoomedRecord[]): Promise<void> {
+function remove(doomed: DoomedRecord[], write: WriteEdits): Promise<void> {
   const byId = new Map(doomed.map((record) => [record.id, record]));
-  await SyncData.writeRecords(
+  return write(
     [...byId.values()].map(({ id: Id, objectName }) => ({ objectName, operation: "delete", values: { Id } })),
   );
 }

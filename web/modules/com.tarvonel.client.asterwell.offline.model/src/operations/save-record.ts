@@ -7,7 +7,7 @@ import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.mo
 import { translateWords } from "#toolkit/core/texts";
 import { checkRules } from "../configuration/validation.ts";
 import type { Edit } from "../edits/planned-edit.ts";
-import { SyncData } from "../edits/sync-data.ts";
+import { SyncData, type WriteEdits } from "../edits/sync-data.ts";
 import { valuesIn } from "../records.ts";
 import type { PageFieldInfo, SaveOutcome, SaveQuestion, Values } from "../requests.ts";
 import { belongsToItself } from "../tree/family.ts";
@@ -41,20 +41,23 @@ export class SaveRecord extends Operation<Name> {
     _rules?: unknown,
     requiredFields?: SaveQuestion["requiredFields"],
   ): Outcome<void> {
-    return Deferred.of(store({ objectName, meta, record: valuesIn(record), requiredFields })).promise();
+    const edited = { objectName, meta, record: valuesIn(record), requiredFields };
+    return Deferred.of(SyncData.inTurn((write) => store(edited, write))).promise();
   }
 
   protected override async perform(asked: Ask<Name>): Promise<SaveOutcome> {
     const question = { ...asked, record: valuesIn(asked.record) };
     const verdicts = await judge(question);
-    const errors: SaveOutcome["errors"] = (await belongsToItself(question))
-      ? [{ message: tellOfCircle() }]
-      : verdicts.errors;
-    const { warnings } = verdicts;
-    if (errors.length > 0 || (warnings.length > 0 && !question.isConfirmed))
-      return { errors, warnings, isSaved: false };
-    await store(question);
-    return { errors: [], warnings: [], isSaved: true };
+    return SyncData.inTurn(async (write) => {
+      const errors: SaveOutcome["errors"] = (await belongsToItself(question))
+        ? [{ message: tellOfCircle() }]
+        : verdicts.errors;
+      const { warnings } = verdicts;
+      if (errors.length > 0 || (warnings.length > 0 && !question.isConfirmed))
+        return { errors, warnings, isSaved: false };
+      await store(question, write);
+      return { errors: [], warnings: [], isSaved: true };
+    });
   }
 
   protected override recover(): SaveOutcome {
@@ -74,13 +77,16 @@ async function judge(question: SaveQuestion): Promise<Verdicts> {
 
 type Edited = Pick<SaveQuestion, "objectName" | "meta" | "record" | "asRead" | "requiredFields" | "alongside">;
 
-export async function store({ objectName, meta, record, asRead, requiredFields, alongside }: Edited): Promise<void> {
+export async function store(
+  { objectName, meta, record, asRead, requiredFields, alongside }: Edited,
+  write: WriteEdits,
+): Promise<void> {
   const fields = meta.filter(({ name, readOnly }) => !readOnly && name !== "Id" && record[name] !== undefined);
   const changed = asRead ? changesOf(record, asRead, fields) : valuesOf(record, fields);
   if (Object.keys(changed).length === 0) return;
   const values = { ...changed, Id: record.Id };
   const edit: Edit = { objectName, operation: "update", values, required: requiredFields ?? undefined, asRead };
-  await SyncData.writeRecords(await withParts(edit), alongside);
+  await write(await withParts(edit), alongside);
 }
 
 /** Only the changed values, since somebody else may have changed the others meanwhile. */

@@ -24,12 +24,13 @@ export class UpdateIBHierarchy extends ExplorerOperation<Name> {
     const { Id, ...named } = valuesIn(record);
     const isMachine = objectName === objectOf("IB");
     const places = placesIn(named, isMachine ? ["Parent", "Site", "Sub_Location"] : ["Parent"]);
-    const values = { ...(isMachine ? await withSite(places) : places), Id };
-    if (await belongsToItself({ objectName, record: values })) throw new Error("Nothing can be part of itself");
-    if (await isFixed(objectName, values)) return false;
-    const edit: Edit = { objectName, operation: "update", values };
-    await SyncData.writeRecords(await withParts(edit));
-    return true;
+    return SyncData.inTurn(async (write) => {
+      const values = { ...(isMachine ? await withSite(places) : places), Id };
+      if (await belongsToItself({ objectName, record: values })) throw new Error("Nothing can be part of itself");
+      if (await isFixed(objectName, values)) return false;
+      await write(await withParts({ objectName, operation: "update", values }));
+      return true;
+    });
   }
 }
 

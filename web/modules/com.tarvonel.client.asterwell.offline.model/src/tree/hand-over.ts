@@ -36,12 +36,14 @@ async function refer(
   from: string,
   to: (recordId: string) => string | Promise<string>,
 ): Promise<void> {
-  const edits = (await recordsWith(objectName, field, from)).map(async ({ Id }) => ({
-    objectName,
-    operation: "update" as const,
-    values: { Id, [field]: await to(Id) },
-  }));
-  await SyncData.writeRecords(await Promise.all(edits));
+  await SyncData.inTurn(async (write) => {
+    const edits = (await recordsWith(objectName, field, from)).map(async ({ Id }) => ({
+      objectName,
+      operation: "update" as const,
+      values: { Id, [field]: await to(Id) },
+    }));
+    await write(await Promise.all(edits));
+  });
 }
 
 /** The record's place before it was moved. Empty for a new record. */
