@@ -96,6 +96,12 @@ export class SQLSchema extends BaseObject {
   }
 }
 
+/** Whether a table has a schema that follows from no object's describe, such as one that an office has added. */
+export function isOwnTable(name: string): boolean {
+  const fields = SQLSchema.tables[name]?.fields;
+  return fields !== undefined && Object.values(fields).every(({ sftype }) => sftype === undefined);
+}
+
 /** The columns that an INSERT names: all but those that the database fills by itself. */
 function insertedColumns({ fields }: TableSchema): string[] {
   return Object.keys(fields).filter((column) => !fields[column]!.auto);

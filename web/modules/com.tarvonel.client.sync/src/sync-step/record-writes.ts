@@ -1,7 +1,7 @@
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { orUpdateInPlace } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { SQLSchema } from "../sqlschema.ts";
+import { isOwnTable, SQLSchema } from "../sqlschema.ts";
 import { StepDescribedRecords, type SyncRecord } from "./described-records.ts";
 import type { SyncStep } from "./sync-step.ts";
 import { beingSaved, editsOver, STAYING, writeOnceSaved } from "./waiting-edits.ts";
@@ -25,9 +25,11 @@ export class StepRecordWrites extends StepDescribedRecords {
     isMany?: boolean,
     isIncremental?: boolean,
   ): Promise<void> {
-    if (isIncremental) return this._insertReplaceRecordIncremental(objectName, records, isMany);
+    if (isIncremental && !isOwnTable(objectName)) {
+      return this._insertReplaceRecordIncremental(objectName, records, isMany);
+    }
     const rows = listOf(records, isMany);
-    const table = await this._ensureSObjectTempTableExists(objectName);
+    const table = await this._ensureSObjectTableExists(objectName, !isIncremental);
     if (!this.#isReady(table, objectName) || rows.length === 0) return;
     const inserts = batchesOf(rows).map((batch) => {
       this.#announce("Insert/Replace", batch.length, "into", table);
@@ -48,6 +50,8 @@ export class StepRecordWrites extends StepDescribedRecords {
     isMany?: boolean,
     before: readonly Sql[] = [],
   ): Promise<void> {
+    // technicians edit no such rows
+    if (isOwnTable(objectName)) return this._insertReplaceRecord(objectName, records, isMany, true);
     const table = await this._ensureSObjectTableExists(objectName);
     if (!this.#isReady(table, objectName)) return;
     // fields that others have emptied count as changes, too
@@ -70,9 +74,10 @@ export class StepRecordWrites extends StepDescribedRecords {
   async _insertRecordIncremental(this: SyncStep, objectName: string, records: Records): Promise<void> {
     const table = await this._ensureSObjectTableExists(objectName);
     if (!this.#isReady(table, objectName)) return;
+    const staying = isOwnTable(objectName) ? sql`SELECT Id FROM ${sqlName(table)}` : STAYING;
     const inserts = batchesOf(this._convertRecordFieldTypes(objectName, listOf(records))).map((batch) => {
       this.#announce("Insert", batch.length, "into", table);
-      return SQLSchema.getInsertUnlessQuery(objectName, batch, STAYING, sql`INSERT OR IGNORE`);
+      return SQLSchema.getInsertUnlessQuery(objectName, batch, staying, sql`INSERT OR IGNORE`);
     });
     if (inserts.length > 0) await this._query(inserts);
   }

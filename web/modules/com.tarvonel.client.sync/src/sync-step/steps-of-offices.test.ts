@@ -116,3 +116,20 @@ it("ends a run once the clean-up of an office's step has called back", async () 
   expect(await run("ONECALLSYNC", ignore, { cleanUp })).toBe("SYNC_COMPLETED");
   expect(rows("SELECT * FROM RecentItems")).toEqual([]);
 });
+
+it("lets an office write single rows of a table of its own, whatever waits for the record of the same id", async () => {
+  SQLSchema.tables["Mine"] = {
+    table: "Mine",
+    fields: { Id: { type: "VARCHAR", primary: true }, Subject: { type: "VARCHAR" } },
+  };
+  const write = async (step: Plain) => {
+    await step["_insertReplaceRecordIncremental"]!("Mine", [{ Id: NEW, Subject: "a" }, { Id: "b" }], true);
+    await step["_insertRecordIncremental"]!("Mine", [{ Id: NEW, Subject: "b" }, { Id: "c" }]);
+    await step["_updateRecord"]!("Mine", { Id: "c", Subject: "c" });
+  };
+  expect(await run("ONECALLSYNC", write)).toBe("SYNC_COMPLETED");
+  expect(rows("SELECT Id, Subject FROM Mine")).toEqual([`${NEW},a`, "b,", "c,c"]);
+  await run("ONECALLSYNC", (step) => step["_insertRecord"]!("Mine", { Id: NEW, Subject: "d" }));
+  expect(rows("SELECT Id, Subject FROM Mine")).toEqual([`${NEW},d`]);
+  delete SQLSchema.tables["Mine"];
+});

@@ -8,7 +8,7 @@ import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.m
 import { withoutPoint } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
-import { SQLSchema, type TableSchema, type Values } from "../sqlschema.ts";
+import { isOwnTable, SQLSchema, type TableSchema, type Values } from "../sqlschema.ts";
 import { StepChangeLog } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
 import type { SyncStep } from "./sync-step.ts";
@@ -151,7 +151,8 @@ export class StepTables extends StepChangeLog {
 
   /** Returns the name of the copy, or nothing if the object can't be described. */
   async _ensureSObjectTempTableExists(this: SyncStep, objectName: string): Promise<string | undefined> {
-    const isReady = this._tempTableCreated(objectName) || (await this._ensureSObjectDescribeExists(objectName));
+    const isKnown = this._tempTableCreated(objectName) || isOwnTable(objectName);
+    const isReady = isKnown || (await this._ensureSObjectDescribeExists(objectName));
     return isReady ? this._ensureTempTableExists(objectName) : undefined;
   }
 
@@ -249,8 +250,7 @@ export class StepTables extends StepChangeLog {
     const statements = kept.map(async ([table, condition]) => {
       const { fields } = SQLSchema.getTableSchema(table);
       const columns = Object.keys(await this._getColumns(table)).filter((column) => column in fields);
-      // the table is new, or an office's own
-      if (columns.length === 0 || (isOfObject(table) && !columns.includes("Id"))) return [];
+      if (columns.length === 0) return []; // the table is new
       const [copy, names] = [sqlName(this._getTempTableName(table)), columns.map(sqlName)];
       return sql`INSERT OR REPLACE INTO ${copy} (${names}) SELECT ${names} FROM ${sqlName(table)} WHERE ${condition}`;
     });
@@ -285,16 +285,18 @@ export class StepTables extends StepChangeLog {
 
   /** Loads the schema again once per run: a failed run may have left the schema of a copy that never replaced its table. */
   async #prepareLiveTable(this: SyncStep, objectName: string): Promise<string | undefined> {
-    const describe = await this._describeObjectByName(objectName);
-    if (!describe) return undefined;
-    SQLSchema.addSObjectSchema(describe);
+    if (!isOwnTable(objectName)) {
+      const describe = await this._describeObjectByName(objectName);
+      if (!describe) return undefined;
+      SQLSchema.addSObjectSchema(describe);
+    }
     await this._ensureTableExists(objectName);
     return objectName;
   }
 }
 
 function isOfObject(table: string): boolean {
-  return findTable(table)?.isObject !== false;
+  return findTable(table)?.isObject !== false && !isOwnTable(table);
 }
 
 /** Returns the statements that copy the rows of the live table, which has the given columns. */
