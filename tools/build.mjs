@@ -65,10 +65,14 @@ function copyPlainModules() {
   for (const id of readdirSync(join(WEB, "modules")).filter(isPlain)) {
     const folder = join(DIST, "web/modules", id);
     cpSync(join(WEB, "modules", id), folder, { recursive: true });
-    const all = join(folder, "src/__all__-min.js");
+    const source = join(folder, "src");
+    const scripts = readdirSync(source).filter((name) => name.endsWith(".js") && !name.endsWith("-min.js"));
+    for (const name of scripts) {
+      cpSync(join(source, name), join(source, name.replace(/\.js$/, "-min.js")), { force: false });
+    }
+    const all = join(source, "__all__-min.js");
     if (existsSync(all)) continue;
-    const scripts = readdirSync(dirname(all)).filter((name) => name.endsWith(".js"));
-    writeFileSync(all, scripts.map((name) => readFileSync(join(folder, "src", name), "utf8")).join("\n;\n"));
+    writeFileSync(all, scripts.map((name) => readFileSync(join(source, name), "utf8")).join("\n;\n"));
   }
 }
 
