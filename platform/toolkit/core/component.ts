@@ -3,7 +3,7 @@ import { type Accessors, Configurable, type Defaults, withBodyOf } from "./confi
 import type { Container } from "./container.ts";
 import { Floating, type FloatingOptions } from "./floating.ts";
 import { createMask, type MaskOptions } from "./mask.ts";
-import type { Listener, Listeners, Observable } from "./observable.ts";
+import type { Listeners, Observable } from "./observable.ts";
 import { create, namesOf } from "./registry.ts";
 import { followScreen, type ScreenClass, screenClass } from "./screen-class.ts";
 import { classesIn } from "./style-classes.ts";
@@ -311,10 +311,6 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
 
   protected updateAriaLabel(label: string): void {
     this.namedElement.ariaLabel = label;
-  }
-
-  protected updateListeners(listeners: Listeners): void {
-    for (const [event, listener] of Object.entries(listeners)) this.on(event, listener as Listener);
   }
 
   protected updateDisabled(disabled: boolean): void {

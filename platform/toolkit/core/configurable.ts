@@ -1,6 +1,6 @@
 import type { AnyClass } from "#lib/utils";
 import { complete } from "#lib/utils/plain-classes";
-import { Observable } from "./observable.ts";
+import { type Listeners, Observable } from "./observable.ts";
 import { namesOf } from "./registry.ts";
 
 /** `getTitle` and `setTitle` for an option `title`. */
@@ -95,6 +95,11 @@ export class Configurable<Options extends object = object> extends Observable {
     const value = this.#pending[name];
     delete this.#pending[name];
     this.writeOption(name, value);
+  }
+
+  /** For classes that have this option. Its `scope` is the `this` of all listeners. */
+  protected updateListeners({ scope, ...listeners }: Listeners): void {
+    for (const [event, listener] of Object.entries(listeners)) this.on(event, listener, scope);
   }
 
   /** Called when the object is complete. Classes add their listeners here. */

@@ -18,6 +18,8 @@ it("answers what is shown, in its order, and tells what comes and goes until it 
   const [first] = store.getData().items;
   store.filterBy((record) => record !== first);
   expect(names()).toBe("bcd");
+  store.filter("name", "B");
+  expect(names()).toBe("b");
   store.clearFilter();
   store.remove(first!);
   store.remove(first!);

@@ -1,4 +1,5 @@
 import { type Accessors, Configurable, type Defaults, withBodyOf } from "../core/configurable.ts";
+import type { Listeners } from "../core/observable.ts";
 import { create, findClass } from "../core/registry.ts";
 import { Model, type ModelField, type Row } from "./model.ts";
 
@@ -8,6 +9,7 @@ export interface Sorter {
 }
 
 type Compare = (a: Model, b: Model) => number;
+type RecordTest = (record: Model) => boolean;
 
 /** Puts the records of a list into groups. */
 export interface Grouper {
@@ -28,6 +30,7 @@ export interface StoreOptions {
   grouper?: Grouper;
   /** The field whose value names the group, instead of a grouper. */
   groupField?: string;
+  listeners?: Listeners;
 }
 
 const stores = new Map<string, Store>();
@@ -62,6 +65,7 @@ export class Store extends Configurable<StoreOptions> {
     grouper: undefined,
     groupField: undefined,
     data: undefined,
+    listeners: undefined,
   };
 
   /** Whether the store has been given its records, even if there were none. */
@@ -70,7 +74,7 @@ export class Store extends Configurable<StoreOptions> {
   #all: (Model | Row)[] = [];
   /** The records that pass the filter, in order. Without a filter and an order, this is the same list as `#all`. */
   #shown: (Model | Row)[] = this.#all;
-  #filter?: (record: Model) => boolean;
+  #filter?: RecordTest;
   #ownModel?: typeof Model;
 
   constructor(settings: StoreOptions = {}) {
@@ -170,20 +174,19 @@ export class Store extends Configurable<StoreOptions> {
 
   /** The position of the first record whose text in the field begins with the value; see the flags for other matches. */
   find(field: string, value: unknown, start = 0, anyMatch = false, caseSensitive = false, exactMatch = false): number {
-    const form = (text: unknown) => (caseSensitive ? String(text ?? "") : String(text ?? "").toLowerCase());
-    const wanted = form(value);
-    return this.findBy((record) => {
-      const text = form(record.get(field));
-      return exactMatch ? text === wanted : anyMatch ? text.includes(wanted) : text.startsWith(wanted);
-    }, start);
+    return this.findBy(textTest(field, value, anyMatch, caseSensitive, exactMatch), start);
   }
 
-  findBy(test: (record: Model) => boolean, start = 0): number {
+  findBy(test: RecordTest, start = 0): number {
     return this.getRange().findIndex((record, index) => index >= start && test(record));
   }
 
-  /** Shows only the records that pass the test. */
-  filterBy(test: (record: Model) => boolean): void {
+  /** Shows only the records that pass a test, or whose text in a field begins with the value. */
+  filter(by: string | RecordTest, value?: unknown): void {
+    this.filterBy(typeof by === "string" ? textTest(by, value) : by);
+  }
+
+  filterBy(test: RecordTest): void {
     this.#filter = test;
     this.#refresh();
   }
@@ -276,6 +279,21 @@ export class Store extends Configurable<StoreOptions> {
     const { sortProperty: property, groupFn } = grouper;
     return [{ property }, (a, b) => groupFn(a).localeCompare(groupFn(b))];
   }
+}
+
+function textTest(
+  field: string,
+  value: unknown,
+  anyMatch = false,
+  caseSensitive = false,
+  exactMatch = false,
+): RecordTest {
+  const form = (text: unknown) => (caseSensitive ? String(text ?? "") : String(text ?? "").toLowerCase());
+  const wanted = form(value);
+  return (record) => {
+    const text = form(record.get(field));
+    return exactMatch ? text === wanted : anyMatch ? text.includes(wanted) : text.startsWith(wanted);
+  };
 }
 
 function compareByAll(sorters: (Sorter | Compare)[], a: Model, b: Model): number {
