@@ -55,9 +55,10 @@ export class KLORList<Options extends KLORListOptions = KLORListOptions> extends
     return this.readOption("disableContainerScrollable") !== true;
   }
 
-  /** Without a scroller of its own, a list is as high as its rows. */
+  /** Without a scroller of its own, a list is as high as its rows. One that was given only a height keeps that. */
   protected override updateFlex(flex: number): void {
-    super.updateFlex(this.isScrolling() ? flex : 0);
+    const isFixed = this.settings.height && this.settings.flex === undefined;
+    super.updateFlex(this.isScrolling() && !isFixed ? flex : 0);
   }
 
   protected override doItemSelect(record: Model): void {

@@ -59,6 +59,7 @@ export class KLORFormPanel extends KLORContainer<FormOptions> {
 
   protected override initialize(): void {
     super.initialize();
+    if (!this.#record) throw new Error('A "klor.form" needs "data", the record that it edits');
     this.editors = this.#record
       .getFields()
       .filter((field) => !field.hidden && field.name !== "id" && field.type !== "hidden")
