@@ -81,6 +81,7 @@ export async function store(
   { objectName, meta, record, asRead, requiredFields, alongside }: Edited,
   write: WriteEdits,
 ): Promise<void> {
+  if (!meta) throw new Error('The request to save a record needs "meta", the fields of its page');
   const fields = meta.filter(({ name, readOnly }) => !readOnly && name !== "Id" && record[name] !== undefined);
   const changed = asRead ? changesOf(record, asRead, fields) : valuesOf(record, fields);
   if (Object.keys(changed).length === 0) return;

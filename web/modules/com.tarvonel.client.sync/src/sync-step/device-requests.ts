@@ -4,6 +4,7 @@ import { withoutSqlValues } from "#lib/utils/sql-literal";
 import {
   Facade,
   readJsonWithLineBreaks,
+  type ServiceRequestError,
   type ServiceRequests,
   type ServiceResponse,
   type SqlRow,
@@ -91,8 +92,9 @@ export class StepDeviceRequests extends StepLifecycle {
           this._guardOthers(() => void answer.resolve(rows));
           this._complete();
         })
-        .fail(() => {
+        .fail((reason: ServiceRequestError | Error) => {
           done();
+          this.__logger.error(`The database says: ${"response" in reason ? reason.response.data : reason}`);
           this._guardOthers(() => void answer.resolve([], this.#reportFailure(query)));
           this._complete();
         });
