@@ -83,7 +83,7 @@ it("moves no machine to another place when the technician may only read where it
   await move({ Site, Parent: PUMP }); // it is there already
   const { fields } = await shareDescribe(MACHINE);
   Object.assign(fields.find(({ name }) => name === "ZAVAZ__Site__c")!, { updateable: false });
-  expect([await move({ Site: "a0S000000000001EAA", Parent: PUMP }), logged()]).toEqual([false, []]);
+  expect([await move({ Site: "a0S000000000001EAA" }), logged()]).toEqual([false, []]);
   expect([await move({ Site, Parent: FILLER }), logged()]).toEqual([true, [SEAL]]);
 });
 

@@ -189,6 +189,18 @@ it("knows a machine's parts and what it is part of, and makes it no part of its 
   await expect(circle).rejects.toThrow("part of itself");
 });
 
+it("puts a new part where its machine is by now, and nothing into a place that has just been deleted", async () => {
+  const move = ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: FILLER, Site: PLANT } });
+  const part = { Name: "Valve", [name("Parent")]: FILLER, [name("Site")]: HALL };
+  const [created] = await ask(CreateRecords, { objectName: MACHINE, records: [part] as never });
+  await move;
+  expect(linksOf([created!.Id])[0]![2]).toBe(PLANT);
+  const [place] = await ask(CreateRecords, { objectName: PLACE, records: [{ Name: "Shed" }] as never });
+  expect(await ask(DeleteRecords, { node: { id: place!.Id, nodeType: "LOCATION" } })).toBe(true);
+  const late = ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id: PUMP, Site: place!.Id } });
+  await expect(late).rejects.toThrow("deleted");
+});
+
 it("moves machines one after the other, however fast they are dragged", async () => {
   const move = (Id: string, places: object) =>
     ask(UpdateIBHierarchy, { objectName: MACHINE, record: { Id, ...places } });

@@ -11,6 +11,7 @@ import { SyncData } from "../edits/sync-data.ts";
 import { ExplorerOperation } from "../explorer-operation.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 import type { ProductTemplate, TemplateNode, Values } from "../requests.ts";
+import { refuseDeletedPlace } from "../tree/family.ts";
 import { withSite } from "../tree/parts-follow.ts";
 
 type Name = "ASTERWELL.CREATE_RECORDS";
@@ -27,6 +28,7 @@ export class CreateRecords extends ExplorerOperation<Name> {
     if (describe["createable"] === false) return [];
     const template = await templateOf(records[0]?.[packageName("Top_Level__c")]).catch(() => undefined);
     return SyncData.inTurn(async (write) => {
+      records.forEach(refuseDeletedPlace);
       const created = await Promise.all(
         records.map(async (record) => ({
           ...(objectName === objectOf("IB") ? await withSite(record) : record),

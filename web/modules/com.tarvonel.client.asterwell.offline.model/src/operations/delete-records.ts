@@ -3,6 +3,7 @@ import type { Ask } from "#modules/com.tarvonel.client.mvc/src/api";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { noteDeleted } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { SyncData, type WriteEdits } from "../edits/sync-data.ts";
 import { ExplorerOperation } from "../explorer-operation.ts";
 import { host } from "../host.ts";
@@ -35,6 +36,7 @@ export class DeleteRecords extends ExplorerOperation<Name> {
       const records = await withAttributes(family);
       if (!records.every(({ id }) => isLocalId(id))) return false;
       await remove(records, write);
+      noteDeleted(records.map(({ id }) => id));
       return true;
     });
   }

@@ -10,7 +10,7 @@ import type { Edit } from "../edits/planned-edit.ts";
 import { SyncData, type WriteEdits } from "../edits/sync-data.ts";
 import { valuesIn } from "../records.ts";
 import type { PageFieldInfo, SaveOutcome, SaveQuestion, Values } from "../requests.ts";
-import { belongsToItself } from "../tree/family.ts";
+import { belongsToItself, refuseDeletedPlace } from "../tree/family.ts";
 import { withParts } from "../tree/parts-follow.ts";
 
 type Name = "ASTERWELL.SAVE_RECORD";
@@ -55,6 +55,7 @@ export class SaveRecord extends Operation<Name> {
       const { warnings } = verdicts;
       if (errors.length > 0 || (warnings.length > 0 && !question.isConfirmed))
         return { errors, warnings, isSaved: false };
+      refuseDeletedPlace(question.record);
       await store(question, write);
       return { errors: [], warnings: [], isSaved: true };
     });

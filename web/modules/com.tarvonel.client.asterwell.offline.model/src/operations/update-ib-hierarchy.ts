@@ -10,7 +10,7 @@ import { SyncData } from "../edits/sync-data.ts";
 import { ExplorerOperation } from "../explorer-operation.ts";
 import { objectOf, references, type StoredRecord, valuesIn } from "../records.ts";
 import type { Values } from "../requests.ts";
-import { belongsToItself } from "../tree/family.ts";
+import { belongsToItself, refuseDeletedPlace } from "../tree/family.ts";
 import { withParts, withSite } from "../tree/parts-follow.ts";
 
 type Name = "ASTERWELL.UPDATE_IB_HIERARCHY";
@@ -27,6 +27,7 @@ export class UpdateIBHierarchy extends ExplorerOperation<Name> {
     return SyncData.inTurn(async (write) => {
       const values = { ...(isMachine ? await withSite(places) : places), Id };
       if (await belongsToItself({ objectName, record: values })) throw new Error("Nothing can be part of itself");
+      refuseDeletedPlace(values);
       if (await isFixed(objectName, values)) return false;
       await write(await withParts({ objectName, operation: "update", values }));
       return true;

@@ -4,9 +4,11 @@ import { packageName } from "#lib/utils";
 import { joined, sql } from "#lib/utils/sql";
 import { isAbove } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/own-parts";
 import { execQuery, readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { wasDeleted } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { changeLog, currentIdOf } from "../edits/change-log.ts";
 import { columnOf, type NodeType, objectOf, tableOf } from "../records.ts";
-import type { Ancestor, SaveQuestion } from "../requests.ts";
+import type { Ancestor, SaveQuestion, Values } from "../requests.ts";
 import { storedFields } from "./hidden-fields.ts";
 
 export interface Member {
@@ -54,6 +56,13 @@ export async function belongsToItself({ objectName, record, asRead }: Placed): P
   if (!parentId || parentId === asRead?.[field]) return false;
   const { allIdsOf } = changeLog();
   return isAbove(objectName, field, allIdsOf(record.Id), allIdsOf(String(parentId)), allIdsOf);
+}
+
+/** Fails if the record would stand in a new place or machine that has just been deleted: no sync could ever send it. */
+export function refuseDeletedPlace(record: Values): void {
+  const places = LINKS.map(([, field]) => String(record[packageName(field)] ?? ""));
+  const gone = places.find((id) => isLocalId(id) && wasDeleted(id));
+  if (gone) throw new Error(`${gone} has just been deleted`);
 }
 
 type Placed = Pick<SaveQuestion, "objectName" | "record" | "asRead">;

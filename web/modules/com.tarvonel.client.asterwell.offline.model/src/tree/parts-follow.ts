@@ -85,18 +85,20 @@ async function readNode(nodeType: NodeType, id: Values[string]): Promise<Values 
 }
 
 /**
- * Adds the location to a machine that is put into another one, or into a sub-location. The tree may not show locations, so it
- * is taken from the record above.
+ * Gives a machine that is put into another one, or into a sub-location, the location of that. It is taken from the record above:
+ * the tree may not show locations, and may not know yet that the other machine is elsewhere by now.
  */
 export async function withSite<Machine extends Values>(machine: Machine): Promise<Machine> {
   const [site, parent, part] = ["Site__c", "Parent__c", "Sub_Location__c"].map(packageName) as [string, string, string];
   const above = machine[parent] || machine[part];
-  if (machine[site] || !above) return machine;
+  if (!above || (machine[site] && !machine[parent])) return machine;
   const [table, field] = machine[parent]
     ? [objectOf("IB"), site]
     : [objectOf("SUBLOCATION"), packageName("Location__c")];
   const [row] = await readTree<Values>(selectFrom(table, { Id: changeLog().allIdsOf(String(above)) }));
-  return row?.[field] ? { ...machine, [site]: row[field] } : machine;
+  if (!row?.[field]) return machine;
+  const hasPart = machine[parent] && row[part] !== undefined;
+  return { ...machine, [site]: row[field], ...(hasPart && { [part]: row[part] ?? "" }) };
 }
 
 /** Returns the given machine itself if the device doesn't have it, since a lookup also finds machines in the org. */
