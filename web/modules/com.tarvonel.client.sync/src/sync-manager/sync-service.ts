@@ -510,12 +510,15 @@ export class SyncService extends EventDispatcher implements SyncManager {
   }
 }
 
-/** Steps of other modules may have a clean-up of their own, which calls back instead of returning a promise. */
-function cleanUp(step: { cleanUp(callback: (_: unknown, reason?: unknown) => void): unknown }): Promise<void> {
+/**
+ * Steps of other modules may have a clean-up of their own, which calls back instead of returning a promise. Only this one may
+ * never end. Replacing the tables may take a slow device as long as it needs.
+ */
+async function cleanUp(step: { cleanUp(callback?: (_: unknown, reason?: unknown) => void): unknown }): Promise<void> {
+  if (step.cleanUp.length === 0) return void (await step.cleanUp());
   const work = new Promise<void>((resolve, reject) => {
     const returned = step.cleanUp((_, reason) => (reason ? reject(reason) : resolve()));
-    const callsBack = step.cleanUp.length > 0;
-    Promise.resolve(returned).then(() => callsBack || resolve(), reject);
+    Promise.resolve(returned).catch(reject);
   });
   return withPatience(work);
 }

@@ -107,7 +107,7 @@ export class StepChangeLog extends StepRecordNames {
       });
       const next = () => {
         const group = groups.shift();
-        if (group) this._guard(() => handle.call(this, name, group, all, next));
+        if (group) this._guardOthers(() => handle.call(this, name, group, all, next));
       };
       next();
     }
