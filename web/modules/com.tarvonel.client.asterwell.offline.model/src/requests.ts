@@ -244,8 +244,10 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
 
     /** The records as they are stored, with their new ids. */
     "ASTERWELL.CREATE_RECORDS": { ask: { objectName: string; records: Values[] }; answer: StoredRecord[] };
-    /** Deletes a node with everything below it, if the org knows none of these records. */
-    /** A node of the tree, or the records that a sync has to remove. */
+    /**
+     * Deletes a node of the tree with everything below it, if the org knows none of these records; or the records that a sync has to
+     * remove.
+     */
     "ASTERWELL.DELETE_RECORDS": {
       ask: { node: { id: string; nodeType: NodeType } } | { records: DoomedRecord[] };
       answer: boolean;
