@@ -50,6 +50,8 @@ export interface Container {
   /** The origin of all pages after that. */
   origin: string;
   switches: Switches;
+  /** How many pages are open. It may take a moment until a page that has gone no longer counts. */
+  readonly openPages: number;
   /** Signs the technician out of a laptop, for a colleague. Phones and tablets have a button for it. */
   signOut(): Promise<void>;
   /** Presses the device's back key. */
@@ -140,6 +142,9 @@ async function open(options: Options, unlock: () => void): Promise<Container> {
     entrance: pathToFileURL(entrance).href,
     origin: gate.origin,
     switches,
+    get openPages() {
+      return pages.size;
+    },
     signOut: async () => host.signOut?.(),
     pressBack: () => {
       for (const page of pages) page.send({ kind: "event", name: "backbutton" });

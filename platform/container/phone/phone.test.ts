@@ -46,7 +46,7 @@ const signInState = async () => JSON.parse((await call("KLORGeneralPlugin", "get
 async function signIn(technician = "0051"): Promise<void> {
   stage.org.technician = technician;
   const { login_page } = await signInState();
-  await stage.page.goto("about:blank"); // the application's page is gone as soon as the login page appears
+  await stage.leave(); // the org answers faster here than the container hears that the application's page has gone
   await stage.page.goto(stage.container.origin + login_page);
   await stage.page.waitForURL(/unified-index/);
 }
@@ -83,6 +83,7 @@ const revoked = () =>
   stage.org.seen.filter(({ url }) => url.pathname.endsWith("/revoke")).map(({ body }) => body.replace("token=", ""));
 
 it("ends a sign-in at the org that another one has replaced before any page could keep it", async () => {
+  await stage.leave();
   const comeBack = await openLogin();
   for (const token of ["refresh-7", "refresh-8"]) await comeBack(token);
   await expect.poll(revoked).toEqual(["refresh-7"]);

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { build } from "vite";
+import { expect } from "vitest";
 import { type Container, type Options, startContainer } from "#container/container";
 import { ScriptedOrg } from "#container/testing/scripted-org";
 import { findChromium } from "../../../tools/chromium.mjs";
@@ -32,6 +33,7 @@ const LISTENERS = `
   globalThis.call = (service, action, ...args) => new Promise((resolve, reject) =>
     nativeBridge.call(service, action, args, resolve, (reason) => reject(new Error(JSON.stringify(reason)))));
   globalThis.messages = [];
+  globalThis.isReady = false;
   globalThis.takeMessage = (message) => messages.push(message);
   document.addEventListener("deviceready", () => { globalThis.isReady = true; });
 `;
@@ -40,7 +42,7 @@ declare global {
   function execute(type: string, method: string, parameters: object): Promise<Reply>;
   function call(service: string, action: string, ...args: unknown[]): Promise<never>;
   var messages: string[];
-  var isReady: boolean | undefined;
+  var isReady: boolean;
 }
 
 export interface Reply {
@@ -85,6 +87,12 @@ export class Stage {
     const context = await this.#browser.newContext({ locale: "de-DE", timezoneId: "Asia/Kolkata" });
     this.page = await context.newPage();
     await this.page.goto(this.container.entrance);
+  }
+
+  /** Leads the window away from the application, and waits until the container knows it. */
+  async leave(): Promise<void> {
+    await this.page.goto("about:blank");
+    await expect.poll(() => this.container.openPages).toBe(0);
   }
 
   async stop(): Promise<void> {
