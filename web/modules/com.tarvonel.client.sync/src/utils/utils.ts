@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { KLOR, type Outcome, withFallback } from "#lib/utils";
+import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { Sql } from "#lib/utils/sql";
 import { Facade, type SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, Data, MetaData, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -30,18 +30,17 @@ export class Utils extends BaseObject {
    * Returns the first row, or nothing if there is none. After a failure it also returns nothing, and the callback gets the
    * reason.
    */
-  static async execQuery<Row extends object = SqlRow>(
+  static execQuery<Row extends object = SqlRow>(
     asked: string | { query: string; binds?: Values },
     callback?: Callback<Row | undefined>,
-  ): Promise<Row | undefined> {
+  ): Outcome<Row | undefined> {
     const { query, binds } = typeof asked === "string" ? { query: asked } : asked;
     const rows = execQuery<Row>({ query: new Sql(SQLSchema.bindSQLParams(query, binds)) });
-    const answer: [Row?, unknown?] = await withFallback(
-      rows.then(([row]) => [row]),
-      (reason) => [undefined, reason],
+    rows.done(([row]) => callback?.(row)).fail((reason: unknown) => callback?.(undefined, reason));
+    return withFallback(
+      rows.then(([row]) => row),
+      () => undefined,
     );
-    callback?.(...(answer as Parameters<Callback<Row | undefined>>));
-    return answer[0];
   }
 
   /** Returns the rows. After a failure the callback gets false. */
@@ -62,11 +61,10 @@ export class Utils extends BaseObject {
 
 /** The callback may stand in the place of the operation. */
 function withCallback<Found>(read: (operation?: string) => Promise<Found>) {
-  return async (operation?: string | Callback<Found>, callback?: Callback<Found>): Promise<Found> => {
+  return (operation?: string | Callback<Found>, callback?: Callback<Found>): Outcome<Found> => {
     const isAlone = typeof operation === "function";
-    const found = await read(isAlone ? undefined : operation);
-    (isAlone ? operation : callback)?.(found);
-    return found;
+    const found = Deferred.of(read(isAlone ? undefined : operation));
+    return found.done((answer) => (isAlone ? operation : callback)?.(answer)).promise();
   };
 }
 
