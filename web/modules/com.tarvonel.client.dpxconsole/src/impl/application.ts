@@ -225,7 +225,8 @@ export class Application extends MessagingApplication {
   }
 
   /** Returns false for a second launch that comes too soon. */
-  launchConsoleApp(appId: string, options: LaunchOptions = {}): false | undefined {
+  launchConsoleApp(appId: string, given?: LaunchOptions | null): false | undefined {
+    const options = given ?? {};
     if (this.consoleAppLaunching(appId)) return false;
     const config = this.apps.configOf(appId);
     const running = config && !config.multiple ? this.apps.findByAppId(appId) : undefined;
@@ -248,7 +249,8 @@ export class Application extends MessagingApplication {
     this.apps.launched(appId);
   }
 
-  createConsoleApp(appId: string, options: LaunchOptions = {}): AbstractConsoleApp | false | undefined {
+  createConsoleApp(appId: string, given?: LaunchOptions | null): AbstractConsoleApp | false | undefined {
+    const options = given ?? {};
     const appConfig = this.apps.configOf(appId);
     if (!appConfig) {
       this.__logger.error(`Console App Not Defined: ${appId}`);
