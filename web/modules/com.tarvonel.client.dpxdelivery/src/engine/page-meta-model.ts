@@ -252,6 +252,9 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return this.__dataModel.getBindingHash();
   }
 
+  /** Other modules may ask any part of a page for related values, but only fields and lines have some. */
+  getRelatedBindingValue(): void {}
+
   getFieldMappings(): DPXFieldMappingModel {
     return this.#fieldMappings;
   }

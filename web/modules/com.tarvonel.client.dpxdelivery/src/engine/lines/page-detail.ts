@@ -201,7 +201,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   /** The value that a lookup's filter compares with, from the given line or otherwise from the one being edited. */
   getRelatedBindingValue(fieldName: string, source?: ValueSource, line?: LineRow["data"]): unknown {
     if (source === "CURRENTRECORDHEADER" || !line) return this.record.getRelatedValue(fieldName, source);
-    return storedValue(line[`${fieldName}__key`] ?? line[fieldName]) ?? "";
+    return this.root.getDetailMetaModel()!.getRelatedBindingValue(fieldName, "CURRENTRECORD", { valueHash: line });
   }
 
   addNew(grid: LineGrid): Promise<void> {

@@ -5,9 +5,12 @@ import type {
   LayoutField,
   LineSectionDescription,
   TransactionField,
+  ValueSource,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { FieldRecord } from "../layout-fields.ts";
 import type { DPXPageMetaModel } from "../page-meta-model.ts";
+import { storedValue } from "../values.ts";
+import type { LineRow } from "./edited-line.ts";
 import { DPXPageDetail } from "./page-detail.ts";
 
 /** The line sections of a page. */
@@ -60,6 +63,17 @@ export class DPXPageDetails extends CompositionMetaModel<LineSectionDescription[
   /** The field may be one that the section doesn't show. */
   getControllingPicklistFieldDataFromName(objectName: string, fieldName: string): TransactionField | undefined {
     return this.getFieldMetaInfoFromName(objectName, fieldName);
+  }
+
+  /** The value that a lookup's filter compares with, from the line whose values are given, or otherwise from the header. */
+  getRelatedBindingValue(
+    fieldName: string,
+    source?: ValueSource,
+    line?: { valueHash?: LineRow["data"] } | null,
+  ): unknown {
+    if (source !== "CURRENTRECORD") return this.root.getDataModel().getRelatedValue(fieldName);
+    const values = line?.valueHash ?? {};
+    return storedValue(values[`${fieldName}__key`] ?? values[fieldName]) ?? "";
   }
 
   override resolveDependencies(): void {
