@@ -1,5 +1,6 @@
 /** Operations for transaction pages: package "com.tarvonel.client.offline.sal.model.dpxdelivery.operations". */
 import "./dpxdeliveryoperations/get-user-info.ts";
+import "./dpxdeliveryoperations/utilities.ts";
 
 export * from "./dpxdeliveryoperations/close-process.ts";
 export * from "./dpxdeliveryoperations/describes/describe-object.ts";

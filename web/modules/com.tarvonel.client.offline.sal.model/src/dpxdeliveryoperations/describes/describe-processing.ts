@@ -1,5 +1,3 @@
-import { BaseObject } from "#lib/api";
-import { KLOR } from "#lib/utils";
 import { listOf } from "../../impl/page-data.ts";
 import type { DescribedField, ObjectDescribe, RecordTypeInfo } from "../../utils/meta-data/describes.ts";
 import { getRecordTypeNameFromId } from "../../utils/meta-data/object-maps.ts";
@@ -78,13 +76,3 @@ function withPositions(mapping: RecordTypeMapping, values: Map<string, string[]>
     })),
   };
 }
-
-/** For other modules that read describes themselves. */
-class Utilities extends BaseObject {
-  /** Completes the describe in place. */
-  static processDescribeResult(describeResult: ObjectDescribe, describeLayoutResult?: LayoutDescribe | null): void {
-    Object.assign(describeResult, processDescribeResult(describeResult, describeLayoutResult ?? undefined));
-  }
-}
-
-KLOR.Package("com.tarvonel.client.dpxdelivery.operationutils").Class("Utilities", Utilities);

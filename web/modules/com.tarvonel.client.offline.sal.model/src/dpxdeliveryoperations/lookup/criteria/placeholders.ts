@@ -16,8 +16,7 @@ const NO_CHOICE = "noValue";
  */
 export function valueFor({ operator, value }: Comparison, { type }: Column, placeholders: Placeholders): Literal {
   const textFor = (name: string) => {
-    const found = placeholders(name);
-    const text = found === null || found === undefined || found === NO_CHOICE ? "" : String(found);
+    const text = textOfValue(placeholders(name));
     return operator === "LIKE" ? text.replace(/[\\%_]/g, "\\$&") : text;
   };
   switch (value.kind) {
@@ -32,6 +31,11 @@ export function valueFor({ operator, value }: Comparison, { type }: Column, plac
     default:
       return value;
   }
+}
+
+/** The text of a record's value, which is empty if the record has none. */
+export function textOfValue(value: unknown): string {
+  return value === null || value === undefined || value === NO_CHOICE ? "" : String(value);
 }
 
 /** The server compares a field only with values of its own type. */
