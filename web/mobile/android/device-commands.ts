@@ -60,7 +60,7 @@ export const miscellaneous: Record<string, Execute> = {
   },
 
   async GETDOWNLOADFOLDERPATH() {
-    const { Status, Result } = await FILEIO.dirInfo({ FilePath: "{DownloadDirectory}/" });
+    const { Status, Result } = await FILEIO.dirInfo({ operationData: { FilePath: "{DownloadDirectory}/" } });
     return Status ? listOf((JSON.parse(Result) as { FilePath: string }).FilePath) : { Status, Result: "[]" };
   },
 

@@ -34,7 +34,7 @@ interface SqlParameters {
   WritesBefore?: number;
 }
 
-const FILE_METHODS: Record<string, (parameters: FileParameters) => Promise<Reply>> = {
+const FILE_METHODS: Record<string, (command: { operationData: FileParameters }) => Promise<Reply>> = {
   READTEXTFILE: FILEIO.readTextFile,
   WRITETEXTFILE: FILEIO.writeTextFile,
   WRITE: FILEIO.writeTextFile,
@@ -126,7 +126,7 @@ function carryOut({ Type, MethodName, Parameters }: Command): Promise<Answered |
     case "MISC":
       return miscellaneous[MethodName]?.(Parameters) ?? refuse("Not Supported: ");
     case "FILEIO":
-      return FILE_METHODS[MethodName]?.(Parameters) ?? refuse("IO ERROR MISSING MethodName: ");
+      return FILE_METHODS[MethodName]?.({ operationData: Parameters }) ?? refuse("IO ERROR MISSING MethodName: ");
     default:
       return REFUSED.includes(Type) ? refuse() : undefined;
   }

@@ -21,6 +21,21 @@ export interface Reply {
   Result: string;
 }
 
+/** Our own code awaits the reply. Offices' scripts pass callbacks, which run on `context`. */
+interface FileCommand {
+  operationData?: FileParameters | null;
+  context?: unknown;
+  onSuccess?(reply: Reply): void;
+  onError?(failure: Error): void;
+}
+
+/** Why the device couldn't do something: files have codes, and programs that should open them have a status. */
+interface Reason {
+  code?: number;
+  status?: number;
+  message?: string;
+}
+
 const NOT_FOUND = 1;
 const LISTED = ["{DownloadDirectory}", "{UploadDirectory}", "{TroubleshootDocumentDirectory}"];
 const MIME_TYPES: Record<string, string> = {
@@ -47,7 +62,7 @@ const MIME_TYPES: Record<string, string> = {
   avi: "video/*",
 };
 
-/** The device's files. Each command returns a text that says how it went, and never throws. */
+/** The device's files. Each command replies with a text that says how it went. */
 export const FILEIO = {
   async init(): Promise<void> {
     try {
@@ -63,100 +78,86 @@ export const FILEIO = {
 
   __convertBaseDirectory: convertBaseDirectory,
 
-  readTextFile: ({ FileName }: FileParameters) =>
-    attempt(async () => ask("FileSystem", "readText", place(FileName)), "File Not Found"),
+  readTextFile: command(async ({ FileName }) => ask("FileSystem", "readText", place(FileName)), "File Not Found"),
 
-  readFile: ({ FileName }: FileParameters) =>
-    attempt(async () => {
-      const address = await ask("FileSystem", "readDataAddress", place(FileName));
-      return address.slice(address.indexOf("base64,") + "base64,".length);
-    }, "File Not Found"),
+  readFile: command(async ({ FileName }) => {
+    const address = await ask("FileSystem", "readDataAddress", place(FileName));
+    return address.slice(address.indexOf("base64,") + "base64,".length);
+  }, "File Not Found"),
 
-  writeTextFile: ({ FileName, WriteContent = "", isBase64Encoded, isQuillsheet }: FileParameters) =>
-    attempt(
-      async () => {
-        const content = isBase64Encoded ? atob(WriteContent) : WriteContent;
-        await ask("FileSystem", "write", place(FileName), content, isQuillsheet === true ? "text" : "bytes");
-        return "Successfully written to file";
-      },
-      (code) => `FileIO Error Code: ${code}`,
-    ),
+  writeTextFile: command(
+    async ({ FileName, WriteContent = "", isBase64Encoded, isQuillsheet }) => {
+      const content = isBase64Encoded ? atob(WriteContent) : WriteContent;
+      await ask("FileSystem", "write", place(FileName), content, isQuillsheet === true ? "text" : "bytes");
+      return "Successfully written to file";
+    },
+    ({ code = NOT_FOUND }) => `FileIO Error Code: ${code}`,
+  ),
 
-  writeLine: ({ FileName, WriteContent = "" }: FileParameters) =>
-    attempt(
-      async () => {
-        await ask("FileSystem", "append", place(FileName), WriteContent);
-        return "Successfully appended to file";
-      },
-      (code) => `File Not Found: ${code}`,
-    ),
+  writeLine: command(
+    async ({ FileName, WriteContent = "" }) => {
+      await ask("FileSystem", "append", place(FileName), WriteContent);
+      return "Successfully appended to file";
+    },
+    ({ code = NOT_FOUND }) => `File Not Found: ${code}`,
+  ),
 
-  copyFile: ({ FilePath, DestinationPath, TargetFileName }: FileParameters) =>
-    attempt(async () => {
-      const source = await ask("FileSystem", "file", place(FilePath), false);
-      const folder = await ask("FileSystem", "folder", place(folderOrUpload(DestinationPath)), true);
-      await ask("FileSystem", "copy", source.path, folder.path, TargetFileName || source.name);
-      return "File copied successfully";
-    }, "File Not Found"),
+  copyFile: command(async ({ FilePath, DestinationPath, TargetFileName }) => {
+    const source = await ask("FileSystem", "file", place(FilePath), false);
+    const folder = await ask("FileSystem", "folder", place(folderOrUpload(DestinationPath)), true);
+    await ask("FileSystem", "copy", source.path, folder.path, TargetFileName || source.name);
+    return "File copied successfully";
+  }, "File Not Found"),
 
-  deleteFile: ({ FilePath }: FileParameters) =>
-    attempt(async () => {
-      await ask("FileSystem", "remove", place(FilePath));
-      return "File deleted successfully";
-    }, "File Not Found"),
+  deleteFile: command(async ({ FilePath }) => {
+    await ask("FileSystem", "remove", place(FilePath));
+    return "File deleted successfully";
+  }, "File Not Found"),
 
-  fileInfo: ({ FilePath }: FileParameters) =>
-    attempt(async () => JSON.stringify(await informationOf(place(FilePath))), "File Not Found"),
+  fileInfo: command(async ({ FilePath }) => JSON.stringify(await informationOf(place(FilePath))), "File Not Found"),
 
-  dirInfo: ({ FilePath }: FileParameters) =>
-    attempt(async () => {
-      const folder = await ask("FileSystem", "folder", place(FilePath), true);
-      return JSON.stringify({ FilePath: folder.address });
-    }, "File Not Found"),
+  dirInfo: command(async ({ FilePath }) => {
+    const folder = await ask("FileSystem", "folder", place(FilePath), true);
+    return JSON.stringify({ FilePath: folder.address });
+  }, "File Not Found"),
 
-  async openFile({ FilePath }: FileParameters): Promise<Reply> {
-    const found = await FILEIO.fileInfo({ FilePath });
-    if (!found.Status) return found;
-    const { FilePath: address, FileExtension } = JSON.parse(found.Result) as Information;
-    try {
+  openFile: command(
+    async ({ FilePath }) => {
+      const { FilePath: address, FileExtension } = await informationOf(place(FilePath));
       const type = MIME_TYPES[FileExtension.toLowerCase()] ?? "*/*";
       await ask("FileOpener", "open", decodeURIComponent(address), type);
-      return { Status: true, Result: "File opened successfully" };
-    } catch (failure) {
-      const { status, message } = failure as { status?: number; message?: string };
-      const Result = `Error status: ${status} - Error message: ${message}`;
-      console.error(Result);
-      return { Status: false, Result };
-    }
-  },
+      return "File opened successfully";
+    },
+    ({ status, message }) => {
+      if (status === undefined) return "File Not Found";
+      const explanation = `Error status: ${status} - Error message: ${message}`;
+      console.error(explanation);
+      return explanation;
+    },
+  ),
 
   /** Lists the names of the files in one of the base folders. */
-  async listFiles({ FilePath = "" }: FileParameters): Promise<Reply> {
+  listFiles: command(async ({ FilePath = "" }) => {
     const token = FilePath.replace("/", "");
-    if (!LISTED.includes(token)) return { Status: true, Result: "[]" };
+    if (!LISTED.includes(token)) return "[]";
     const entries = await ask("FileSystem", "list", place(`${token}/`)).catch((): Entry[] => []);
-    return { Status: true, Result: JSON.stringify({ FileList: entries.map(({ name }) => `${token}/${name}`) }) };
-  },
+    return JSON.stringify({ FileList: entries.map(({ name }) => `${token}/${name}`) });
+  }),
 
   /** Lets the technician choose a file, and copies it to the destination. */
-  async browseAndCopyFile({ DestinationPath, MimeType }: FileParameters): Promise<Reply> {
+  browseAndCopyFile: command(async ({ DestinationPath, MimeType }) => {
     const destination = folderOrUpload(DestinationPath);
     let folder: Entry;
     try {
       folder = await ask("FileSystem", "folder", place(destination), true);
     } catch {
       const errorMessage = "Unable to find destination directory.";
-      return { Status: false, Result: JSON.stringify({ error: true, errorCode: 999, errorMessage }) };
+      throw new Error(JSON.stringify({ error: true, errorCode: 999, errorMessage }));
     }
-    try {
-      const chosen = await KLORPlugin.fileChooser({ mimeType: MimeType || "*/*", destPath: folder.address });
-      const { FileName } = JSON.parse(chosen) as { FileName: string };
-      const copy = { OriginalFileName: FileName, FilePath: destination + FileName };
-      return { Status: true, Result: JSON.stringify([copy]) };
-    } catch (failure) {
-      return { Status: false, Result: reasonOf(failure) };
-    }
-  },
+    const chosen = await KLORPlugin.fileChooser({ mimeType: MimeType || "*/*", destPath: folder.address });
+    const { FileName } = JSON.parse(chosen) as { FileName: string };
+    return JSON.stringify([{ OriginalFileName: FileName, FilePath: destination + FileName }]);
+  }),
 };
 
 interface Information {
@@ -192,11 +193,22 @@ function folderOrUpload(path: string | undefined): string {
   return folder.endsWith("/") ? folder : `${folder}/`;
 }
 
-async function attempt(work: () => Promise<string>, failure: string | ((code: number) => string)): Promise<Reply> {
-  try {
-    return { Status: true, Result: await work() };
-  } catch (reason) {
-    const code = (reason as { code?: number }).code ?? NOT_FOUND;
-    return { Status: false, Result: typeof failure === "string" ? failure : failure(code) };
-  }
+/** Without an explanation for its failures, a command passes them on. All others tell them in their reply. */
+function command(
+  work: (parameters: FileParameters) => Promise<string>,
+  explain?: string | ((reason: Reason) => string),
+) {
+  const carryOut = async (parameters: FileParameters): Promise<Reply> => {
+    try {
+      return { Status: true, Result: await work(parameters) };
+    } catch (reason) {
+      if (explain === undefined) throw new Error(reasonOf(reason));
+      return { Status: false, Result: typeof explain === "string" ? explain : explain(reason as Reason) };
+    }
+  };
+  return ({ operationData, context, onSuccess, onError }: FileCommand): Promise<Reply> => {
+    const reply = carryOut(operationData ?? {});
+    if (onSuccess) reply.then(onSuccess.bind(context), onError?.bind(context));
+    return reply;
+  };
 }
