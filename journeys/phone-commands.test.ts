@@ -227,6 +227,28 @@ it("reads from a file the text that was written into it", async () => {
   expect(text).toBe("Größe in Łódź");
 });
 
+it("answers scripts of the office through their callbacks, also after a failure", async () => {
+  const answers = await phone.page.evaluate(`(async () => {
+    const answer = (ask, given) => new Promise((done) => ask({ ...given, onSuccess: done, onError: done, callback: done }));
+    const FileName = "{UploadDirectory}/script.txt";
+    const session = { instanceUrl: external.getOauthCredentials().instance_url, sessionId: "access-1" };
+    return [
+      await answer(FILEIO.writeTextFile, { operationData: { FileName, WriteContent: "x" } }),
+      await answer(FILEIO.readTextFile, { operationData: { FileName } }),
+      (await answer(FILEIO.browseAndCopyFile, { operationData: { DestinationPath: "../.." } })).message,
+      await answer(OAUTH.checkVersion, session),
+      await answer(OAUTH.checkVersion, { ...session, instanceUrl: "http://127.0.0.1:1" }),
+    ];
+  })()`);
+  expect(answers).toEqual([
+    { Status: true, Result: "Successfully written to file" },
+    { Status: true, Result: "x" },
+    expect.stringContaining("Unable to find destination directory."),
+    true,
+    false,
+  ]);
+});
+
 it("tells whether there is a connection, and why there is no position", async () => {
   await phone.setNetwork(false);
   expect(await send(["CHECKCONNECTIVITY", "default", { delay: 1 }])).toEqual([{ Status: true, Result: "false" }]);

@@ -4,7 +4,18 @@ import { parse } from "#container/parse";
 import { ask, reasonOf } from "./bridge.ts";
 import { type Credentials, credentials, setCredentials } from "./credentials.ts";
 import { KLORPlugin } from "./general-plugin.ts";
-import { askIdentity, HTTP, type HttpAnswer, refusesToken } from "./http.ts";
+import { askIdentity, HTTP, refusesToken } from "./http.ts";
+import {
+  getSFGroupProfile,
+  getSFUserProfile,
+  isNewEnough,
+  type Question,
+  read,
+  request,
+  SignInFailure,
+  tell,
+  Undecided,
+} from "./org-questions.ts";
 import { getSessionIdFromRefreshToken, PATIENCE, posted } from "./refresh-token.ts";
 import {
   type Connection,
@@ -30,12 +41,6 @@ export type SignInState = AuthorizationState & { no_splash?: "yes" };
 /** How a sign-in ends. "leaving" means that the web view is on its way to another page. */
 export type Outcome =
   { kind: "session"; session: Credentials } | { kind: "splash"; reason?: string } | { kind: "leaving" };
-
-/** Ends a sign-in with a reason that is shown to the technician. The page stays and offers to try again. */
-export class SignInFailure extends Error {}
-
-/** The server doesn't say whether it accepts the technician. */
-class Undecided extends SignInFailure {}
 
 interface Identity {
   user_id: string;
@@ -72,6 +77,11 @@ export const OAUTH = {
   getSessionId,
   getSessionIdFromRefreshToken,
   getUserInfo: (): Promise<LoginInfo> => readLoginInfo(applicationVersion),
+  getSFGroupProfile,
+  getSFUserProfile,
+  checkVersion,
+  /** The values in the fragment of the page's address. */
+  parseHash: () => Object.fromEntries(new URLSearchParams(location.hash.slice(1).replaceAll("+", "%2B"))),
   renewSession,
   signOut,
   // support staff call these on a device that is stuck
@@ -83,6 +93,12 @@ export const OAUTH = {
 function init(file?: string, version?: string): void {
   configurationFile = file ?? "dpxconsole-android-config.json";
   applicationVersion = version || "1.0.0";
+}
+
+/** Whether the org is new enough for this application. */
+function checkVersion(question: Question<boolean>): Promise<boolean> {
+  const answer = readRequirements().then(({ minimum }) => isNewEnough(question, minimum));
+  return tell(question, answer, () => false);
 }
 
 function checkConnection(): boolean {
@@ -187,8 +203,8 @@ async function beginSession(state: SignInState): Promise<Credentials> {
 }
 
 async function check(connection: Connection, state: SignInState): Promise<User> {
-  const { userInfoUrl, instanceUrl } = connection;
-  const answer = await askIdentity((uri) => request(connection, { uri }), userInfoUrl, instanceUrl);
+  const { userInfoUrl, instanceUrl, accessToken: sessionId } = connection;
+  const answer = await askIdentity((uri) => request(sessionId, { uri }), userInfoUrl, instanceUrl);
   if (refusesToken(answer)) {
     // so that the next attempt begins on the login page
     delete state.access_token;
@@ -197,13 +213,17 @@ async function check(connection: Connection, state: SignInState): Promise<User> 
     await drop(connection);
     throw new SignInFailure("This sign-in no longer holds. Please sign in again.");
   }
-  const identity = read<Identity>(answer);
+  const identity = read<Identity>(answer.body);
   if (!identity.user_id) throw new Undecided("The server did not say who has signed in. Please try again.");
 
-  const configuration = await readConfiguration();
-  const service = `${connection.instanceUrl}/services/apexrest/${configuration["org-name-space"] || "ZAVAZ"}/klor/MobServiceIntf`;
-  await checkGroupProfile(connection, service);
-  await checkVersion(connection, service, configuration["server-min-version"] ?? "14.20000");
+  const { nameSpace, minimum } = await readRequirements();
+  const question = { instanceUrl, sessionId, nameSpace };
+  await checkGroupProfile(question);
+  if (!(await isNewEnough(question, minimum))) {
+    await refuse(
+      `This Tarvonel Mobile for Android version requires the following Tarvonel version or above\n\nTarvonel Version: ${minimum}`,
+    );
+  }
 
   const { value: locale } = await ask("Globalization", "localeName").catch(() => ({ value: identity.locale }));
   return {
@@ -214,35 +234,15 @@ async function check(connection: Connection, state: SignInState): Promise<User> 
   };
 }
 
-async function checkGroupProfile(connection: Connection, service: string): Promise<void> {
+async function checkGroupProfile(question: Question<string>): Promise<void> {
   const answer = read<{ values?: string[]; errors?: { errorTitle?: string }[] } | ServerError[]>(
-    await request(connection, {
-      uri: `${service}/MetaSyncRequest`,
-      type: "POST",
-      data: '{"eventType":"GROUP_PROFILE","eventName":"VALIDATE_PROFILE","values":[]}',
-    }),
+    await getSFGroupProfile(question),
   );
   if (Array.isArray(answer)) {
     const [{ errorCode, message } = {}] = answer;
     return refuse(errorCode && message ? `${errorCode} : ${message}` : NO_GROUP_PROFILE);
   }
   if (!answer.values?.[0]) await refuse(answer.errors?.[0]?.errorTitle ?? NO_GROUP_PROFILE);
-}
-
-async function checkVersion(connection: Connection, service: string, minimum: string): Promise<void> {
-  const answer = read<{ value?: string }[]>(
-    await request(connection, { uri: `${service}/getKLORVersion`, type: "POST" }),
-  );
-  const version = Array.isArray(answer) ? answer[0]?.value : undefined;
-  if (numberOf(version, 0) >= numberOf(minimum, 1_420_000)) return;
-  await refuse(
-    `This Tarvonel Mobile for Android version requires the following Tarvonel version or above\n\nTarvonel Version: ${minimum}`,
-  );
-}
-
-/** "14.20000" becomes 1420000. Versions only compare well if they have the same number of digits after the point. */
-function numberOf(version: string | undefined, otherwise: number): number {
-  return Number.parseInt(version?.replace(".", "") ?? "", 10) || otherwise;
 }
 
 /** Tells the technician why the server refuses them, and signs them out. */
@@ -260,34 +260,11 @@ async function keep(what: string, store: () => Promise<void>): Promise<void> {
   }
 }
 
-/**
- * Sends a request with the new token, before there is a session. Returns a refusal like any answer. Fails if the server serves
- * nobody at the moment, which says nothing about the technician.
- */
-async function request(
-  { accessToken }: Connection,
-  wanted: { uri: string; type?: string; data?: string },
-): Promise<HttpAnswer> {
-  const headers = [
-    { Header: "Authorization", Value: `OAuth ${accessToken}` },
-    { Header: "Content-Type", Value: "application/json" }, // an org may refuse a request without a content type
-  ];
-  const answer = await HTTP.sendRequest({ ...wanted, headers, timeout: PATIENCE }).catch(() => undefined);
-  if (!answer) throw new Undecided("The server does not answer. Please check the connection and sign in again.");
-  const isBusy = answer.status >= 500 || answer.body.includes("REQUEST_LIMIT_EXCEEDED");
-  if (isBusy) throw new Undecided("The server is busy or under maintenance. Please try again later.");
-  return answer;
-}
-
-function read<T>({ body }: HttpAnswer): T {
-  const value = parse<T>(body);
-  if (value) return value;
-  throw new Undecided("The server's answer is not readable. Please check the connection and sign in again.");
-}
-
-async function readConfiguration(): Promise<Record<string, string | undefined>> {
+/** What the configuration says about the org's services. */
+async function readRequirements(): Promise<{ nameSpace?: string; minimum: string }> {
   const { body } = await HTTP.sendRequest({ uri: configurationFile, timeout: PATIENCE }).catch(() => ({ body: "" }));
-  return parse<{ "app-config"?: Record<string, string> }>(body)?.["app-config"] ?? {};
+  const settings = parse<{ "app-config"?: Record<string, string> }>(body)?.["app-config"] ?? {};
+  return { nameSpace: settings["org-name-space"], minimum: settings["server-min-version"] ?? "14.20000" };
 }
 
 function sessionOf(connection: Connection, state: SignInState): Credentials {
