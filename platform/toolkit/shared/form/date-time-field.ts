@@ -138,13 +138,13 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
 
   /** Takes a stored text, a date or milliseconds. Drops the seconds, which nobody plans by. */
   protected applyValue(value: unknown): unknown {
-    const date = this.#read(value);
+    const date = this.readDate(value);
     const isDay = this.getDateOnly() && DatetimeUtil.isValidDate(date);
     this.#day = isDay ? DatetimeUtil.getFormattedDatetime(date, DatetimeUtil.getSaveFormat("date")) : undefined;
     return date;
   }
 
-  #read(value: unknown): Date | undefined {
+  protected readDate(value: unknown): Date | undefined {
     if (!value) return undefined;
     // not cut to minutes: 1900 often stands for an unknown date, and time zones then differed by odd seconds, so midnight was
     // no full minute
@@ -165,16 +165,19 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
 
   /** The value as text for people. */
   getFormattedValue(): string {
-    const date = this.#date;
+    return this.#write(this.#date);
+  }
+
+  override getReadOnlyValue(value: unknown): string {
+    return this.#write(this.readDate(value));
+  }
+
+  #write(date?: Date): string {
     if (!date) return "";
     const format = withPlainYear(this.getFormat(), date.getFullYear());
     if (this.getDateOnly()) return DatetimeUtil.getFormattedDatetime(date, format);
     const saved = DatetimeUtil.getFormattedUTCDatetime(date, DatetimeUtil.getSaveFormat("datetime"));
     return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(saved), format);
-  }
-
-  override getReadOnlyValue(): string {
-    return this.getFormattedValue();
   }
 
   protected override showValue(): void {
