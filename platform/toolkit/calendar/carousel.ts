@@ -74,8 +74,8 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     super.initialize();
     this.element.classList.add("calendar-carousel");
     if (!this.getEnableSwipeNavigate()) this.innerElement.style.overflow = "hidden";
-    this.on("activeitemchange", this.#follow, this, { own: true });
     this.#show(userNow());
+    this.on("activeitemchange", this.#follow, this, { own: true });
     this.#listenToKeys();
     this.innerElement.addEventListener("scrollend", () => this.#drawNeighbours(), { signal: this.lifetime });
     this.on("painted", () => this.#drawNeighboursSoon(), undefined, { own: true });
