@@ -1,4 +1,4 @@
-import { escapeMarkup, KLOR } from "#lib/utils";
+import { Deferred, escapeMarkup, KLOR, type Outcome } from "#lib/utils";
 import type { CalendarView } from "#modules/com.tarvonel.client.dpxeventdelivery/src/screens";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
@@ -37,7 +37,7 @@ export function editEvent(
   times?: ProposedTimes | null,
   bar?: { undoMove(): void } | null,
   warning?: string | null,
-): Promise<void> {
+): Outcome<void> {
   const { deliveryEngine } = view;
   const stored = event.raw as unknown as CalendarEvent;
   const shown = deliveryEngine.getDataModel().__eventData.find(({ Id }) => Id === stored.event_id);
@@ -94,14 +94,14 @@ export function editEvent(
   void keepTimes(dialog, draft, `${stored.orignalStartDate} ${stored.orignalEndDate}`, Boolean(times));
   view.on("destroy", close); // a sync may take the whole app away
 
-  return new Promise((resolve) =>
-    dialog.on("destroy", () => {
-      view.un("destroy", close);
-      deliveryEngine.allowSyncPopUp();
-      view.takeKeyboard(); // a sync may have redrawn the event
-      resolve();
-    }),
-  );
+  const closed = new Deferred<void>();
+  dialog.on("destroy", () => {
+    view.un("destroy", close);
+    deliveryEngine.allowSyncPopUp();
+    view.takeKeyboard(); // a sync may have redrawn the event
+    closed.resolve();
+  });
+  return closed.promise();
 }
 
 /** Stores the times while they are being chosen, since the device may go off, and gives back those of an interrupted choice. */

@@ -12,7 +12,7 @@ export interface DraggedBar {
   /** Prevents the drag that is about to begin. */
   disable(): void;
   /** Keeps the bar where it was dropped until the technician has answered, even if new data arrive. */
-  stayUntil(answer: Promise<unknown>): Promise<unknown>;
+  stayUntil(answer: PromiseLike<unknown>): Promise<unknown>;
   undoMove(): void;
 }
 
@@ -22,7 +22,7 @@ export type AskForTimes = (
   times?: EventTimes,
   bar?: DraggedBar,
   warning?: string,
-) => Promise<void>;
+) => PromiseLike<void>;
 
 const SIGN = ".dpxevent-icon-edit, .dpxevent-icon-edit-weekview";
 const HIDDEN = "dpxevent-icon-edit-hidden";

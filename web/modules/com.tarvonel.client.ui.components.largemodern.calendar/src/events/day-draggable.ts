@@ -43,7 +43,7 @@ export class DraggableEvent {
   }
 
   /** Keeps the bar where it was dropped until the promise settles, even if the bars are drawn again meanwhile. */
-  async stayUntil(answer: Promise<unknown>): Promise<void> {
+  async stayUntil(answer: PromiseLike<unknown>): Promise<void> {
     this.#isWaiting = true;
     try {
       await answer;
