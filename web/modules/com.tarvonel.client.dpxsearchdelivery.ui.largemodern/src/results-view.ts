@@ -15,6 +15,8 @@ import { showTutorial } from "./tutorial.ts";
 
 /** The criteria of a search, under the names that requests use. */
 export interface SearchOrder extends Partial<Pick<SearchQuestion, "KeyWord" | "Operator" | "RecordLimit">> {
+  /** By default, this is the search on the screen. */
+  searchId?: string;
   includeOnline?: boolean;
 }
 
@@ -45,7 +47,7 @@ export class ResultsView extends SearchView {
   }
 
   #showTitle(isSearching = false): void {
-    const name = String((this.getOption("record") as { get(name: string): unknown }).get("name"));
+    const name = this.#search?.name ?? String((this.getOption("record") as { get(name: string): unknown }).get("name"));
     this.setViewInfo({
       windowTitle: isSearching ? translateSearchWords("Searching...") : escapeMarkup(name),
       backText: translateSearch("IPAD.IPAD006_TAG239", " Explore"),
@@ -54,14 +56,19 @@ export class ResultsView extends SearchView {
   }
 
   override ready(): void {
+    this.#open(this.findSearch());
+  }
+
+  #open(search?: DPXSearchProcessMetaModel): void {
     this.removeAll(true, true);
-    this.#search = this.findSearch();
-    if (!this.#search) return;
-    const { interests, ...left } = recallSearch(this.#search.processObjectId);
-    this.#build(this.#search, interests ?? []);
+    this.#search = search;
+    if (!search) return;
+    this.#showTitle();
+    const { interests, ...left } = recallSearch(search.processObjectId);
+    this.#build(search, interests ?? []);
     this.#bar.setCriteria({ ...this.#bar.getCriteria(), ...left });
     if (!this.isHidden()) this.#watch.start();
-    this.finder = new Finder(this.engine, this.#search, (results, counts) => {
+    this.finder = new Finder(this.engine, search, (results, counts) => {
       for (const result of results) this.#grids.find((grid) => grid.isFor(result))?.showResult(result, counts);
     });
     void this.#findAnew({ ...this.#bar.getCriteria(), ...left }, false);
@@ -134,8 +141,13 @@ export class ResultsView extends SearchView {
   }
 
   /** Searches as if the technician had asked for it. Criteria that aren't given stay as the technician left them. */
-  fireSearch({ KeyWord, Operator, RecordLimit, includeOnline = false }: SearchOrder = {}): void {
-    if (!this.finder || this.isDestroyed) return;
+  fireSearch({ searchId, KeyWord, Operator, RecordLimit, includeOnline = false }: SearchOrder = {}): void {
+    const search = searchId ? this.findSearch(searchId) : this.#search;
+    if (!this.finder || this.isDestroyed || !search) return;
+    if (search !== this.#search) {
+      this.cancelSearch();
+      this.#open(search);
+    }
     const { keyWord, operator, recordLimit } = this.#bar.getCriteria();
     this.#bar.setCriteria({
       keyWord: KeyWord ?? keyWord,
@@ -145,8 +157,8 @@ export class ResultsView extends SearchView {
     void this.#searchAnew(includeOnline);
   }
 
-  performSearch(search: SearchOrder): void {
-    this.fireSearch(search);
+  performSearch({ searchInfo, ...order }: SearchOrder & { searchInfo?: DPXSearchProcessMetaModel }): void {
+    this.fireSearch({ ...order, searchId: searchInfo?.processObjectId });
   }
 
   #showMore(recordLimit: number): void {

@@ -23,8 +23,8 @@ export abstract class SearchView extends View {
     return String(this.getOption("searchId") ?? "");
   }
 
-  protected findSearch(): DPXSearchProcessMetaModel | undefined {
-    return this.engine.getMetaModel().find(({ processObjectId }) => processObjectId === this.searchId);
+  protected findSearch(searchId = this.searchId): DPXSearchProcessMetaModel | undefined {
+    return this.engine.getMetaModel().find(({ processObjectId }) => processObjectId === searchId);
   }
 
   /** Resolves to nothing if the technician has meanwhile started another search. */
