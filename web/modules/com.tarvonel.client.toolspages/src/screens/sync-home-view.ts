@@ -6,15 +6,17 @@ import { syncEnds } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import type { SyncImpl } from "#modules/com.tarvonel.client.sync/src/synchronizer/sync-impl";
 import { translate, translateWords, WITHOUT_TAG } from "#toolkit/core/texts";
 import type { Item } from "#toolkit/toolkit";
+import { displayDate } from "./display-date.ts";
 import { lastRunOf, type Outcome, type RunKind } from "./last-run.ts";
 import { isLongRun, type LongRun, PROGRESS, QUESTIONS, type Text } from "./long-runs.ts";
 import type { StatusCardOptions, SyncStatusCard } from "./status-card.ts";
 import { warnOfUnsentChanges } from "./unsent-changes.ts";
 
-const CARDS: [kind: RunKind, itemId: string, title: string][] = [
-  ["DATA", "dataSyncStatus", "data sync"],
-  ["CONFIG", "configSyncStatus", "config sync"],
-  ["PURGE", "purgeSyncStatus", "data purge"],
+/** `frequency` is the office's setting that says how often that kind of sync runs. */
+const CARDS: [kind: RunKind, itemId: string, title: string, frequency: string][] = [
+  ["DATA", "dataSyncStatus", "data sync", "Frequency of Master Data"],
+  ["CONFIG", "configSyncStatus", "config sync", "Frequency of Application Changes"],
+  ["PURGE", "purgeSyncStatus", "data purge", "Frequency of Application Changes"],
 ];
 const BUTTONS = ["#data_button", "#config_button", "#purge_button", "#reset_button"];
 const OUTCOMES: Partial<Record<Outcome, Text>> = {
@@ -33,6 +35,7 @@ const SETTLED = 1000;
 export abstract class SyncHomeView extends View {
   /** The type of the data syncs that this screen starts. */
   protected abstract readonly dataSync: "ONECALLSYNC" | "INCREMENTAL";
+  readonly getDisplayDate = displayDate;
 
   protected override initialize(): void {
     super.initialize();
@@ -72,40 +75,45 @@ export abstract class SyncHomeView extends View {
 
   override onShow(): void {
     if (!this.down("#dataSyncStatus")) return;
-    const isRunning = syncManager().getIsRunning();
-    if (isRunning) {
+    if (syncManager().getIsRunning()) {
       this.disableButtons();
-      this.card("DATA").showOutcome(translate(...IN_PROGRESS));
+      this.#card("DATA").showOutcome(translate(...IN_PROGRESS));
     }
-    for (const [kind] of CARDS) {
-      this.card(kind).setLastSync(translate("IPAD006_TAG163", "Loading..."));
-      void this.#showLastSync(kind, isRunning);
+    for (const [kind, , , frequency] of CARDS) {
+      const isData = kind === "DATA";
+      this.#card(kind).setLastSync(translate("IPAD006_TAG163", "Loading..."));
+      void this.setSyncDate(frequency, isData ? this.dataSync : kind, isData, this.#card(kind));
     }
   }
 
-  protected card(kind: RunKind): SyncStatusCard {
+  #card(kind: RunKind): SyncStatusCard {
     const [, itemId] = CARDS.find(([each]) => each === kind)!;
     return this.down<SyncStatusCard>(`#${itemId}`)!;
   }
 
-  async #showLastSync(kind: RunKind, isRunning: boolean): Promise<void> {
-    const { time, outcome } = await lastRunOf(this.application, kind);
+  /** Shows on a card when this type of sync is due, when it ran last, and how that ended. */
+  async setSyncDate(frequency: string, type: string, countsConflicts: boolean, card?: SyncStatusCard): Promise<void> {
+    if (!card) return;
+    const minutes = Number((await this.synchronizer.getSettingValue(frequency).catch(() => 0)) ?? 0);
     if (this.isDestroyed) return;
-    this.card(kind).setLastSync(time);
+    card.setNextSync(minutes > 0 ? this.#nextSync(type) : translate("IPAD006_TAG169", "Not Scheduled"));
+    const { time, outcome } = await lastRunOf(this.application, type === "CONFIG" || type === "PURGE" ? type : "DATA");
+    if (this.isDestroyed) return;
+    card.setLastSync(time);
     const status = OUTCOMES[outcome] ? translate(...OUTCOMES[outcome]) : "";
-    if (kind !== "DATA") this.card(kind).showOutcome(status, outcome);
-    else if (!isRunning) {
+    if (!countsConflicts) card.showOutcome(status, outcome);
+    else if (!syncManager().getIsRunning()) {
       syncManager().getConflictCount((found) => {
         if (this.isDestroyed) return;
-        if (found?.count) this.showConflicts(found.count);
-        else this.card("DATA").showOutcome(found ? status : "", found ? outcome : undefined);
+        if (found?.count) showConflicts(card, found.count);
+        else card.showOutcome(found ? status : "", found ? outcome : undefined);
       });
     }
   }
 
-  protected showConflicts(conflictCount: number): void {
-    const text = KLOR.string.substitute(translate(...CONFLICTS), { conflictCount });
-    this.card("DATA").showOutcome(text, "failure", true);
+  #nextSync(type: string): string {
+    if (syncManager().getIsRunning()) return translate("IPAD006_TAG186", "Running...");
+    return this.getDisplayDate(this.synchronizer.getScheduledSyncTime(type));
   }
 
   /** Any type that isn't a long run means a data sync: modules use several names for it. */
@@ -161,7 +169,7 @@ export abstract class SyncHomeView extends View {
     if (type === "CONFIG") this.goToConfigSyncPage();
     if (type === "PURGE") this.goToPurgeSyncPage();
     if (type === "INITIAL") this.goToResetSyncPage();
-    if (manager.isDataSync(type)) this.card("DATA")?.showOutcome(translate(...IN_PROGRESS));
+    if (manager.isDataSync(type)) this.#card("DATA")?.showOutcome(translate(...IN_PROGRESS));
   }
 
   /** If the event names no type, no run has ended, and there is nothing new to show. */
@@ -207,4 +215,9 @@ export abstract class SyncHomeView extends View {
       },
     });
   }
+}
+
+function showConflicts(card: SyncStatusCard, conflictCount: number): void {
+  card.showOutcome(KLOR.string.substitute(translate(...CONFLICTS), { conflictCount }), "failure", true);
+  card.setNextSync(translate("IPAD006_TAG164", "Manual"));
 }
