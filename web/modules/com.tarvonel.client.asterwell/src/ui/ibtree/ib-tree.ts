@@ -1,7 +1,11 @@
 import { type Event, News } from "#lib/api";
 import { KLOR, packageName } from "#lib/utils";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
-import type { NodeType, StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import {
+  type NodeType,
+  objectOf,
+  type StoredRecord,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import {
   explorerSync,
   type SyncStatus,
@@ -26,6 +30,8 @@ import { TreeHead } from "./tree-head.ts";
 import { TreeMembers } from "./tree-members.ts";
 import { TreeReader } from "./tree-reader.ts";
 
+/** The records that the tree can be opened at. */
+const IN_TREE = ["IB", "LOCATION", "SUBLOCATION"] as const;
 /** Syncs that may change the records on the device. */
 const CHANGING: (SyncType | undefined)[] = ["initial", "reset", "ib", "purge", "incremental", "insert_local_records"];
 
@@ -172,7 +178,7 @@ export class IBTree extends TreeMembers {
 
   /** Shows the records that the explorer was opened for, or that its own search has found. */
   async #follow(message: LaunchMessage): Promise<void> {
-    const { action, recordIds, accountId, object, sourceRecordName } = message;
+    const { action, recordIds, accountId, sourceRecordName } = message;
     if (action === "SYNC" || !recordIds) return;
     const isFromFerrodesk = !application().isAppEmbedded() && !message.focused;
     this.#latestMessage = message;
@@ -187,13 +193,12 @@ export class IBTree extends TreeMembers {
       if (!this.head.accountId) await this.#load();
       return;
     }
+    const order = isOrder(message) && sourceRecordName;
     if (isFromFerrodesk) this.filters.removeOrders();
-    this.filters.clear();
+    if (isFromFerrodesk || !order) this.filters.clear();
     this.head.accountId = accountId;
-    const isOrder = object === packageName("Service_Order__c");
-    if (isOrder && sourceRecordName) this.filters.tickOrder(sourceRecordName, { accountId, recordIds: [...recordIds] });
-    // for a work order without machines, the customer's tree is shown
-    await this.#load(isOrder && !sourceRecordName ? "first place" : { recordIds, tellsOfMissing: true });
+    if (order) this.filters.tickOrder(order, { accountId, recordIds: [...recordIds] });
+    await this.#load(wishOf(message));
   }
 
   /** Resolves when no action is running and no popup is open, since these belong to the record that is shown. */
@@ -299,6 +304,18 @@ export class IBTree extends TreeMembers {
     this.meta.accountId = accountId;
     KLOR.getClient().triggerEvent(new News("ACCOUNT_ID_MESSAGE", this, { accountId }));
   }
+}
+
+function isOrder({ object }: LaunchMessage): boolean {
+  return object === packageName("Service_Order__c");
+}
+
+/** For a work order without machines, the customer's tree is shown. Records that aren't in the tree only lead to a customer. */
+function wishOf(message: LaunchMessage): Wish | undefined {
+  const { object, recordIds = [], sourceRecordName } = message;
+  if (isOrder(message) && !sourceRecordName) return "first place";
+  const isInTree = !object || IN_TREE.some((nodeType) => objectOf(nodeType) === object);
+  return isInTree || isOrder(message) ? { recordIds, tellsOfMissing: true } : undefined;
 }
 
 define("com.tarvonel.client.asterwell.ibtree.IBTree", "asterwell.ibtree", IBTree);
