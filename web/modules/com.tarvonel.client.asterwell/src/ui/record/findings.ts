@@ -1,5 +1,7 @@
 import type { SaveOutcome } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { withSafeMarkup } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rule-message";
+import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { Button, Container, type Defaults, define, Label } from "#toolkit/toolkit";
 
 /**
@@ -37,15 +39,14 @@ export class Findings extends Container {
   }
 
   /** Warnings are only shown once there are no errors. */
-  tell({ errors, warnings }: SaveOutcome): void {
+  tell({ errors, warnings }: Verdicts): void {
     const isError = errors.length > 0;
     const messages = isError ? errors : warnings;
     const bullet = messages.length > 1 ? " • " : "";
     this.removeAll();
     this.add([
       Label.create({ text: headingOf(isError) }),
-      // the message's markup has already been made safe
-      ...messages.map(({ message }) => Label.create({ html: bullet + message })),
+      ...messages.map(({ message }) => Label.create({ html: bullet + withSafeMarkup(message) })),
     ]);
     this.toggleCls("x-notice-danger", isError);
     this.#sign.className = `x-sign icon-${isError ? "error" : "warning"}`;

@@ -12,6 +12,7 @@ import {
   type StoredRecord,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { PageLayoutAnswer, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
 import { Container, type ContainerOptions, type Defaults, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
@@ -85,6 +86,16 @@ export class RecordView extends Container<RecordViewOptions> {
 
   refreshData(): Promise<void> {
     return (this.parent as RecordPage).refreshData();
+  }
+
+  /** Shows what rules object to in the record. */
+  showErrorConfirmation({ errors, warnings }: Verdicts): void {
+    if (!this.#record || errors.length + warnings.length === 0) return;
+    (this.parent as RecordPage).dispute(this.#record, { errors, warnings });
+  }
+
+  hideErrorConfirmation(): void {
+    if (!this.isHidden()) (this.parent as RecordPage).endDispute();
   }
 
   async #prepare(): Promise<RecordInfo | undefined> {

@@ -20,6 +20,7 @@ import type { IBNode } from "../ibtree/node.ts";
 import { RecordInformation } from "../recordInformation/record-information.ts";
 import { savesEnd } from "./edited-record.ts";
 import { RecordPage } from "./record.ts";
+import { RecordView } from "./record-view.ts";
 
 const rights = { updateable: true, createable: true, nillable: true };
 const picklist = (...values: string[]) => values.map((value) => ({ label: `${value}!`, value, validFor: "gAAA" }));
@@ -361,6 +362,19 @@ it("shows what the rules object to, and asks for a word where they only warn", a
   await record.showNode(node("seal"));
   await expect.element(page.getByText("Press: Notes")).toBeVisible();
   await userEvent.click(page.getByRole("button", { name: "Ok" }));
+});
+
+it("asks what another module wants to know about the record, and nothing once the technician has agreed", async () => {
+  const view = record.getInnerItems().find((item) => item instanceof RecordView)!;
+  const alert = page.getByRole("alert");
+  view.showErrorConfirmation({ errors: [], warnings: [{ message: "Is it <b>really</b> <img src=x> here?" }] });
+  await expect.element(alert).toHaveTextContent("Warning(s)Is it really here?");
+  await userEvent.click(page.getByRole("button", { name: "Ok" }));
+  await expect.element(alert).not.toBeInTheDocument();
+  view.showErrorConfirmation({ errors: [{ message: "It isn't here" }], warnings: [] });
+  await expect.element(alert).toHaveTextContent("Error(s)It isn't here");
+  view.hideErrorConfirmation();
+  await expect.element(alert).not.toBeInTheDocument();
 });
 
 it("shows what an action or a sync has changed beside an edit to which the rules object, and judges anew", async () => {

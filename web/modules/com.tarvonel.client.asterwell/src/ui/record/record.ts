@@ -4,6 +4,7 @@ import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.mo
 import type { SaveOutcome } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { alert, decide } from "#modules/com.tarvonel.client.asterwell.ui.components/src/questions";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { Container, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import type { IBTree } from "../ibtree/ib-tree.ts";
@@ -123,9 +124,8 @@ export class RecordPage extends Container<RecordOptions> {
   #tell(record: EditedRecord, { isSaved }: SaveOutcome): void {
     this.#showName(record);
     if (!isSaved && !record.findings) application().showQuickMessage("error", unsaved(record.name));
-    if (record !== this.#record) return;
-    if (record.findings) this.#dispute(record, record.findings);
-    else if (isSaved && this.#isDisputed) this.#settle();
+    if (record.findings) this.dispute(record, record.findings);
+    else if (isSaved && record === this.#record && this.#isDisputed) this.#settle();
   }
 
   /** Shows the record's name, which may have been stored even if the rules object to another field. */
@@ -141,17 +141,19 @@ export class RecordPage extends Container<RecordOptions> {
     return !this.#findings.isHidden();
   }
 
-  #dispute({ id }: EditedRecord, findings: SaveOutcome): void {
+  /** Shows what the rules object to, if the page still shows this record. */
+  dispute(record: EditedRecord, findings: Verdicts): void {
+    if (record !== this.#record) return;
     this.#findings.tell(findings);
-    this.tree.installedBase.markDisputed(id);
+    this.tree.installedBase.markDisputed(record.id);
   }
 
   #settle(): void {
-    this.#endDispute();
+    this.endDispute();
     void this.refreshData(); // others may have changed the same fields, which wasn't shown until now
   }
 
-  #endDispute(): void {
+  endDispute(): void {
     this.#findings.hide();
     this.tree.installedBase.markDisputed();
   }
@@ -173,7 +175,7 @@ export class RecordPage extends Container<RecordOptions> {
   #drop(id: string): void {
     if (this.#record?.id !== id) return;
     void this.#record.giveUp();
-    this.#endDispute();
+    this.endDispute();
     this.#record = undefined;
   }
 
@@ -186,7 +188,7 @@ export class RecordPage extends Container<RecordOptions> {
     if (!record) return;
     this.#view!.takeEdits();
     const { unusable, nodeType } = this.#view!;
-    this.#endDispute();
+    this.endDispute();
     this.#record = undefined;
     const settling = async () => {
       if (unusable.length > 0) await tellOfLoss(unusable, record.name);
