@@ -16,7 +16,7 @@ export function addressFor(
 ): string {
   if (urlParameters.length === 0) return targetURL;
   const pairs = urlParameters.map(({ name, parameterType, value }) => {
-    const told = parameterType === "Field Name" ? record[value] : meaningOf(value, words);
+    const told = { "Field Name": record[value], Value: meaningOf(value, words) }[parameterType];
     return `${encodeURIComponent(name)}=${encodeURIComponent(String(told ?? ""))}`;
   });
   return withParameters(`${targetURL.includes(":") ? "" : "http://"}${targetURL}`, pairs.join("&"));

@@ -35,6 +35,7 @@ export class Root extends AbstractMetamodel {
 
   constructor() {
     super();
+    this.#take({});
     explorerSync().bind<Event<SyncStatus>, Root>("SYNC.STATUS", this.#followSync, this);
   }
 
