@@ -1,7 +1,9 @@
+import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { type Sql, sql } from "#lib/utils/sql";
 import { announceChangedFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/announce-changed-files";
 import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { addFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/new-files";
 import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/stored-file-name";
@@ -19,7 +21,6 @@ import { FILES_AT_ONCE, type LocalFile, MISSING_FILES } from "../sync-step/attac
 import { takeCallbacks } from "../sync-step/callbacks.ts";
 import { SyncStep } from "../sync-step.ts";
 import { askAgainAfterFiles, learnFromRefusedFile } from "../upload/awaited-files.ts";
-import { deletionOf } from "../upload/remote-ids.ts";
 import { OutputDocuments } from "./output-documents.ts";
 import { deletedOnTheirWay, isRefusal, notingAsTaken, ServerCopies } from "./server-copies.ts";
 import { SyncAttachments } from "./sync-attachments.ts";
@@ -220,6 +221,12 @@ function refused(): string {
  */
 function waits(): string {
   return translateWords("The file stays on this device, and goes up as soon as the office lets you add it.");
+}
+
+/** The log entry that has the server delete a file which is gone from the device. */
+function deletionOf(Id: string): Partial<Row<"ClientSyncLog">> {
+  const modified_at = DatetimeUtil.getCurrentDatetimeGMT();
+  return { Id, operation: "delete", record_type: "master", parent_id: "", modified_at };
 }
 
 /**

@@ -8,7 +8,10 @@ import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import { reportUnreadable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { execQuery, logger, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
+import type { SyncStep } from "../sync-step.ts";
+import { type InsertedRecord, planRenaming } from "./remote-ids.ts";
+
+type Note = Row<"ClientCache">;
 
 /** The beginning of the cache keys for new ids. Each key holds the ids of one answer, until the next start. */
 const NEW_IDS = "NEW_IDS.";
@@ -32,33 +35,44 @@ export function notingNewIds(inserted: readonly InsertedRecord[]): Sql[] {
   ];
 }
 
+const NOTES = sql`SELECT * FROM ClientCache WHERE key LIKE ${`${NEW_IDS}%`}`;
+
 /**
- * Runs when the framework loads. If the previous page has left ids of the device somewhere, replaces them with those of the
- * server.
+ * Puts noted ids in place wherever the device still has the old ones: the last sync may have failed to, or a save has stored one
+ * since. Has to run before an upload looks at the log. There, a later change of the record has the new id, and would be sent
+ * while the record itself keeps the old one, so that the server's copy would come down beside it.
  */
+export async function finishRenaming(step: SyncStep): Promise<void> {
+  const notes = await step._query<Note>(NOTES);
+  if (notes.length === 0) return;
+  const { statements } = await planRenaming(learnIds(notes), (query) => step._query(query));
+  await step._query(statements);
+}
+
+/** Does so when the framework loads. Nothing can store an old id after that, so the notes have done their work. */
 export class InterruptedRenamingExtension extends AbstractExtension {
   override perform(): Outcome<void> {
-    return withFallback(answer(finishRenaming()), (reason) =>
+    return withFallback(answer(finishForGood()), (reason) =>
       logger().error(`New records still have their old ids in some places: ${reason}`),
     );
   }
 }
 
-async function finishRenaming(): Promise<void> {
-  const query = sql`SELECT * FROM ClientCache WHERE key LIKE ${`${NEW_IDS}%`}`;
-  const notes = await withFallback(execQuery<Row<"ClientCache">>({ query }), (reason) => {
+async function finishForGood(): Promise<void> {
+  const notes = await withFallback(execQuery<Note>({ query: NOTES }), (reason) => {
     reportUnreadable("ClientCache", reason);
     return [];
   });
   if (notes.length === 0) return;
+  const { statements } = await planRenaming(learnIds(notes), (query) => execQuery({ query }));
+  await runAsOne([...statements, deleteFrom("ClientCache", { key: notes.map(({ key }) => key) })]);
+}
+
+/** Makes the whole application use these ids, and returns them. */
+function learnIds(notes: readonly Note[]): InsertedRecord[] {
   const inserted = notes.flatMap(({ value }) => JSON.parse(value) as InsertedRecord[]);
   for (const { localId, serverId } of inserted) SyncData.addOpenRecordRemoteId(localId, serverId);
-  const read = <Found extends object>(query: Sql) => execQuery<Found>({ query });
-  await runAsOne([
-    ...(await joiningStatements(inserted, read)),
-    ...renamingStatements(inserted, await lookAtDevice(read)),
-    deleteFrom("ClientCache", { key: notes.map(({ key }) => key) }),
-  ]);
+  return inserted;
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("InterruptedRenamingExtension", InterruptedRenamingExtension);

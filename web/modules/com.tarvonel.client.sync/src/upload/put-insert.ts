@@ -28,7 +28,7 @@ import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
 import { notingNewIds } from "./interrupted-renaming.ts";
 import { isNewcomer } from "./local-references.ts";
 import type { Waiting } from "./plan.ts";
-import { type InsertedRecord, joiningStatements, lookAtDevice, renamingStatements } from "./remote-ids.ts";
+import { type InsertedRecord, planRenaming } from "./remote-ids.ts";
 import { notingTaken } from "./taken-changes.ts";
 import { readVerdicts } from "./turns.ts";
 import { leaveOutUnseenOwners } from "./unseen-owners.ts";
@@ -113,7 +113,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     await this._markAsSent([...verdicts.keys()].filter(isRefused), false);
   }
 
-  /** Takes over what the server has made of new records. If the power fails in between, the next start finishes it. */
+  /** Takes over what the server has made of new records. If that breaks off in between, the next sync or start finishes it. */
   async #takeOver(inserted: InsertedRecord[]): Promise<void> {
     await this.#noteIds(inserted);
     await this.#fetchCompleted(await this.#replaceIds(inserted));
@@ -138,16 +138,10 @@ export class SyncPutInsert extends UploadStep implements Responder {
 
   /** Replaces the old ids with the new ones. Returns the records that are still on the device. */
   async #replaceIds(inserted: InsertedRecord[]): Promise<InsertedRecord[]> {
-    const ids = inserted.flatMap(({ localId, serverId }) => [localId, serverId]);
-    const missing = new Set(await goneHere(this, ids));
-    // a save may already have stored the record under its new id
-    const isGone = ({ localId, serverId }: InsertedRecord) => missing.has(localId) && missing.has(serverId);
-    const records = inserted.map((record) => ({ ...record, isGone: isGone(record) }));
-    const read = <Found extends object>(query: Sql) => this._query<Found>(query);
-    const joining = await joiningStatements(inserted, read);
-    await this._query([...joining, ...renamingStatements(records, await lookAtDevice(read))]);
-    if (joining.length > 0) this._setState("RECURSIVE_DATA_SYNC", true);
-    return inserted.filter((record) => !isGone(record));
+    const renaming = await planRenaming(inserted, (query) => this._query(query));
+    await this._query(renaming.statements);
+    if (renaming.isJoining) this._setState("RECURSIVE_DATA_SYNC", true);
+    return renaming.remaining;
   }
 
   /** Fetches the records as the server has completed them, and makes later edits continue from there. */
@@ -179,11 +173,11 @@ export class SyncPutInsert extends UploadStep implements Responder {
   }
 
   /**
-   * Removes the sent values from the log. They have arrived as they were logged: if the server has other values by now, those
-   * are newer.
+   * Removes earlier refusals, and the sent values from the log. They have arrived as they were logged: if the server has other
+   * values by now, those are newer.
    */
   #deliveries(inserted: readonly InsertedRecord[]): Sql[] {
-    return inserted.flatMap(({ localId }) => {
+    const delivered = inserted.flatMap(({ localId }) => {
       const values = this.#found.syncLogRecords[localId]?.new_values;
       if (!values || this.#sentBefore.has(localId)) return [];
       const later = this.#later[localId];
@@ -191,6 +185,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
       const isAsSent = sql`new_values COLLATE BINARY = ${values}`;
       return update("ClientSyncLog", { new_values }, { Id: localId, operation: "insert" }, isAsSent);
     });
+    return [deleteFrom("ClientSyncConflict", { Id: inserted.map(({ localId }) => localId) }), ...delivered];
   }
 
   /**

@@ -1,6 +1,5 @@
 /** Replaces the ids that new records had on the device with those that the server has given them. */
 
-import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { SqlValue } from "#lib/utils/sql-literal";
@@ -15,7 +14,6 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/renamed-drafts";
 import {
   deleteFrom,
-  insertInto,
   replaceIds,
   selectFrom,
   update,
@@ -29,8 +27,16 @@ export interface InsertedRecord {
   object: string;
   localId: string;
   serverId: string;
-  /** Whether the technician has deleted the record while it was on its way. */
-  isGone?: boolean;
+}
+
+/** How to replace the ids of new records wherever the device has them. */
+export interface Renaming {
+  /** To be run as one transaction. If it fails, the next sync or start does it: see interrupted-renaming.ts. */
+  statements: Sql[];
+  /** The records that are still on the device. */
+  remaining: InsertedRecord[];
+  /** Whether edits have been logged, because some records were on the device twice. */
+  isJoining: boolean;
 }
 
 interface Device {
@@ -45,7 +51,29 @@ interface Device {
 
 const LOGGED_VALUES = sql`coalesce(old_values, '') || coalesce(new_values, '')`;
 
-export async function lookAtDevice(read: Read): Promise<Device> {
+export async function planRenaming(inserted: readonly InsertedRecord[], read: Read): Promise<Renaming> {
+  const here = await readIdsHere(inserted, read);
+  // a save may already have stored the record under its new id
+  const isHere = ({ localId, serverId }: InsertedRecord) => here.has(localId) || here.has(serverId);
+  const [remaining, deleted] = [inserted.filter(isHere), inserted.filter((record) => !isHere(record))];
+  const twice = inserted.filter(({ localId, serverId }) => here.has(localId) && here.has(serverId));
+  const joining = await joiningStatements(twice, read);
+  const renaming = renamingStatements(remaining, deleted, await lookAtDevice(read));
+  return { statements: [...joining, ...renaming], remaining, isJoining: joining.length > 0 };
+}
+
+async function readIdsHere(inserted: readonly InsertedRecord[], read: Read): Promise<Set<string>> {
+  const here = new Set<string>();
+  for (const [object, own] of groupsOf(inserted, (record) => record.object)) {
+    const Id = own.flatMap(({ localId, serverId }) => [localId, serverId]);
+    const query = sql`SELECT Id FROM ${sqlName(object)} WHERE Id IN (${Id})`;
+    const rows = await read<{ Id: string }>(query);
+    for (const row of rows) here.add(row.Id);
+  }
+  return here;
+}
+
+async function lookAtDevice(read: Read): Promise<Device> {
   const wanted = placesOfIds().map((place) => sql`(${place})`);
   const places = await read<Device["places"][number]>(sql`SELECT column1 AS name, column2 AS field
     FROM (VALUES ${wanted}) WHERE field IN (SELECT name FROM pragma_table_info(column1))`);
@@ -67,15 +95,7 @@ export async function lookAtDevice(read: Read): Promise<Device> {
  * downloaded since. Edits of the first copy continue in the second, after those of the second, which may already be on their
  * way. Has to run before the ids are replaced.
  */
-export async function joiningStatements(inserted: readonly InsertedRecord[], read: Read): Promise<Sql[]> {
-  const here = new Set<string>();
-  for (const [object, own] of groupsOf(inserted, (record) => record.object)) {
-    const Id = own.flatMap(({ localId, serverId }) => [localId, serverId]);
-    const query = sql`SELECT Id FROM ${sqlName(object)} WHERE Id IN (${Id})`;
-    const rows = await read<{ Id: string }>(query);
-    for (const row of rows) here.add(row.Id);
-  }
-  const twice = inserted.filter(({ localId, serverId }) => here.has(localId) && here.has(serverId));
+async function joiningStatements(twice: readonly InsertedRecord[], read: Read): Promise<Sql[]> {
   if (twice.length === 0) return [];
   const Id = twice.flatMap(({ localId, serverId }) => [localId, serverId]);
   const rows = await read<Row<"ClientSyncLog">>(selectFrom("ClientSyncLog", { Id }));
@@ -96,19 +116,16 @@ export async function joiningStatements(inserted: readonly InsertedRecord[], rea
 
 const BATCH = 200;
 
-/**
- * Replaces ids everywhere, in one transaction. If the power fails before that, the next start does it: see
- * interrupted-renaming.ts.
- */
-export function renamingStatements(
-  inserted: readonly InsertedRecord[],
+function renamingStatements(
+  remaining: readonly InsertedRecord[],
+  deleted: readonly InsertedRecord[],
   { mentioned, places, drafts, references }: Device,
 ): Sql[] {
-  const remains = inserted.filter(({ isGone }) => !isGone);
+  const inserted = [...remaining, ...deleted];
   const ids = Object.fromEntries(inserted.map(({ localId, serverId }) => [localId, serverId]));
   return [
     // values that are left in a new record's log entry were changed after it was sent, and go up as a change
-    ...batchesOf(remains, BATCH).map((batch) =>
+    ...batchesOf(remaining, BATCH).map((batch) =>
       replaceIds(
         "ClientSyncLog",
         "Id",
@@ -117,22 +134,24 @@ export function renamingStatements(
         sql`coalesce(new_values, '') <> ''`,
       ),
     ),
+    // what the technician has deleted while it was on its way goes up as a deletion
+    ...batchesOf(deleted, BATCH).map((batch) =>
+      replaceIds("ClientSyncLog", "Id", batch, sql`operation = 'delete', sent = ''`),
+    ),
     ...batchesOf(inserted, BATCH).flatMap((batch) => {
       const Id = batch.map(({ localId }) => localId);
       return [
         deleteFrom("ClientSyncLog", { Id, operation: "insert" }),
-        deleteFrom("ClientSyncConflict", { Id }),
         ...places.map(({ name, field }) => replaceIds(name, field, batch)),
       ];
     }),
-    ...[...groupsOf(remains, ({ object }) => object)].flatMap(([object, own]) =>
+    ...[...groupsOf(remaining, ({ object }) => object)].flatMap(([object, own]) =>
       batchesOf(own, BATCH).map((batch) => replaceIds(object, "Id", batch)),
     ),
     ...replacingReferences(references, ids),
     ...inserted.filter(({ localId }) => mentioned.has(localId)).flatMap(renamingInValues),
     ...inserted.filter(({ localId }) => mentioned.has(localId)).map(renamingInDrafts),
     ...renamingDrafts(inserted, drafts),
-    ...inserted.filter(({ isGone }) => isGone).map(({ serverId }) => insertInto("ClientSyncLog", deletionOf(serverId))),
   ];
 }
 
@@ -164,10 +183,4 @@ export function renamingInValues({ localId, serverId }: Pick<InsertedRecord, "lo
         SET old_values = replace(old_values, ${from}, ${to}), new_values = replace(new_values, ${from}, ${to})
         WHERE instr(${LOGGED_VALUES}, ${from}) > 0`,
   );
-}
-
-/** The log entry that has the server delete a record which is gone from the device. */
-export function deletionOf(Id: string): Partial<Row<"ClientSyncLog">> {
-  const modified_at = DatetimeUtil.getCurrentDatetimeGMT();
-  return { Id, operation: "delete", record_type: "master", parent_id: "", modified_at };
 }

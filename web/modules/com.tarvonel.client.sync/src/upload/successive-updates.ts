@@ -10,6 +10,7 @@ import { standingOf } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { emptyDeadReferences } from "./dead-references.ts";
 import { deleteHere } from "./delete-here.ts";
+import { finishRenaming } from "./interrupted-renaming.ts";
 import { UploadStep } from "./upload-step.ts";
 
 type Waiting = Row<"ClientSuccSyncLog">;
@@ -21,6 +22,7 @@ const FORGET_DELETED_FILES = sql`DELETE FROM ClientSyncLog
 /** Moves what was saved while a sync was running into the log that this sync uploads. */
 export class SuccessiveUpdates extends UploadStep {
   protected override async perform(): Promise<void> {
+    await finishRenaming(this);
     await SyncData.logInterruptedWrites();
     // for all records: if the last sync ended during a save, the change is already in the log, but its web service calls are
     // still marked as "successive"

@@ -1734,9 +1734,40 @@ describe("a new record", () => {
     expect([...conflicts(), ...unsent()]).toEqual([]);
   });
 
+  /** Has the technician delete it when its values have been read, but not marked as sent yet. */
+  const deleteDuringSync = async (Id: string) => {
+    const { _markAsSent: mark } = SyncPutInsert.prototype;
+    const marking = vi.spyOn(SyncPutInsert.prototype, "_markAsSent");
+    marking.mockImplementationOnce(async function (this: SyncPutInsert, ...sent) {
+      await device.delete(Id, KNOWN);
+      return mark.apply(this, sent);
+    });
+    await device.sync();
+  };
+
+  it.each<[string, (Id: string) => Promise<unknown>, string[]]>([
+    ["changed", (Id) => duringSync(() => device.save(LINE, { Id, ZAVAZ__Work_Description__c: "Seals" })), ["Seals"]],
+    ["deleted", deleteDuringSync, []],
+  ])(
+    "that is %s on its way is the same on both sides, even if only the next sync can replace its id",
+    async (_, work, left) => {
+      const line = { ZAVAZ__Service_Order__c: KNOWN, ZAVAZ__Line_Type__c: "Parts", ZAVAZ__Work_Description__c: "Seal" };
+      const Id = await device.save(LINE, line, KNOWN);
+      device.device.refused = "UPDATE OR REPLACE `ClientSuccSyncLog`";
+      await work(Id);
+      device.device.refused = undefined;
+      await device.sync();
+      const select = `SELECT Id, ZAVAZ__Work_Description__c FROM ${LINE} WHERE ZAVAZ__Work_Description__c LIKE 'Seal%'`;
+      const here = device.read(select);
+      expect(here.map((row) => row["ZAVAZ__Work_Description__c"])).toEqual(left);
+      expect(await office.query(select)).toMatchObject(here);
+      expect([...conflicts(), ...unsent()]).toEqual([]);
+    },
+  );
+
   it("doesn't come down beside itself when the device can't store its id", async () => {
-    await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar" });
-    device.device.refused = "NEW_IDS";
+    const order = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar" });
+    device.device.refused = `NEW_IDS.${order}`;
     const failure = device.device.hears("SYNC_FAILED");
     expect(await device.sync()).toBe(false);
     expect(await failure).toMatchObject({ errorMessage: expect.stringContaining("free space") });
