@@ -60,6 +60,7 @@ it.each([
   });
   carousel.on("activeitemchange", moves);
   carousel[step]();
+  carousel.innerElement.dispatchEvent(new KeyboardEvent("keydown", { key: "Home" })); // scrolls within the card
   await expect.poll(() => cardInView()?.getItemId()).toBe(shown);
   await pause(500);
   expect([cardInView()?.getItemId(), moves.mock.calls.length]).toEqual([shown, 1]);

@@ -31,8 +31,11 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     innerElement.addEventListener("scrollend", rest, { signal });
     innerElement.addEventListener("scroll", () => clearTimeout(this.#straightening), { signal, passive: true });
     innerElement.addEventListener("pointerdown", () => this.#isBrought || this.#settle(), { signal, passive: true });
+    const yieldTo = (input: Event) => {
+      if (movesSideways(input)) this.#isBrought = false;
+    };
     for (const event of ["pointerdown", "wheel", "keydown"]) {
-      innerElement.addEventListener(event, () => (this.#isBrought = false), { signal, passive: true });
+      innerElement.addEventListener(event, yieldTo, { signal, passive: true });
     }
     const begin = ({ touches: [finger] }: TouchEvent) => {
       this.#touch = { x: finger!.clientX, y: finger!.clientY };
@@ -139,4 +142,10 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     this.#active = card;
     this.fire("activeitemchange", this, card, old);
   }
+}
+
+/** Other keys and turns of the wheel scroll within a card, even while code still brings it into view. */
+function movesSideways(input: Event): boolean {
+  if (input instanceof KeyboardEvent) return input.key === "ArrowLeft" || input.key === "ArrowRight";
+  return !(input instanceof WheelEvent) || input.deltaX !== 0 || input.shiftKey;
 }
