@@ -193,11 +193,12 @@ export class IBTree extends TreeMembers {
       if (!this.head.accountId) await this.#load();
       return;
     }
-    const order = isOrder(message) && sourceRecordName;
     if (isFromFerrodesk) this.filters.removeOrders();
-    if (isFromFerrodesk || !order) this.filters.clear();
+    this.filters.clear();
     this.head.accountId = accountId;
-    if (order) this.filters.tickOrder(order, { accountId, recordIds: [...recordIds] });
+    if (isOrder(message) && sourceRecordName) {
+      this.filters.tickOrder(sourceRecordName, { accountId, recordIds: [...recordIds] });
+    }
     await this.#load(wishOf(message));
   }
 

@@ -15,6 +15,7 @@ import type {
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { withEdited } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/former-forms";
 import { RunningSaves } from "../running-saves.ts";
+import type { OkCallBack } from "./findings.ts";
 
 /** The information that all records of an object share. */
 export type RecordInfo = Pick<SaveQuestion, "objectName" | "meta" | "dataValidationRules" | "requiredFields">;
@@ -122,9 +123,22 @@ export class EditedRecord {
     return this.info.meta.filter(({ name }) => edited.includes(name)).map(({ name, label }) => label ?? name);
   }
 
-  /** Saves despite the rules' warnings, since the technician has agreed. */
-  confirm(): Promise<SaveOutcome> {
-    return this.#inTurn(() => this.#save({ ...this.values }, { isConfirmed: true }));
+  /** Saves despite the rules' warnings, since the technician has agreed. Another module that has asked saves the record itself. */
+  confirm(by?: OkCallBack): Promise<SaveOutcome> {
+    return this.#inTurn(() => (by ? this.#saveBy(by) : this.#save({ ...this.values }, { isConfirmed: true })));
+  }
+
+  async #saveBy({ handler, context }: OkCallBack): Promise<SaveOutcome> {
+    const { objectName, meta, dataValidationRules, requiredFields } = this.info;
+    const record = { ...this.values };
+    try {
+      await handler.call(context, objectName, meta, this, dataValidationRules, requiredFields);
+    } catch (reason) {
+      KLOR.getLoggingService().getLogger("RECORD").error(reason);
+      return { errors: [], warnings: [], isSaved: false };
+    }
+    this.#stored = record;
+    return { errors: [], warnings: [], isSaved: true };
   }
 
   /** Saves the whole record. If the rules object to other fields, only the fields just edited are saved. */

@@ -4,6 +4,16 @@ import { withSafeMarkup } from "#modules/com.tarvonel.client.dpxbizrules/src/imp
 import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { Button, Container, type Defaults, define, Label } from "#toolkit/toolkit";
 
+/** What rules object to. Another module may save the record itself once the technician has agreed. */
+export interface Objections extends Verdicts {
+  okCallBack?: OkCallBack;
+}
+
+export interface OkCallBack {
+  handler(...record: [string, unknown, unknown, unknown, unknown]): unknown;
+  context?: unknown;
+}
+
 /**
  * The rules' objections after a save, shown above the fields until they are settled. Below warnings, there are buttons that
  * fire "confirm" and "cancel".
@@ -16,12 +26,13 @@ export class Findings extends Container {
     hidden: true,
   };
 
+  #okCallBack?: OkCallBack;
   readonly #sign = document.createElement("span");
   readonly #confirm = Button.create({
     text: translate("GRLENS001_TAG112"),
     cls: "x-main-button",
     docked: "bottom",
-    handler: () => this.fire("confirm"),
+    handler: () => this.fire("confirm", this.#okCallBack),
   });
   readonly #cancel = Button.create({
     text: translate("GRLENS001_TAG098"),
@@ -39,7 +50,8 @@ export class Findings extends Container {
   }
 
   /** Warnings are only shown once there are no errors. */
-  tell({ errors, warnings }: Verdicts): void {
+  tell({ errors, warnings, okCallBack }: Objections): void {
+    this.#okCallBack = okCallBack;
     const isError = errors.length > 0;
     const messages = isError ? errors : warnings;
     const bullet = messages.length > 1 ? " • " : "";

@@ -12,7 +12,6 @@ import {
   type StoredRecord,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { PageLayoutAnswer, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
 import { Container, type ContainerOptions, type Defaults, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
@@ -20,6 +19,7 @@ import type { IBNode } from "../ibtree/node.ts";
 import { saveWhileTyping } from "../saving.ts";
 import { clearedBy } from "./dependent-picklists.ts";
 import { EditedRecord, type RecordInfo, readAfterSaves } from "./edited-record.ts";
+import type { Objections } from "./findings.ts";
 import { pageFields } from "./page-fields.ts";
 import type { RecordPage } from "./record.ts";
 import { ShownField } from "./shown-field.ts";
@@ -89,9 +89,10 @@ export class RecordView extends Container<RecordViewOptions> {
   }
 
   /** Shows what rules object to in the record. */
-  showErrorConfirmation({ errors, warnings }: Verdicts): void {
+  showErrorConfirmation(findings?: Partial<Objections> | null): void {
+    const [errors, warnings] = [findings?.errors ?? [], findings?.warnings ?? []];
     if (!this.#record || errors.length + warnings.length === 0) return;
-    (this.parent as RecordPage).dispute(this.#record, { errors, warnings });
+    (this.parent as RecordPage).dispute(this.#record, { ...findings, errors, warnings });
   }
 
   hideErrorConfirmation(): void {

@@ -18,7 +18,7 @@ import type { IBTree } from "../ibtree/ib-tree.ts";
 import { InstalledBase } from "../ibtree/installed-base.ts";
 import type { IBNode } from "../ibtree/node.ts";
 import { RecordInformation } from "../recordInformation/record-information.ts";
-import { savesEnd } from "./edited-record.ts";
+import { type EditedRecord, savesEnd } from "./edited-record.ts";
 import { RecordPage } from "./record.ts";
 import { RecordView } from "./record-view.ts";
 
@@ -364,14 +364,18 @@ it("shows what the rules object to, and asks for a word where they only warn", a
   await userEvent.click(page.getByRole("button", { name: "Ok" }));
 });
 
-it("asks what another module wants to know about the record, and nothing once the technician has agreed", async () => {
+it("asks what another module wants to know about the record, and has it save once the technician has agreed", async () => {
+  const names: unknown[] = [];
+  const save = (_object: string, _fields: unknown, { __r }: EditedRecord) => names.push(__r["Name"]);
   const view = record.getInnerItems().find((item) => item instanceof RecordView)!;
   const alert = page.getByRole("alert");
-  view.showErrorConfirmation({ errors: [], warnings: [{ message: "Is it <b>really</b> <img src=x> here?" }] });
+  const warnings = [{ message: "Is it <b>really</b> <img src=x> here?" }];
+  view.showErrorConfirmation({ warnings, okCallBack: { handler: save as never } });
   await expect.element(alert).toHaveTextContent("Warning(s)Is it really here?");
   await userEvent.click(page.getByRole("button", { name: "Ok" }));
   await expect.element(alert).not.toBeInTheDocument();
-  view.showErrorConfirmation({ errors: [{ message: "It isn't here" }], warnings: [] });
+  expect(names).toEqual(["Pump"]);
+  view.showErrorConfirmation({ errors: [{ message: "It isn't here" }] });
   await expect.element(alert).toHaveTextContent("Error(s)It isn't here");
   view.hideErrorConfirmation();
   await expect.element(alert).not.toBeInTheDocument();

@@ -4,7 +4,6 @@ import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.mo
 import type { SaveOutcome } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { alert, decide } from "#modules/com.tarvonel.client.asterwell.ui.components/src/questions";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { Container, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import type { IBTree } from "../ibtree/ib-tree.ts";
@@ -15,7 +14,7 @@ import type { RecordInformation } from "../recordInformation/record-information.
 import { saveOutOfSight, tellOfLoss, unsaved } from "../saving.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 import { type EditedRecord, saves, savesEnd, takeFromLastPage } from "./edited-record.ts";
-import { Findings, headingOf, messagesOf } from "./findings.ts";
+import { Findings, headingOf, messagesOf, type Objections, type OkCallBack } from "./findings.ts";
 import { RecordView } from "./record-view.ts";
 
 export interface RecordOptions extends ScreenOptions {
@@ -41,7 +40,7 @@ export class RecordPage extends Container<RecordOptions> {
   protected override initialize(): void {
     super.initialize();
     this.add(this.#findings);
-    this.#findings.on("confirm", () => this.#record && void this.#confirm(this.#record));
+    this.#findings.on("confirm", (by?: OkCallBack) => this.#record && void this.#confirm(this.#record, by));
     this.#findings.on("cancel", () => void this.#cancel());
     this.tree.on("node_selected", (node: IBNode) => void this.showNode(node));
     this.tree.on("node_deleted", (id: string) => this.#drop(id));
@@ -116,8 +115,8 @@ export class RecordPage extends Container<RecordOptions> {
     if (moved === "moved" && shown) await this.tree.selectTreeNode(record.id); // keeps it in sight
   }
 
-  async #confirm(record: EditedRecord): Promise<void> {
-    this.#tell(record, await record.confirm());
+  async #confirm(record: EditedRecord, by?: OkCallBack): Promise<void> {
+    this.#tell(record, await record.confirm(by));
   }
 
   /** Shows the outcome of a save. If the page already shows another record, questions about this one are asked separately. */
@@ -142,7 +141,7 @@ export class RecordPage extends Container<RecordOptions> {
   }
 
   /** Shows what the rules object to, if the page still shows this record. */
-  dispute(record: EditedRecord, findings: Verdicts): void {
+  dispute(record: EditedRecord, findings: Objections): void {
     if (record !== this.#record) return;
     this.#findings.tell(findings);
     this.tree.installedBase.markDisputed(record.id);
