@@ -21,6 +21,7 @@ it.each([
 });
 
 it("escapes values as the server's queries need it", () => {
-  const criteria = "A = [KLOR.CURRENTRECORD.Name]";
-  expect(Utilities.replaceLiteralsWithValue(criteria, field, true, "SOQL")).toBe("A = 'O\\'Hara \\\\'");
+  const criteria = "A = 'O\\'Hara' AND B = [KLOR.CURRENTRECORD.Name] AND C = 'x'";
+  const filled = "A = 'O\\'Hara' AND B = 'O\\'Hara \\\\' AND C = 'x'";
+  expect(Utilities.replaceLiteralsWithValue(criteria, field, true, "SOQL")).toBe(filled);
 });

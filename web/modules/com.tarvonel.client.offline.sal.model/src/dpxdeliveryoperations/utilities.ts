@@ -22,7 +22,11 @@ interface NewLines {
 
 /** A value of the record, as criteria name it: "[KLOR.CURRENTRECORD.City__c]". */
 const RELATED_VALUE = /\[KLOR\.(CURRENTRECORD(?:HEADER)?)\.([^\]]*)\]/g;
-const QUOTED_TEXT_OR_RELATED_VALUE = new RegExp(`'[^']*'|${RELATED_VALUE.source}`, "g");
+/** How each language writes texts, and quotes within them. */
+const LANGUAGES = {
+  SQL: { literal: sqlLiteral, text: "'[^']*'" },
+  SOQL: { literal: queryLiteral, text: String.raw`'(?:\\.|[^'\\])*'` },
+};
 
 /** Helps other modules' own operations to read describes, to add lines, and to fill in the criteria of lookups. */
 export class Utilities extends BaseObject {
@@ -36,7 +40,7 @@ export class Utilities extends BaseObject {
     const [first] = data;
     const filled = listOf<Bubble>(first?.bubbleInfo).map(({ fieldapiname }) => fieldapiname);
     for (const { name, dataType } of objectInfo.fields) {
-      if (dataType !== "boolean" || filled.includes(name)) continue;
+      if (dataType !== "boolean" || filled.includes(name) || first!.sobjectinfo[name]) continue;
       Utilities.addRecord_mergeFieldToRecordTemplate(first!, { apiName: name, key: "false", value: "false" });
     }
     const lines = Utilities.addRecord_doMultiAdd(request, data, optionalNewIds);
@@ -68,14 +72,15 @@ export class Utilities extends BaseObject {
     criteria: string | undefined,
     field: LookupField,
     addQuotes = false,
-    language: "SQL" | "SOQL" = "SQL",
+    language: keyof typeof LANGUAGES = "SQL",
   ): string | undefined {
-    const literal = language === "SQL" ? sqlLiteral : queryLiteral;
+    const { literal, text: quoted } = LANGUAGES[language];
     const isQuoting = addQuotes && !/'\[KLOR\.CURRENTRECORD/.test(criteria ?? "");
     const textOf = (source: string, name: string) =>
       textOfValue(field.getDataBinding()?.getRelatedBindingValue(name, source as ValueSource));
     const inQuotes = (_found: string, source: string, name: string) => literal(textOf(source, name)).slice(1, -1);
-    return criteria?.replace(QUOTED_TEXT_OR_RELATED_VALUE, (found, source?: string, name = "") => {
+    const places = new RegExp(`${quoted}|${RELATED_VALUE.source}`, "g");
+    return criteria?.replace(places, (found, source?: string, name = "") => {
       if (!source) return found.replace(RELATED_VALUE, inQuotes);
       const text = textOf(source, name);
       return !isQuoting && /^-?\d+(\.\d+)?$/.test(text) ? text : literal(text);
@@ -92,7 +97,7 @@ export class Utilities extends BaseObject {
     { filtersToQuery, userTrunk }: LookupQuestion,
     definition: Definition,
   ): Definition {
-    definition.advFilters = definition.advFilters.filter(({ key, defaultOn }) =>
+    definition.advFilters = listOf<LookupFilter>(definition.advFilters).filter(({ key, defaultOn }) =>
       filtersToQuery ? filtersToQuery.includes(key) : isTrue(defaultOn),
     );
     for (const filter of definition.advFilters) {
