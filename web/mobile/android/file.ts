@@ -64,13 +64,15 @@ const MIME_TYPES: Record<string, string> = {
 
 /** The device's files. Each command replies with a text that says how it went. */
 export const FILEIO = {
-  async init(): Promise<void> {
+  async init(onSuccess?: () => void, onError?: (reason: string) => void): Promise<void> {
     try {
       const { root, dataFolder, externalDataFolder } = await ask("FileSystem", "open");
       const isCopiedToCloud = nativeBridge.device.platform === "iOS";
       const folder = decodeURIComponent((externalDataFolder ?? dataFolder).replace(root, ""));
       setDataFolder(isCopiedToCloud ? "NoCloud/" : folder);
+      onSuccess?.();
     } catch (failure) {
+      if (onError) return onError(reasonOf(failure));
       console.error(`FileSystem init failure code: ${reasonOf(failure)}`);
       throw new Error(`The file system could not be opened (${reasonOf(failure)})`);
     }
@@ -137,8 +139,8 @@ export const FILEIO = {
   ),
 
   /** Lists the names of the files in one of the base folders. */
-  listFiles: command(async ({ FilePath = "" }) => {
-    const token = FilePath.replace("/", "");
+  listFiles: command(async ({ FilePath }) => {
+    const token = (FilePath || "").replace("/", "");
     if (!LISTED.includes(token)) return "[]";
     const entries = await ask("FileSystem", "list", place(`${token}/`)).catch((): Entry[] => []);
     return JSON.stringify({ FileList: entries.map(({ name }) => `${token}/${name}`) });

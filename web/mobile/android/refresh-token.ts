@@ -4,18 +4,30 @@ import { HTTP, type HttpRequest } from "./http.ts";
 /** Milliseconds that a server may take to answer during a sign-in. */
 export const PATIENCE = 30_000;
 
-/** What a login server needs to renew a session. */
+/** What a login server needs to renew a session. Offices' scripts also pass callbacks. */
 interface Grant {
   loginUrl: string;
   clientId: string;
   refreshToken: string;
+  context?: unknown;
+  onSuccess?(session: LoginAnswer): void;
+  onError?(reason: string): void;
 }
 
 /** The refresh token that is being exchanged, and the login server's answer to come. */
 let underWay: { refreshToken: string; answer: Promise<LoginAnswer> } | undefined;
 
-/** An org may accept each refresh token only once, so all callers with the same one share one answer. */
 export function getSessionIdFromRefreshToken(grant: Grant): Promise<LoginAnswer> {
+  const { context, onSuccess, onError } = grant;
+  const answer = exchangeOnce(grant);
+  void answer.then((found) =>
+    typeof found === "string" ? onError?.call(context, found) : onSuccess?.call(context, found),
+  );
+  return answer;
+}
+
+/** An org may accept each refresh token only once, so all callers with the same one share one answer. */
+function exchangeOnce(grant: Grant): Promise<LoginAnswer> {
   const { refreshToken } = grant;
   if (underWay?.refreshToken === refreshToken) return underWay.answer;
   const answer = exchangeToken(grant).finally(() => {

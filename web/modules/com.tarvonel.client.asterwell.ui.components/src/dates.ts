@@ -10,6 +10,10 @@ export class KLORDatetime extends KLORDateTimeField {
     return super.readDate(value.includes("T") ? DatetimeUtil.momentOf(value.replace(/T$/, "T00:00")) : undefined);
   }
 
+  override getReadOnlyValue(): string {
+    return this.getFormattedValue(); // its values may lack the time, which they need to be read
+  }
+
   override getValue(): unknown {
     const moment = super.getValue();
     return moment ? DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(String(moment)), FORMAT) : "";

@@ -141,7 +141,8 @@ export class ResultsView extends SearchView {
   }
 
   /** Searches as if the technician had asked for it. Criteria that aren't given stay as the technician left them. */
-  fireSearch({ searchId, KeyWord, Operator, RecordLimit, includeOnline = false }: SearchOrder = {}): void {
+  fireSearch(order?: SearchOrder | null): void {
+    const { searchId, KeyWord, Operator, RecordLimit, includeOnline } = order ?? {};
     const search = searchId ? this.findSearch(searchId) : this.#search;
     if (!this.finder || this.isDestroyed || !search) return;
     if (search !== this.#search) {
@@ -154,11 +155,11 @@ export class ResultsView extends SearchView {
       operator: Operator ?? operator,
       recordLimit: RecordLimit ?? recordLimit,
     });
-    void this.#searchAnew(includeOnline);
+    void this.#searchAnew(includeOnline ?? false);
   }
 
-  performSearch({ searchInfo, ...order }: SearchOrder & { searchInfo?: DPXSearchProcessMetaModel }): void {
-    this.fireSearch({ ...order, searchId: searchInfo?.processObjectId });
+  performSearch(order?: (SearchOrder & { searchInfo?: DPXSearchProcessMetaModel }) | null): void {
+    this.fireSearch({ ...order, searchId: order?.searchInfo?.processObjectId });
   }
 
   #showMore(recordLimit: number): void {

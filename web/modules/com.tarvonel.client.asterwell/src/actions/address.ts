@@ -16,7 +16,8 @@ export function addressFor(
 ): string {
   if (urlParameters.length === 0) return targetURL;
   const pairs = urlParameters.map(({ name, parameterType, value }) => {
-    const told = { "Field Name": record[value], Value: meaningOf(value, words) }[parameterType];
+    const told =
+      parameterType === "Field Name" ? record[value] : meaningOf(parameterType === "Value" ? value : null, words);
     return `${encodeURIComponent(name)}=${encodeURIComponent(String(told ?? ""))}`;
   });
   return withParameters(`${targetURL.includes(":") ? "" : "http://"}${targetURL}`, pairs.join("&"));
