@@ -101,6 +101,13 @@ async function darkenPages(): Promise<void> {
   await screen.send("Emulation.setAutoDarkModeOverride", { enabled: true });
 }
 
+/** Takes pictures until two are the same: a page that has just opened, or gets other colours, may still be changing. */
+async function pictureOfHeading(): Promise<Buffer> {
+  const heading = device.page.getByRole("heading", { name: "Service report WO-00001" });
+  const [first, second] = [await heading.screenshot(), await heading.screenshot()];
+  return first.equals(second) ? second : pictureOfHeading();
+}
+
 /** Keeps the device from storing files until `free` is called on the page. */
 function keepBusy(): Promise<void> {
   return device.page.evaluate(() => {
@@ -155,12 +162,11 @@ function expectReport(pdf: Buffer): void {
 it("has a customer sign on a tablet, and brings the report to the order as a PDF", async () => {
   await openReport("tablet");
   const { page } = device;
-  const heading = page.getByRole("heading", { name: "Service report WO-00001" });
-  const onPaper = await heading.screenshot();
+  const onPaper = await pictureOfHeading();
   await darkenPages();
-  expect(onPaper.equals(await heading.screenshot())).toBe(true); // the text has to stay black, too
+  expect(onPaper.equals(await pictureOfHeading())).toBe(true); // the text has to stay black, too
   await page.emulateMedia({ forcedColors: "active" });
-  expect(onPaper.equals(await heading.screenshot())).toBe(true);
+  expect(onPaper.equals(await pictureOfHeading())).toBe(true);
   await page.locator("#document_page img").first().evaluate(becomeLarge);
   expect((await page.locator("#document_page").boundingBox())!.width).toBeLessThan(800);
   expect(await button("Done").isDisabled()).toBe(true);
