@@ -123,7 +123,9 @@ function renamingStatements(
 ): Sql[] {
   const inserted = [...remaining, ...deleted];
   const ids = Object.fromEntries(inserted.map(({ localId, serverId }) => [localId, serverId]));
+  const named = inserted.filter(({ localId }) => mentioned.has(localId));
   return [
+    ...named.map(continuingFromSent),
     // values that are left in a new record's log entry were changed after it was sent, and go up as a change
     ...batchesOf(remaining, BATCH).map((batch) =>
       replaceIds(
@@ -149,10 +151,18 @@ function renamingStatements(
       batchesOf(own, BATCH).map((batch) => replaceIds(object, "Id", batch)),
     ),
     ...replacingReferences(references, ids),
-    ...inserted.filter(({ localId }) => mentioned.has(localId)).flatMap(renamingInValues),
-    ...inserted.filter(({ localId }) => mentioned.has(localId)).map(renamingInDrafts),
+    ...named.flatMap(renamingInValues),
+    ...named.map(renamingInDrafts),
     ...renamingDrafts(inserted, drafts),
   ];
+}
+
+/** Makes what was typed while a new record was on its way continue from the values that were sent. */
+function continuingFromSent({ localId, serverId }: InsertedRecord): Sql {
+  const sent = sql`SELECT old_values FROM ClientSyncLog WHERE Id = ${localId} AND operation = 'insert'
+    AND old_values <> '' AND coalesce(new_values, '') = ''`;
+  return sql`UPDATE ClientSuccSyncLog SET old_values = json_patch(old_values, (${sent}))
+    WHERE Id IN (${[localId, serverId]}) AND old_values <> '' AND EXISTS (${sent})`;
 }
 
 /** The columns that hold ids of any object, beside the records' own. */

@@ -1745,7 +1745,22 @@ describe("a new record", () => {
     await device.sync();
   };
 
+  /** The sync sends what is typed right before it reads the values. */
+  const typeAllTheTime = async (Id: string) => {
+    const type = (text: string) => device.save(LINE, { Id, ZAVAZ__Work_Description__c: text }, KNOWN);
+    await type("Seal 1");
+    const { _getSyncRecords: read } = SyncPutInsert.prototype;
+    const reading = vi.spyOn(SyncPutInsert.prototype, "_getSyncRecords");
+    reading.mockImplementationOnce(async function (this: SyncPutInsert, ...asked) {
+      await type("Seal 2");
+      return read.apply(this, asked);
+    });
+    await device.sync();
+    await type("Seal 3");
+  };
+
   it.each<[string, (Id: string) => Promise<unknown>, string[]]>([
+    ["changed before, while and after it is", typeAllTheTime, ["Seal 3"]],
     ["changed", (Id) => duringSync(() => device.save(LINE, { Id, ZAVAZ__Work_Description__c: "Seals" })), ["Seals"]],
     ["deleted", deleteDuringSync, []],
   ])(
@@ -2286,5 +2301,21 @@ describe("while a sync runs", () => {
     const saved = [{ city: "Narvik", note: "Ring first" }];
     expect(await ordersAtOrg("ZAVAZ__City__c IN ('Hamar', 'Narvik')")).toMatchObject(saved);
     expect(ordersHere("ZAVAZ__City__c IN ('Hamar', 'Narvik')")).toMatchObject(saved);
+  });
+
+  it("a new record that is deleted and saved again arrives as it was saved, even if the org has got it before", async () => {
+    const isCity = "ZAVAZ__City__c IN ('Hamar', 'Narvik')";
+    const Id = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Hamar" });
+    org.switches.mishaps.push({ kind: "answer lost", on: "PUT_INSERT", times: 100 });
+    void device.sync();
+    await expect.poll(() => ordersAtOrg(isCity)).toHaveLength(1);
+    device.device.manager.stopSync(true);
+    await device.device.comeToRest();
+    org.switches.mishaps.length = 0;
+    await device.delete(Id);
+    await device.save(ORDER, { Id, ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Narvik" });
+    await device.sync();
+    expect(await ordersAtOrg(isCity)).toMatchObject([{ city: "Narvik" }]);
+    expect(ordersHere(isCity)).toMatchObject([{ city: "Narvik" }]);
   });
 });

@@ -40,7 +40,9 @@ export class LogBook {
     const earlier = this.#entries.get(change.Id);
     const entry = earlier ? merge(earlier, change) : this.#begun(change);
     const isInsert = isLocalId(change.Id) || (isNew && !earlier);
-    this.#note({ ...entry, operation: isInsert ? "insert" : "update" });
+    // the deletion of a new record is only logged if the server may have got it
+    const isSent = isInsert && earlier?.operation === "delete";
+    this.#note({ ...entry, operation: isInsert ? "insert" : "update", isSent });
   }
 
   /** The old values of a deletion are just the record's name, and the date of the version that was deleted. */
@@ -77,10 +79,11 @@ export class LogBook {
     if (!isStored) return [insertInto(table, row)];
 
     const { old_values, new_values } = row;
+    const sent = this.side === "upload" && entry.isSent ? { sent: "true" } : {};
     return [
       ...(others.length > 0 ? [deleteFrom(table, { Id: others })] : []),
       // since the row was read, a sync may have given it the new id, or removed it
-      update(table, { Id, operation, old_values, new_values }, { Id: allIdsOf(Id) }),
+      update(table, { Id, operation, old_values, new_values, ...sent }, { Id: allIdsOf(Id) }),
       insertIfNotUpdated(table, row),
     ];
   }
