@@ -1,7 +1,7 @@
 const MINUTE = 60_000;
 
-/** Waits for code of another module, which may never say that it is done: no other sync could begin until then. */
-export async function withPatience(work: PromiseLike<void>, limit = 5 * MINUTE): Promise<void> {
+/** Waits for code of another module, which may never say that it is done: no other sync, for example, could begin until then. */
+export async function withPatience(work: PromiseLike<unknown>, limit = 5 * MINUTE): Promise<void> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const late = new Promise<never>((_, fail) => {
     timer = setTimeout(() => fail(new Error("It never said that it was done")), limit);

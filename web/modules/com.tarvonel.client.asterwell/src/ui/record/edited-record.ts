@@ -14,6 +14,7 @@ import type {
   Values,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { withEdited } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/former-forms";
+import { withPatience } from "#modules/com.tarvonel.client.sync/src/sync-step/patience";
 import { RunningSaves } from "../running-saves.ts";
 import type { OkCallBack } from "./findings.ts";
 
@@ -21,6 +22,9 @@ import type { OkCallBack } from "./findings.ts";
 export type RecordInfo = Pick<SaveQuestion, "objectName" | "meta" | "dataValidationRules" | "requiredFields">;
 
 export const saves = new RunningSaves<EditedRecord>("explorer.unfinished-edits");
+
+/** How many milliseconds another module may take to save a record. */
+const PATIENCE = 30_000;
 
 let begunSaves = 0;
 
@@ -132,7 +136,8 @@ export class EditedRecord {
     const { objectName, meta, dataValidationRules, requiredFields } = this.info;
     const record = { ...this.values };
     try {
-      await handler.call(context, objectName, meta, this, dataValidationRules, requiredFields);
+      const saving = handler.call(context, objectName, meta, this, dataValidationRules, requiredFields);
+      await withPatience(Promise.resolve(saving), PATIENCE); // the record can't be opened again until then
     } catch (reason) {
       KLOR.getLoggingService().getLogger("RECORD").error(reason);
       return { errors: [], warnings: [], isSaved: false };
