@@ -24,7 +24,7 @@ it("prices the lines of serviced products by their own contract or warranty", ()
     price(lines, { ...entries, ...more }, { snippet: byServicedProduct }).answers[0]!.lines.map(
       (line) => line["Billable_Line_Price__c"],
     );
-  expect(pricesOf()).toEqual(["12.000", "22.500", "20.000", "before", "25.000"]);
+  expect(pricesOf()).toEqual(["12.000", "22.500", "20.000", null, "25.000"]);
   const zone = { CONTRACT_TRAVELPOLICY: [{ Unit__c: "Zone Based" }], CONTRACT_ZONEPRICING: [{ Rate__c: 7 }] };
   expect(pricesOf(zone).slice(3)).toEqual([0, 0]);
 });

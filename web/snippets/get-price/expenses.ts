@@ -11,7 +11,7 @@ export function processExpenseLine(line: Line): void {
   if (rate) billByContract(line, rate);
   else if (warranty && !agreed.expenses) billUnderWarranty(line);
   else {
-    line.clear(line.unitPrice); // keep the costs: the technician has entered them nowhere else
+    line.leaveUnpriced();
     line.addLogWorkOrderLine("TAG022", type);
   }
 }

@@ -12,7 +12,7 @@ export function processLaborLine(line: Line): void {
   const isPricedAsPart = line.definition.setting("WORD005_SET019") === "Product price book";
   const price = isPricedAsPart ? getPriceForLaborAsParts(line) : getUnitPriceForLabor(line, activity);
   if (!price) {
-    line.clear();
+    line.leaveUnpriced();
     line.addLogWorkOrderLine("TAG025", activity);
     return;
   }

@@ -71,8 +71,13 @@ export class Line extends Fields {
     if (this.isBillable) this.price = Number(price);
   }
 
-  clear(unitPrice: unknown = 0): void {
-    this.set(this.names.unitPrice, unitPrice);
+  clear(): void {
+    this.set(this.names.unitPrice, 0);
+    this.leaveUnpriced();
+  }
+
+  /** Keeps the unit price: the technician may have typed it, and it stands nowhere else. */
+  leaveUnpriced(): void {
     for (const name of ["Billable_Line_Price__c", "Covered__c", "Billable_Quantity__c"]) this.set(name, 0);
   }
 }

@@ -7,7 +7,7 @@ import type { ServiceOffering } from "./terms.ts";
 export function processPartLine(line: Line): void {
   const price = getUnitPriceForPart(line);
   if (!price) {
-    line.clear();
+    line.leaveUnpriced();
     line.addLogWorkOrderLine("TAG024");
     return;
   }
@@ -54,7 +54,7 @@ export function applyPartDiscount(line: Line, { tag }: PartPrice): void {
 }
 
 /** Returns the first discount that fits, even if a later one is for this very product. */
-function getPartDiscount(line: Line): unknown {
+export function getPartDiscount(line: Line): unknown {
   const product = line.definition.product(line.get("Product__c"));
   if (!product) return undefined;
   const { Id, Product_Line__c: productLine, Family: family } = product;

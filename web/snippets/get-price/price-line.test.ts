@@ -204,6 +204,7 @@ it.each<[string, Values, Entries, unknown[], string?]>([
   ],
   ["travel that the whole order pays for", travel, hours({ Default_Travel_Unit__c: "Flat Rate" }), [0, 0, 0], ""],
   ["travel under warranty", { ...travel, Actual_Price2__c: 30 }, warranty, ["0.833", 24.99, ""]],
+  ["travel of which the contract has ended", { ...travel, Billable_Quantity__c: "1.000" }, {}, [null, null, ""], ""],
 ])("prices %s", (_, line, entries, expected, information) => {
   const priced = price([line], entries).answers[0]!.lines[0]!;
   expect([priced["Billable_Quantity__c"], priced["Billable_Line_Price__c"], priced["Covered__c"]]).toEqual(expected);
@@ -217,6 +218,19 @@ it("takes off discount and cover also where the office hides their fields", () =
   expect(line).not.toHaveProperty("Covered__c");
 });
 
-it("keeps what an expense has cost where nobody pays for it yet", () => {
-  expect(price([meal], {}).answers[0]!.lines[0]).toMatchObject({ Actual_Price2__c: 50, Billable_Line_Price__c: 0 });
+it.each<[string, Values]>([
+  ["an expense", meal],
+  ["a part", { ...part, Product__c: "pump" }],
+  ["work", { ...labour, Activity_Type__c: "Test" }],
+])("keeps the price that somebody has typed for %s that no list knows", (_, line) => {
+  const [priced] = price([{ ...line, Actual_Price2__c: 50 }]).answers[0]!.lines;
+  expect(priced).toMatchObject({ Actual_Price2__c: 50, Billable_Line_Price__c: 0 });
+});
+
+it("takes the contract's discount off its own prices, and not off one that was agreed afterwards", () => {
+  const entries = { ...contract, ...discount };
+  const [listed] = price([part], entries).answers[0]!.lines;
+  const agreed = { ...listed, Use_Price_From_Pricebook__c: "false", Actual_Price2__c: 40 };
+  const lines = price([agreed, { ...agreed, Discount__c: 25 }], entries).answers[0]!.lines;
+  expect(lines.map((line) => line["Billable_Line_Price__c"])).toEqual(["120.000", "90.000"]);
 });

@@ -6,7 +6,7 @@ import type { Fields } from "./fields.ts";
 import { processLaborLine } from "./labour.ts";
 import { countedFields, Line } from "./line.ts";
 import type { OrderTravel } from "./order-travel.ts";
-import { processPartLine } from "./parts.ts";
+import { getPartDiscount, processPartLine } from "./parts.ts";
 import type { Terms } from "./terms.ts";
 
 /** Decides who pays for a line. This is where the versions of this snippet differ. */
@@ -27,13 +27,18 @@ export function priceLine(pairs: Pair[], { definition, entitlement, travel, head
   const names = countedFieldsOf(pairs, definition);
   if (!names) return 0;
   const line = new Line(pairs, names, definition, header, entitlement.termsOf);
+  const isByHand = isPricedByHand(line);
+  if (isByHand) dropAgreedDiscount(line);
   line.show("Billing_Information__c", "");
-  if (isPricedByHand(line)) priceByHand(line);
+  for (const name of BILLED) line.set(name, null); // an earlier price doesn't outlive the contract that it came from
+  if (isByHand) priceByHand(line);
   else if (line.get("Line_Type__c") === "Travel") entitlement.priceTravel(line, travel);
   else processors[String(line.get("Line_Type__c"))]?.(line);
   if (!line.isBillable) writeOff(line);
   return line.price;
 }
+
+const BILLED = ["Billable_Quantity__c", "Billable_Line_Price__c"];
 
 const processors: Record<string, (line: Line) => void> = {
   Parts: processPartLine,
@@ -53,6 +58,12 @@ function isPricedByHand(line: Line): boolean {
   return field !== undefined && field.value !== "true" && Number(field.value) !== 1;
 }
 
+/** The contract's discount was for the price in the lists, and not for one that the technician has agreed since. */
+function dropAgreedDiscount(line: Line): void {
+  const hadDiscount = String(line.get("Billing_Information__c")).includes(line.definition.text("TAG016"));
+  if (hadDiscount && numberIn(line.get("Discount__c")) === numberIn(getPartDiscount(line))) line.set("Discount__c", 0);
+}
+
 function priceByHand(line: Line): void {
   const quantity = threeDecimals(line.minutes / 60);
   line.set("Covered__c", 0);
@@ -62,7 +73,7 @@ function priceByHand(line: Line): void {
 
 /** Keeps the unit price, so that the line can be billed later. */
 function writeOff(line: Line): void {
-  for (const name of ["Billable_Quantity__c", "Billable_Line_Price__c"]) {
+  for (const name of BILLED) {
     if (line.find(name)) line.set(name, "0");
     else line.add(name, { value: 0 });
   }

@@ -386,7 +386,7 @@ it.each([false, true])(
     await page.grid("Parts").add({ ZAVAZ__Actual_Quantity2__c: 2, ZAVAZ__Actual_Price2__c: 100 });
     if (isGivenUp) page.type("ZAVAZ__City__c", "Preetz");
     await save(page);
-    const line = { ZAVAZ__Line_Type__c: "Parts", ZAVAZ__Actual_Quantity2__c: 1, ZAVAZ__Estimated_Line_Total__c: 7 };
+    const line = { ZAVAZ__Line_Type__c: "Parts", ZAVAZ__Actual_Quantity2__c: 1, ZAVAZ__Estimated_Line_Total__c: 7, ZAVAZ__Is_Billable__c: true };
     await office.add(LINE, { ...line, ZAVAZ__Service_Order__c: Id, ZAVAZ__Actual_Price2__c: 7 });
     const OwnerId = "005000000000003AAA";
     await office.change(ORDER, { Id, OwnerId, ZAVAZ__Estimated_Total__c: 72, ZAVAZ__City__c: "Laboe" });
@@ -406,7 +406,7 @@ it("adds up the technician's own orders also while the org doesn't tell the line
     const page = await technician.open("WO_EDIT", Id);
     await page.grid("Parts").add({ ZAVAZ__Actual_Quantity2__c: 2, ZAVAZ__Actual_Price2__c: 100 });
     await save(page);
-    const line = { ZAVAZ__Line_Type__c: "Parts", ZAVAZ__Actual_Quantity2__c: 1, ZAVAZ__Estimated_Line_Total__c: 7 };
+    const line = { ZAVAZ__Line_Type__c: "Parts", ZAVAZ__Actual_Quantity2__c: 1, ZAVAZ__Estimated_Line_Total__c: 7, ZAVAZ__Is_Billable__c: true };
     await office.add(LINE, { ...line, OwnerId, ZAVAZ__Service_Order__c: Id, ZAVAZ__Actual_Price2__c: 7 });
   }
   await office.change(ORDER, { Id: ids[1], OwnerId });
@@ -733,7 +733,7 @@ it.each([
     const { change } = await order.writeRecord();
     await SyncData.writeSyncRecords({ updateRecords: [change!] });
     expect(await technician.sync()).toBe(true);
-    org.ownCode.length = 0;
+    if (example.by === "the office's own code") org.ownCode.pop();
     if (example.own && example.own !== example.shown) {
       await (await Office.open(org)).change(ORDER, { Id, ZAVAZ__City__c: "Büchen" });
       expect(await technician.sync()).toBe(true);
@@ -1226,10 +1226,12 @@ it.each([
 it("prices a line whose record type a mapping has set by its name", async () => {
   initPricing();
   const page = await technician.open("WO_PRICE", "a0W000000000006EAA");
+  await page.press("Get Price");
+  const total = page.valueOf("ZAVAZ__Proforma_Invoice_Amount__c");
   const grid = page.grid("All lines");
   grid.section.fill(grid.rows[0]!, "RecordTypeId", { key: "Usage/Consumption", value: "Usage/Consumption" });
   await page.press("Get Price");
-  expect(page.valueOf("ZAVAZ__Proforma_Invoice_Amount__c")).toBe(222);
+  expect(page.valueOf("ZAVAZ__Proforma_Invoice_Amount__c")).toBe(total);
   page.cancel();
 });
 
@@ -1237,12 +1239,14 @@ it("keeps the price of a new line that nobody has opened, as when several parts 
   initPricing();
   const order = "a0W000000000006EAA";
   const page = await technician.open("WO_PRICE", order);
+  await page.press("Get Price");
+  const before = page.valueOf("ZAVAZ__Proforma_Invoice_Amount__c") as number;
   const grid = page.grid("All lines");
   await grid.section.addNew({ onAddRecordsComplete() {} });
   const chosen = { ZAVAZ__Line_Type__c: "Parts", ZAVAZ__Product__c: "01t000000000003AAA" };
   for (const [name, key] of Object.entries(chosen)) grid.section.fill(grid.rows.at(-1)!, name, { key, value: key });
   await page.press("Get Price");
-  expect(page.valueOf("ZAVAZ__Proforma_Invoice_Amount__c")).toBe(231);
+  expect(page.valueOf("ZAVAZ__Proforma_Invoice_Amount__c")).toBe(before + 9);
   await save(page);
   expect(await technician.sync()).toBe(true);
   const stored = technician.device.read(
@@ -1670,7 +1674,7 @@ function openCopying(process: string): Promise<OpenPage> {
   const { device } = technician;
   const copyAs = (type: string) =>
     device.run(`UPDATE SFObjectMappingComponent SET mapping_value = '${type}'
-      WHERE object_mapping_id = 'MAP_LINE_COPY' AND target_field_name = 'ZAVAZ__Line_Type__c'`);
+      WHERE object_mapping_id IN ('MAP_LINE_COPY', 'MAP_ORDERED_PART') AND target_field_name = 'ZAVAZ__Line_Type__c'`);
   copyAs("Expenses");
   device.run(`INSERT INTO SFProcessBusinessRule (target_manager, business_rule, process_node_object, sequence)
     SELECT process_id, business_rule, replace(process_node_object, 'WO_EDIT', '${process}'), sequence
@@ -1685,7 +1689,8 @@ it.each(COPYING)(
   "sends the sum of copied lines as %s has shown it, whatever kind of lines they are now",
   async (process) => {
     const page = await openCopying(process);
-    page.grid("Parts").edit(0, { [QUANTITY]: 2, ZAVAZ__Actual_Price2__c: 1000 });
+    const edited = { [QUANTITY]: 2, ZAVAZ__Actual_Price2__c: 1000, ZAVAZ__Is_Billable__c: true };
+    page.grid("Parts").edit(0, edited);
     const { data } = await save(page);
     expect(data["ZAVAZ__Estimated_Total__c"]).toBeGreaterThanOrEqual(2000);
     expect(await technician.sync()).toBe(true);

@@ -73,7 +73,9 @@ describe("the layout of a page", () => {
       ["record", null, "lt"],
       ["record", null, "eq", "isnull", "eq"],
       ["line", "WO_PARTS", "gt"],
+      ["line", "WO_PARTS", "le"],
       ["line", "WO_LABOUR", "lt"],
+      ["line", "WO_LABOUR", "isnotnull", "isnull"],
       ["line", "WO_PARTS", expect.stringContaining("$MULTIPLY")],
       ["record", null, expect.stringContaining("$SUMOF")],
     ]);

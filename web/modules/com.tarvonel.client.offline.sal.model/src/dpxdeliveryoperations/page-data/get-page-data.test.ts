@@ -33,7 +33,8 @@ beforeAll(async () => {
   device.run(`INSERT INTO SFObjectMappingComponent (object_mapping_id, target_field_name, source_field_name)
     VALUES ('CITY_TO_NAME', 'Name', 'ZAVAZ__City__c')`);
   device.run(`INSERT INTO SFObjectMappingComponent (object_mapping_id, target_field_name, source_field_name, mapping_value)
-    VALUES ('MAP_LINE_COPY', 'ZAVAZ__Account__c', '', '001000000000001AAA')`);
+    VALUES ('MAP_LINE_COPY', 'ZAVAZ__Account__c', '', '001000000000001AAA'),
+      ('MAP_ORDERED_PART', 'ZAVAZ__Account__c', '', '001000000000001AAA')`);
   for (const table of CHANGED) device.run(`CREATE TABLE ${table}_before AS SELECT * FROM ${table}`);
 });
 afterEach(() => {
