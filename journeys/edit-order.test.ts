@@ -183,6 +183,9 @@ it("edits an order by touch as far as its rules allow, and leaves exactly that f
   await seen("1 Issue Found").tap();
   await seen("Parts: At most 100 pieces a line.").tap(); // opens the line that breaks the rule
   await field("Actual Quantity").fill("4");
+  await field("Actual Price").tap();
+  await expect.poll(() => field("Estimated Line Total").inputValue()).toBe("50.00");
+  expect(await field("Estimated Total").inputValue()).toBe("2,445.00"); // until the line is confirmed
   await button("Done").tap();
   await expect.poll(() => field("Estimated Total").inputValue()).toBe("620.00");
   await button("Quick Save").tap();

@@ -129,6 +129,7 @@ it("edits an order and its lines with one thumb, and leaves exactly that for the
   ] as const) {
     await addPart(product);
     expect(await field("Actual Price").inputValue()).toBe(price);
+    expect(await read("Estimated Line Total")).toContain(price);
     expect(await read("From Location")).toContain("Van 7");
     await button("Update").tap();
     await button("Add").waitFor();
@@ -141,6 +142,8 @@ it("edits an order and its lines with one thumb, and leaves exactly that for the
   await button("Update").tap();
   await expectRefusal("Parts: At most 100 pieces a line."); // this also opens the line
   await field("Actual Quantity").fill("4");
+  await field("Actual Price").tap();
+  await expect.poll(() => read("Estimated Line Total")).toContain("50.00");
   await button("Update").tap();
   await button("Save").tap();
   await waitForOrder();

@@ -24,15 +24,18 @@ export abstract class BoundRecord extends BaseObject {
     return this.#byPath;
   }
 
-  /**
-   * Shows the record in its editors. With `keepsInput`, editors that the technician has begun to change are left alone. Fields
-   * that others depend on come first: the dependent editors drop their values when their choices change, and get them back when
-   * it is their turn.
-   */
+  /** Shows the record in its editors. With `keepsInput`, editors that the technician has begun to change are left alone. */
   executeBinding(keepsInput = false): void {
     if (keepsInput) this.#shareInput();
-    const leadersFirst = this.bindings.filter((binding) => !keepsInput || binding.isOpenToRecord);
-    leadersFirst.sort((a, b) => a.rank - b.rank);
+    this.show(this.bindings.filter((binding) => !keepsInput || binding.isOpenToRecord));
+  }
+
+  /**
+   * Fields that others depend on come first: the dependent editors drop their values when their choices change, and get them
+   * back when it is their turn.
+   */
+  protected show(bindings: DPXPageModelBinding[]): void {
+    const leadersFirst = bindings.toSorted((a, b) => a.rank - b.rank);
     for (const binding of leadersFirst) binding.executeBinding();
   }
 

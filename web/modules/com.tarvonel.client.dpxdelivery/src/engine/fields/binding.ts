@@ -145,11 +145,11 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
    * an editor is only shown again if its value has changed: otherwise dependent fields would drop their choices for no reason.
    */
   get isOpenToRecord(): boolean {
-    return this.isEdited ? !this.isChanged && !this.isChoosing : this.#isOutdated;
+    return this.isEdited ? !this.isChanged && !this.isChoosing : this.isOutdated;
   }
 
   /** The record's value has changed since it was shown, for example through a second editor of the same field. */
-  get #isOutdated(): boolean {
+  get isOutdated(): boolean {
     return this.#given !== this.textOf(this.given());
   }
 
@@ -189,7 +189,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
    * without a tick is stored as false.
    */
   persistBinding(): void {
-    const isFirst = () => isEmpty(this.read()) && !this.#isOutdated;
+    const isFirst = () => isEmpty(this.read()) && !this.isOutdated;
     if (!this.isEdited || !(this.isChanged || this.#isWorkedOut || isFirst())) return;
     this.store(this.getValue());
     this.#shown = this.#held();

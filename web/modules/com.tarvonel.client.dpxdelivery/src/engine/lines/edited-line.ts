@@ -6,7 +6,7 @@ import { knownRow } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { Constants } from "../../constants.ts";
 import { BoundRecord } from "../bound-record.ts";
-import type { Pair } from "../fields/binding.ts";
+import type { DPXPageModelBinding, Pair } from "../fields/binding.ts";
 import { pairOf } from "../values.ts";
 import type { DPXPageDetail } from "./page-detail.ts";
 
@@ -34,6 +34,11 @@ export class EditedLine extends BoundRecord {
   #row?: LineRow;
   #isLocked = false;
   readonly #changes = new Map<string, Pair>();
+  /** What formulas make of the input. It is only shown: once the line is confirmed, the page's own formulas store it. */
+  #computed: TransactionRecord = {};
+  /** The fields that were left with another value since the formulas last ran. */
+  readonly #left = new Set<DPXPageModelBinding>();
+  #lastRun = Promise.resolve();
 
   constructor(private readonly section: DPXPageDetail) {
     super();
@@ -43,6 +48,8 @@ export class EditedLine extends BoundRecord {
     this.#row = row;
     this.#isLocked = this.isTaken;
     this.#changes.clear();
+    this.#computed = {};
+    this.#left.clear();
   }
 
   /** Fixed when the line is opened: if a sync locks the line later, the technician's input must not get lost. */
@@ -61,7 +68,7 @@ export class EditedLine extends BoundRecord {
   }
 
   get isChanged(): boolean {
-    return this.bindings.some((binding) => binding.isChanged);
+    return this.#changes.size > 0 || this.bindings.some((binding) => binding.isChanged);
   }
 
   /** Whether this line of the section `alias` is the one in the editors. A stored line may appear in several sections. */
@@ -72,10 +79,41 @@ export class EditedLine extends BoundRecord {
 
   /** The changes that the technician could confirm now. Invalid input is left out, since it wouldn't be checked again. */
   get input(): TransactionRecord {
-    const typed = this.bindings.filter((binding) => binding.isChanged && !binding.isInvalid);
-    const changes = [...this.#changes, ...typed.map((binding) => [binding.path, pairOf(binding.getValue())] as const)];
-    const values = changes.map(([fieldapiname, fieldvalue]) => [fieldapiname, { fieldapiname, fieldvalue }]);
-    return Object.fromEntries(values);
+    const typed = this.#typed.map((binding) => [binding.path, pairOf(binding.getValue())] as const);
+    const changes = [...this.#changes, ...typed];
+    return Object.fromEntries(changes.map(([name, pair]) => [name, { fieldapiname: name, fieldvalue: pair }]));
+  }
+
+  get #typed(): DPXPageModelBinding[] {
+    return this.bindings.filter((binding) => binding.isChanged && !binding.isInvalid);
+  }
+
+  /** The line with the input. */
+  get values(): TransactionRecord {
+    const names = Object.keys(this.#row?.data ?? {}).filter((name) => !name.endsWith("__key"));
+    return { ...Object.fromEntries(names.map((name) => [name, this.#held(name)])), ...this.input };
+  }
+
+  /** The formulas follow the input. If a lookup fills many fields at once, they run only once. */
+  override share(changed: DPXPageModelBinding): void {
+    super.share(changed);
+    this.#left.add(changed);
+    this.#lastRun = this.#lastRun.then(() => this.#compute()).catch(() => undefined); // if this fails, the page tries again
+  }
+
+  async #compute(): Promise<void> {
+    const row = this.#row;
+    const left = new Set(this.#left);
+    this.#left.clear();
+    if (!row || this.#isLocked || left.size === 0) return;
+    const computed = await this.section.root.rules.computeLine(this);
+    if (row !== this.#row) return;
+    const filled = this.bindings.filter(({ path }) => path in computed);
+    const typed = this.#typed.filter((binding) => filled.includes(binding) && left.has(binding));
+    for (const binding of typed) binding.persistBinding(); // the formula may start from what was typed
+    this.#computed = computed;
+    const isDue = (binding: DPXPageModelBinding) => binding.isOutdated && binding.isOpenToRecord;
+    this.show(filled.filter((binding) => typed.includes(binding) || isDue(binding)));
   }
 
   confirm(): void {
@@ -109,6 +147,10 @@ export class EditedLine extends BoundRecord {
 
   /** While no line is open, lookups use this to read the values of the lines that they are about to add. */
   override getReferenceValueFromPath(name: string): unknown {
+    return name in this.#computed ? this.#computed[name] : this.#held(name);
+  }
+
+  #held(name: string): unknown {
     const pair = this.#changes.get(name) ?? this.#row?.data[`${name}__key`];
     if (pair) return { fieldvalue: pair };
     return this.#row ? this.#row.data[name] : this.section.parent[name];

@@ -55,14 +55,23 @@ export class CompletedFields {
    */
   putBack(header: TransactionRecord): boolean {
     let hasChanged = false;
-    for (const { key, record, field } of this.#placesIn(header)) {
-      const replaced = this.#replaced.get(key);
-      this.#replaced.delete(key);
-      if (!replaced || !isSameValue(replaced.found, storedValue(record[field]))) continue;
-      record[field] = replaced.before;
-      hasChanged = true;
+    for (const record of recordsIn(header).values()) {
+      const originals = this.originalsOf(record);
+      Object.assign(record, originals);
+      if (Object.keys(originals).length > 0) hasChanged = true;
     }
+    this.#replaced.clear();
     return hasChanged;
+  }
+
+  /** What the formulas have replaced in a record, unless something else was typed there since. */
+  originalsOf(record: TransactionRecord): TransactionRecord {
+    const originals: TransactionRecord = {};
+    for (const field of this.names) {
+      const replaced = this.#replaced.get(keyFor(record, field));
+      if (replaced && isSameValue(replaced.found, storedValue(record[field]))) originals[field] = replaced.before;
+    }
+    return originals;
   }
 
   /** Remembers what the formulas replace while they run after a change. */

@@ -41,7 +41,7 @@ export interface Computed {
 export function computeFields(
   page: PageDescription,
   objects: Describes,
-  pageModel: DPXDeliveryData,
+  pageModel: Pick<DPXDeliveryData, "getRawValues">,
   reason: Reason,
   isKept?: FormulasRequest["isKept"],
 ): Verdicts & { computed?: Computed } {

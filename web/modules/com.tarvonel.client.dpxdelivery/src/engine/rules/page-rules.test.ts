@@ -115,6 +115,63 @@ it("computes again what hangs on a changed line, also where a formula reads its 
   }
 });
 
+it("shows what formulas make of an open line, from what was typed there, and tells the page once the line is confirmed", async () => {
+  const [QUANTITY, PRICE, TOTAL] = ["Actual_Quantity2", "Actual_Price2", "Estimated_Line_Total"].map(
+    (name) => `ZAVAZ__${name}__c`,
+  ) as [string, string, string];
+  const [quantity, price] = [`$D.WO_PARTS.${QUANTITY}`, `$D.WO_PARTS.${PRICE}`];
+  const limit = `$MULTIPLY(${quantity},10)`;
+  const { page, model, data, path } = await openOrder({
+    types: {
+      [ORDER]: { Total: "currency" },
+      [LINE]: { [QUANTITY]: "double", [PRICE]: "currency", [TOTAL]: "currency" },
+    },
+    header: { Id: "a0W1" },
+    parts: [
+      { [QUANTITY]: 9, [PRICE]: 1 },
+      { [QUANTITY]: 3, [PRICE]: 20, sourceRecordId: "a0L2" },
+    ],
+    rules: [
+      formula("WO_PARTS", PRICE, `$IF($GREATERTHAN(${price},${limit}),${limit},${price})`),
+      formula("WO_PARTS", TOTAL, `$MULTIPLY(${quantity},${price})`),
+      formula(null, "Total", `$SUMOF($D.WO_PARTS,"${TOTAL}")`),
+    ],
+  });
+  model.setData(data);
+  const section = page.getDetailMetaModel()!.getDetail(path)!;
+  const shown: Record<string, unknown> = {};
+  const open = () => {
+    const { lines } = model.getDetailValueFromPath(path);
+    section.setExtendedEditRowBindingContext({ data: lines[1]! });
+    for (const name of [QUANTITY, PRICE, TOTAL]) {
+      const show = (value: unknown) => {
+        shown[name] = value;
+      };
+      section.getFieldInfo(name)!.createBinding(show, () => shown[name]);
+    }
+    return lines;
+  };
+  const type = (name: string, value: number) => {
+    shown[name] = value;
+    section.record.share(section.getFieldInfo(name)!.getDataBinding());
+    return expect.poll(() => [shown[PRICE], shown[TOTAL]]);
+  };
+
+  for (const isConfirmed of [false, true]) {
+    const lines = open();
+    await type(PRICE, 50).toEqual([30, 90]);
+    await type(QUANTITY, 4).toEqual([40, 160]);
+    await type(QUANTITY, 8).toEqual([50, 400]);
+    expect(section.record.input).toMatchObject({ [PRICE]: { fieldvalue: { value: 50 } } });
+    expect(section.record.input).not.toHaveProperty(TOTAL);
+    if (isConfirmed) section.extendedEditPersistBindings();
+    section.resetRowBindingContext();
+    model.setDetailValueToPath(path, { lines });
+    await page.rules.computeAgain();
+    expect(data.getRawValues()["Total"]).toBe(isConfirmed ? 409 : 69);
+  }
+});
+
 it("changes nothing when a formula fails, until the technician has agreed", async () => {
   const rules = [LINE_TOTAL, formula(null, "Total", "$SUMOF(")];
   const parts = [{ Quantity: 2, Price: 3 }];

@@ -7,7 +7,9 @@ import { recordToCheck } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translatePageWords } from "#toolkit/core/texts";
+import type { EditedLine } from "../lines/edited-line.ts";
 import type { DPXPageMetaModel } from "../page-meta-model.ts";
+import { pick } from "../unsaved-input.ts";
 import { isSameValue, storedValue } from "../values.ts";
 import { CompletedFields, keyOf, recordsIn } from "./completed-fields.ts";
 import { type Computed, completedFields, computeFields, isLocked } from "./compute-fields.ts";
@@ -35,7 +37,7 @@ export class PageRules {
   }
 
   /** Has to run before the formulas: they refer to other records by name, and the page may show another field of these. */
-  noteNames(data: DPXDeliveryData): Promise<void> {
+  noteNames(data: Pick<DPXDeliveryData, "getRawValues">): Promise<void> {
     const layout = this.page.getRawPageMetaData();
     return noteNames(data.getRawValues(), layout, fieldsIn(ruleSets(layout.page, isFormula)));
   }
@@ -105,6 +107,25 @@ export class PageRules {
     );
     for (const field of followed) found[field] = computed?.values[field] ?? found[field];
     if (computed?.hasChanged || isPutBack) model.executeBinding(true);
+  }
+
+  /** What the formulas make of the line that is being edited, by field. The page itself stays as it is. */
+  async computeLine(edited: EditedLine): Promise<TransactionRecord> {
+    if (!this.page.getDeliveryEngine().isFieldUpdatesEnabled()) return {};
+    const { values } = edited;
+    const line = { ...values, ...this.#completed.originalsOf(values) };
+    const { details = {} } = this.page.getDataModel().getData()?.getRawValues() ?? {};
+    const sections = Object.entries(details).filter(([alias, { lines }]) =>
+      lines.some((each) => edited.isLine(each, alias)),
+    );
+    const header = { details: Object.fromEntries(sections.map(([alias]) => [alias, { lines: [line] }])) };
+    const data = { getRawValues: () => header };
+    await this.noteNames(data);
+    const { page } = this.page.getRawPageMetaData();
+    const isHeader = (record: TransactionRecord) => "details" in record; // its formulas need all lines
+    const { computed } = computeFields(page, this.page.objMetadataMap, data, "change", isHeader);
+    const fields = Object.values(computed?.fields.details ?? {}).flatMap(Object.keys);
+    return pick(line, fields);
   }
 
   async checkBusinessRules(): Promise<Verdicts> {
