@@ -48,15 +48,18 @@ it.each([
   ["{{$F.TOUPPER('straße')}} {{$F.TOUPPER($D.WO.Type)}}{{$F.TOUPPER(5)}}", "STRASSE REPAIR"],
   ["{{$F.FORMAT('{0} of {1}', 3)}} {{$F.FORMAT('{0}{1}', '{1}', '$1')}}", "3 of {1} {1}$1"],
   // numbers
-  ["{{$F.ADD(1, 2)}} {{$F.ADD(1, '2')}} {{$F.ADD('2', 3)}} {{$F.ADD(1, $D.WO.None)}}", "3 12 023 NaN"],
+  ["{{$F.ADD(1, 2)}} {{$F.ADD(1, '2')}} {{$F.ADD('2', 3)}}", "3 12 023"],
   ["{{$F.INT('12.9')}} {{$F.INT('abc')}} {{$F.INT('0x1A')}} {{$FLOAT('12.5kg')}}[{{$F.FLOAT(1)}}]", "12 0 26 12.5[]"],
   ["{{$F.SUMOF($D.Lines, 'Qty')}} {{$F.SUMOF($D.Lines, 'Free')}} {{$F.SUMOF($D.WO, 'Qty')}}", "3.50 3.5 0"],
-  ["[{{$F.LNUMBER($F.SUMOF($D.Lines, 'Hidden'), 2)}}]", "[]"],
+  // what lacks a number isn't calculated: a sum of the others would be too low
+  ["[{{$F.ADD(1, $D.WO.None)}}{{$F.ADD($D.WO.None, $F.SUMOF($D.Lines, 'Qty'))}}{{$F.ROUND($D.WO.None, 2)}}]", "[]"],
+  ["[{{$F.FORMAT('{0} EUR', $F.ADD(1, $D.WO.None))}}{{$F.LNUMBER($F.ROUND($D.WO.None, 2), 2)}}]", "[ EUR]"],
+  ["[{{$F.LNUMBER($F.SUMOF($D.Lines, 'Hidden'), 2)}}{{$F.ROUND($F.SUMOF($D.Lines, 'Hidden'), 2)}}]", "[]"],
   [
     "{{$F.SNUMBER($D.Lines[0], 'Qty')}} {{$F.SNUMBER($D.Lines[0], 'Qty', '0')}} {{$F.SNUMBER($D.Lines[0], 'Free')}}",
     "1.50 2 1.5",
   ],
-  ["{{$F.ROUND(1.005, 2)}} {{$F.ROUND(-2.5, 0)}} {{$F.ROUND(2.5, 0)}} {{$F.ROUND(1)}}", "1 -2 3 NaN"],
+  ["{{$F.ROUND(1.005, 2)}} {{$F.ROUND(-2.5, 0)}} {{$F.ROUND(2.5, 0)}}[{{$F.ROUND(1)}}]", "1 -2 3[]"],
 ])("fills %s", (text, filled) => {
   expect(textOf(text)).toBe(filled);
 });

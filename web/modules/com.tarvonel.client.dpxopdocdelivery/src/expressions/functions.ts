@@ -65,8 +65,12 @@ function property(name: string): TemplateFunction {
   return ({ jsee }) => jsee.getProperty(name) || undefined;
 }
 
-/** Adds numbers. As soon as one value is a text, the others are appended to it as texts. */
+/**
+ * Adds numbers. As soon as one value is a text, the others are appended to it as texts. Without a number that is missing, there is
+ * no sum: it would be too low.
+ */
 function add(sum: unknown, value: unknown): unknown {
+  if (Number.isNaN(sum) || Number.isNaN(value)) return Number.NaN;
   const isText = [sum, value].some((each) => typeof each === "string" || (typeof each === "object" && each));
   return isText ? textOf(sum) + textOf(value) : numberOf(sum) + numberOf(value);
 }
@@ -92,7 +96,7 @@ function sumOf(jsee: JSExpressionEngine, records: unknown, field: string): strin
   const isPicklist = /^(multi)?picklist$/.test(String(describe?.["dataType"]));
   const values = records.map((record) => memberOf(record, field));
   // fields that the technician may not see are empty, and no customer should sign a total of 0 for them
-  if (!describe && values.length > 0 && values.every(isEmpty)) return "";
+  if (!describe && values.length > 0 && values.every(isEmpty)) return Number.NaN;
   const total = values.reduce<number>(
     (sum, value) => sum + (leadingNumber(isPicklist ? memberOf(value, "value") : value) || 0),
     0,

@@ -30,12 +30,12 @@ export function memberOf(holder: unknown, name: string): unknown {
   return typeof holder === "object" && Object.hasOwn(holder, name) ? (holder as Members)[name] : undefined;
 }
 
-/** The value as text: the id of a record, the elements of a list. */
+/** The value as text: the id of a record, the elements of a list, and nothing for what can't be calculated. */
 export function textOf(value: unknown): string {
   if (typeof value === "string") return value;
   if (isAbsent(value)) return "";
   if (Array.isArray(value)) return value.map(textOf).join(",");
-  if (!isRecord(value)) return String(value);
+  if (!isRecord(value)) return Number.isNaN(value) ? "" : String(value);
   return textOf(isPicklistPair(value) ? value.value : value["Id"]);
 }
 
