@@ -37,6 +37,18 @@ it("shows a large order although no place of the template is without a fault", a
   await expect.poll(images).toEqual(["LOGO", "pump", "LOGO"]);
 });
 
+it("says which lists can't be shown, also to those who read the signed document, and prints no total of them", async () => {
+  const { engine } = await openDocument({
+    template: `<table klor-data="{{$D.PARTS}}"><thead><tr><th klor-data="{{Name}}">Part</th></tr></thead></table>
+      <p>Total: {{$F.LNUMBER($F.SUMOF($D.PARTS,'Price'),2)}}</p><p>Labour: {{$F.SUMOF($D.LABOUR,'Price')}}</p>`,
+    aliases: { PARTS: {}, LABOUR: { records: [] }, TRAVEL: {} },
+  });
+  const notice = "These lists can't be shown until the office changes their conditions: PARTS, TRAVEL";
+  expect(engine.text.split(/\s{2,}/)).toEqual([`${notice}Part`, "Total: Labour: 0"]);
+  engine.handleFinalizeButtonClick();
+  expect(device.finished[0]!.htmlContent).toContain(notice);
+});
+
 it("keeps how rich text looks and its links, and nothing in it that runs or loads", async () => {
   const unsafe = [
     "<script>stop()</script><svg onload=stop()><a xlink:href=javascript:stop()>a</a></svg><iframe srcdoc='x'></iframe>",

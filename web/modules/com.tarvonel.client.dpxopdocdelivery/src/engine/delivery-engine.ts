@@ -17,7 +17,14 @@ import { translateWords } from "#toolkit/core/texts";
 import { Constants } from "../constants.ts";
 import { fillContexts } from "./document-contexts.ts";
 import { allowsUnsigned, isQualified } from "./document-hooks.ts";
-import { createButton, createPage, createSpinner, expandChecklists, finishedMarkup } from "./document-page.ts";
+import {
+  createButton,
+  createNotice,
+  createPage,
+  createSpinner,
+  expandChecklists,
+  finishedMarkup,
+} from "./document-page.ts";
 import { fillPage } from "./fill-page.ts";
 import { JSExpressionEngine } from "./js-expression-engine.ts";
 import type { NodeProcessor } from "./node-processor.ts";
@@ -38,6 +45,7 @@ declare module "#lib/utils" {
 const PAUSE = 100;
 const NO_DRAFTS = "This device can't make drafts. Please contact your system administrator.";
 const NOT_OPENED = "This document can't be opened. Please contact your system administrator.";
+const NOT_SHOWN = "These lists can't be shown until the office changes their conditions: {{lists}}";
 
 class MissingTemplate extends Error {}
 
@@ -166,6 +174,8 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
       const page = createPage(markup);
       this.getRoot().append(this.#createButton(), page);
       fillPage(this.getRoot(), processor, { engine: this, jsee, pendingNodeItems: this.__pendingNodeItems });
+      const lists = data.UncheckableLists?.join(", ");
+      if (lists) page.prepend(createNotice(translateWords(NOT_SHOWN, { lists })));
       if (this.__allowSignatures === true) this.__signaturesPending.forgetUnplaced();
       this.text = page.textContent.replaceAll(user.Now, "");
       page.hidden = false;

@@ -28,6 +28,14 @@ export function createPage(template: string): HTMLElement {
   return page;
 }
 
+/** Says what is missing from the document, also in print. Nothing that the template fixes to the page's top covers it. */
+export function createNotice(text: string): HTMLElement {
+  const notice = Object.assign(document.createElement("p"), { textContent: text });
+  notice.style.cssText =
+    "position: relative; z-index: 1; padding: 8px; border: 2px solid; background: white; color: black; font-weight: bold";
+  return notice;
+}
+
 /** Marks pictures that could not be loaded: without a connection, those from the web are missing. */
 function markMissing({ target, type }: Event): void {
   (target as Element).toggleAttribute("data-missing", type === "error");

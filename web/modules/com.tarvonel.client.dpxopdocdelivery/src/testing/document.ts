@@ -20,7 +20,8 @@ type Row = Record<string, unknown>;
 
 /** The records that a template knows by a name: one, or a list of them. */
 interface Alias {
-  records: Row | Row[];
+  /** Missing if the list's conditions can't be checked. */
+  records?: Row | Row[];
   /** The descriptions of fields that aren't plain text. */
   fields?: Row[];
 }
@@ -51,7 +52,10 @@ const answers: Record<string, (request: Row) => unknown> = {
   GetDisplayTags: () => ({}),
   GetDocumentMetadata: () => ({ AllObjectInfo: aliases().map(detailOf) }),
   GetDocumentData: () => ({
-    DocumentData: aliases().map(([Key, { records }]) => ({ Key, Records: [records].flat(), SpecialFields: [] })),
+    DocumentData: aliases().flatMap(([Key, { records }]) =>
+      records ? { Key, Records: [records].flat(), SpecialFields: [] } : [],
+    ),
+    UncheckableLists: aliases().flatMap(([alias, { records }]) => (records ? [] : alias)),
   }),
   DescribeObject: ({ objectName }) => describe(shown.aliases![String(objectName)]!),
   CaptureSignature: ({ uniqueName }) => ({ uniqueName, ...device.signature }),
@@ -75,7 +79,7 @@ export async function openDocument(document_: DocumentToOpen): Promise<{ engine:
 const aliases = () => Object.entries(shown.aliases ?? {});
 
 /** Gives each alias an object of its own. */
-function detailOf([alias, { records, fields = [] }]: [string, Alias]): object {
+function detailOf([alias, { records = [], fields = [] }]: [string, Alias]): object {
   const types = new Map(fields.map(({ name, dataType }) => [name, dataType]));
   const names = new Set([records].flat().flatMap((record) => Object.keys(record)));
   const read = [...names].map((FN): TemplateField => ({ OBJ: alias, FN, TYP: String(types.get(FN)) }));
@@ -86,7 +90,7 @@ function detailOf([alias, { records, fields = [] }]: [string, Alias]): object {
   });
 }
 
-function describe({ records, fields = [] }: Alias): object {
+function describe({ records = [], fields = [] }: Alias): object {
   const names = [records]
     .flat()
     .slice(0, 1)

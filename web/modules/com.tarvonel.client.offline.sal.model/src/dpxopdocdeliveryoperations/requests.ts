@@ -57,6 +57,8 @@ export interface DocumentData {
   Status: true;
   Message: "";
   DocumentData: AliasData[];
+  /** The aliases that aren't in `DocumentData` because the office has to change their conditions first. */
+  UncheckableLists?: string[];
 }
 
 /** The records that a template refers to by one alias. */

@@ -51,8 +51,10 @@ function describe(
   device.fill("SFProcessComponent", [{ Id: `C_${Id}`, process_id: "a2P1", doc_template_detail_id: Id, ...component }]);
 }
 
+const readAll = (recordId: string) => ask(GetDocumentData, { ...REPORT, recordId });
+
 async function read(recordId = FIRST) {
-  return (await ask(GetDocumentData, { ...REPORT, recordId })).DocumentData;
+  return (await readAll(recordId)).DocumentData;
 }
 
 it("reads records with those that they refer to, and the technician's times and days", async () => {
@@ -127,6 +129,36 @@ it("shows the lines that qualify, in their order", async () => {
   expect(parts!.Records[0]).toEqual({ Name: "e", Id: "a0L000000000004AAA" });
   device.run("UPDATE SFProcessComponent SET expression_id = ''");
   expect((await read())[0]!.Records.map(({ Name }) => Name)).toEqual(["e", "Ä", "c", "d", "b", ""]);
+});
+
+it("names the lists of which nobody can tell what belongs to them, in place of showing them empty", async () => {
+  const belongs = "ZAVAZ__Service_Order__c";
+  device.fill(LINE, [{ Id: "a0L000000000001AAA", [belongs]: FIRST, ZAVAZ__Line_Type__c: "Parts" }]);
+  const condition = {
+    source_field_name: "ZAVAZ__Line_Type__c",
+    field_type: "PICKLIST",
+    operator: "eq",
+    value: "Labor",
+  };
+  const lists = {
+    LABOUR: condition,
+    HIDDEN_FIELD: { ...condition, source_field_name: "Secret__c" },
+    BROKEN_LOGIC: condition,
+    NO_CONDITIONS: undefined,
+    NO_EXPRESSION: condition,
+  };
+  for (const [alias, condition] of Object.entries(lists)) {
+    const advance_expression = alias === "BROKEN_LOGIC" ? "1 AND (" : "";
+    if (alias !== "NO_EXPRESSION") device.fill("SFExpression", [{ expression_id: alias, advance_expression }]);
+    if (condition) device.fill("SFExpressionComponent", [{ expression_id: alias, sequence: "1", ...condition }]);
+    describe({ alias, object_name: LINE, header_ref_fld: belongs }, [], { expression_id: alias });
+  }
+  describe({ alias: "HIDDEN_LINK", object_name: LINE, header_ref_fld: "Secret__c" }, []);
+  const { DocumentData, UncheckableLists } = await readAll(FIRST);
+  expect(DocumentData).toMatchObject([{ Key: "LABOUR", Records: [] }]);
+  expect(UncheckableLists).toEqual([...Object.keys(lists).slice(1), "HIDDEN_LINK"]);
+  // a record without any lines has none of these either
+  expect((await readAll(SECOND)).UncheckableLists).toEqual(["HIDDEN_LINK"]);
 });
 
 it("sorts also by what the template doesn't show of related records", async () => {
@@ -230,21 +262,21 @@ it("answers all of a document or nothing, whichever read fails", async () => {
   describe({ alias: "BY_HIDDEN", object_name: LINE, header_ref_fld: "Secret__c" }, []);
   describe({ alias: "HIDDEN", object_name: "Secret__c", header_ref_fld: belongs }, []);
   describe({ alias: "NONE", object_name: LINE, header_ref_fld: belongs }, [], { expression_id: "EXP_GONE" });
-  const readAll = () =>
+  const readDocument = () =>
     Promise.allSettled([
-      read(SECOND),
+      readAll(SECOND),
       ask(GetDocumentMetadata, REPORT),
       ask(DescribeObject, { objectName: "Account" }),
       ask(DescribeObject, { objectName: "Secret__c" }),
     ]);
-  const whole = await readAll();
+  const whole = await readDocument();
   expect(whole.map(({ status }) => status)).not.toContain("rejected");
-  expect((await read(SECOND)).map(({ Records }) => Records.length)).toEqual([1, 1, 0, 0, 0]);
+  expect((await read(SECOND)).map(({ Records }) => Records.length)).toEqual([1, 1, 0]);
 
   for (let requests = 0, isDone = false; !isDone; requests++) {
     resetAllJSCaches();
     device.requestsBeforeFailure = requests;
-    for (const [at, answer] of (await readAll()).entries()) {
+    for (const [at, answer] of (await readDocument()).entries()) {
       if (answer.status === "fulfilled") expect(answer, `request ${requests} fails`).toEqual(whole[at]);
     }
     isDone = device.requestsBeforeFailure >= 0;

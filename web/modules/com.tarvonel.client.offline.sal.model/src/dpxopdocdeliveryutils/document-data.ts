@@ -26,7 +26,8 @@ type Component = Row<"SFProcessComponent">;
 
 /**
  * Reads everything that the template of a process shows of a record. Fails if something can't be read. Otherwise the
- * customer might sign a document with missing lines and a wrong total.
+ * customer might sign a document with missing lines and a wrong total. A list is left out, and named, if nobody can tell
+ * which records belong to it.
  */
 export async function readDocumentData(processId: string, recordId: string): Promise<DocumentData> {
   const process = await findDocumentProcess(processId);
@@ -35,26 +36,33 @@ export async function readDocumentData(processId: string, recordId: string): Pro
     process ? readComponents(process.id) : [],
   ]);
   const aliases = await Promise.all(
-    details.map((detail) => {
+    details.map(async (detail) => {
       const component = components.findLast(({ doc_template_detail_id }) => doc_template_detail_id === detail.Id);
-      return readAlias(detail, recordId, component);
+      return [detail.alias, await readAlias(detail, recordId, component)] as const;
     }),
   );
-  const data = new Map(aliases.map((alias) => [alias.Key, alias]));
-  return { Status: true, Message: "", DocumentData: [...data.values()] };
+  const data = new Map(aliases);
+  return {
+    Status: true,
+    Message: "",
+    DocumentData: [...data.values()].filter((alias) => alias !== undefined),
+    UncheckableLists: [...data.keys()].filter((alias) => !data.get(alias)),
+  };
 }
 
 function readComponents(process_id: string): PromiseLike<Component[]> {
   return execQuery<Component>({ query: selectFrom("SFProcessComponent", { process_id }) });
 }
 
-async function readAlias(detail: Detail, recordId: string, component?: Component): Promise<AliasData> {
+/** Returns nothing if nobody can tell, until the office changes it, which records belong to the alias. */
+async function readAlias(detail: Detail, recordId: string, component?: Component): Promise<AliasData | undefined> {
   const { Id, alias, object_name, fields } = detail;
   const criteria = criteriaIn(component?.advanced_options);
   const plan = planAlias(KLOR.toObject<TemplateFields | null>(fields)?.Metadata ?? [], criteria);
   const rows = await readRows(detail, recordId);
   const expressionId = component?.expression_id;
-  const records = expressionId ? await qualifying(rows, expressionId, object_name) : rows;
+  const records = rows && expressionId ? await qualifying(rows, expressionId, object_name) : rows;
+  if (!records) return undefined;
   await attachRelated(records, plan.references);
   const sorted = sortRecords(records, criteria);
   return {
@@ -66,29 +74,32 @@ async function readAlias(detail: Detail, recordId: string, component?: Component
 }
 
 /**
- * Reads the records of one alias. There are none if the technician may not see their object, or the field that links
- * them to the document's record.
+ * Reads the records of one alias. There are none if the technician may not see their object. Nobody can tell which they are
+ * if the technician may not see the field that links them to the document's record.
  */
-async function readRows({ object_name, header_ref_fld }: Detail, recordId: string): Promise<DocumentRecord[]> {
+async function readRows(
+  { object_name, header_ref_fld }: Detail,
+  recordId: string,
+): Promise<DocumentRecord[] | undefined> {
   if (!getIdForTable(object_name) || !isTableInDatabase(object_name)) return [];
-  if (!fieldNamed((await shareDescribe(object_name)).fields, header_ref_fld)) return [];
+  if (!fieldNamed((await shareDescribe(object_name)).fields, header_ref_fld)) return undefined;
   const query = selectFrom<string>(object_name, { [header_ref_fld]: allIdsOf(recordId) });
   return execQuery<DocumentRecord>({ query });
 }
 
-async function qualifying(rows: DocumentRecord[], expressionId: string, type: string): Promise<DocumentRecord[]> {
+/** Returns nothing if the conditions can't be checked: "not met" would be another answer. */
+async function qualifying(
+  rows: DocumentRecord[],
+  expressionId: string,
+  type: string,
+): Promise<DocumentRecord[] | undefined> {
   // conditions compare the names of related records
   const data = await Data.getAllReferences({ data: rows.map((row) => ({ ...row, attributes: { type } })) });
   const verdicts = (await Expressions.evaluate({ expressionId, data, returnMessage: true })) as Reasoned[];
+  if (verdicts.some(({ isUncheckable }) => isUncheckable)) return undefined;
   // if a verdict has no message, the expression couldn't be read
-  if (verdicts.some((verdict) => !("message" in verdict)) && (await isConfigured(expressionId))) {
-    throw new Error(`The expression ${expressionId} can't be read`);
-  }
+  if (verdicts.some((verdict) => !("message" in verdict))) throw new Error(`Can't read the expression ${expressionId}`);
   return rows.filter((_, index) => verdicts[index]?.result === true);
-}
-
-async function isConfigured(expression_id: string): Promise<boolean> {
-  return (await execQuery({ query: selectFrom("SFExpression", { expression_id }) })).length > 0;
 }
 
 /**

@@ -4,7 +4,7 @@ import { combine } from "#modules/com.tarvonel.client.runtime/src/jsee/advanced-
 import { TestDevice } from "../testing/device.ts";
 import { Cache, Expressions, MetaData } from "../utils.ts";
 
-const ORDER = "ZAVAZ__Service_Order__c";
+const [ORDER, CITY] = ["ZAVAZ__Service_Order__c", "ZAVAZ__City__c"] as const;
 
 let device: TestDevice;
 
@@ -107,23 +107,27 @@ describe("a record qualifies by", () => {
     expect(await Expressions.evaluate({ expressionId: "E1", data })).toEqual([true, true, false]);
   });
 
-  it("nothing that can't be read, and says that the office has to change it", async () => {
-    configure("1 AND (2", [["City", "string", "eq", "Rome"]]);
-    const data = order({ City: "Rome" });
-    expect(await Expressions.evaluate({ expressionId: "E1", data })).toEqual([false]);
+  it.each<[string, string, string, string, boolean]>([
+    ["logic that nobody understands", CITY, "string", "1 AND (2", false],
+    ["logic about a condition that isn't there", CITY, "string", "1 OR 2", true],
+    ["a field that technicians may not see", "Secret__c", "string", "", false],
+    ["a comparison that doesn't exist", "ZAVAZ__Scheduled_Date_Time__c", "date", "", false],
+  ])("conditions only after the office has changed %s", async (_, field, type, logic, result) => {
+    configure(logic, [[field, type, type === "date" ? "contains" : "eq", "Rome"]]);
+    const data = order({ [CITY]: "Rome" });
+    expect(await Expressions.evaluate({ expressionId: "E1", data })).toEqual([result]);
     const [verdict] = await Expressions.evaluate({ expressionId: "E1", data, returnMessage: true });
-    expect(verdict).toEqual({
-      result: false,
-      message: "These conditions can't be checked until the office changes them: Not this one (1 AND (2)",
-    });
+    const mistake = logic || `${field} ${type === "date" ? "contains" : "eq"}`;
+    const message = `These conditions can't be checked until the office changes them: Not this one (${mistake})`;
+    expect(verdict).toEqual({ result, message, isUncheckable: true });
   });
 
   it("every condition, unless the expression says otherwise, and with its reason", async () => {
     configure("1 OR 2", [
-      ["City", "string", "eq", "Rome"],
-      ["City", "string", "eq", "Oslo"],
+      [CITY, "string", "eq", "Rome"],
+      [CITY, "string", "eq", "Oslo"],
     ]);
-    const data = [order({ City: "Rome" }), order({ City: "Oslo" }), order({ City: "Bern" })];
+    const data = [order({ [CITY]: "Rome" }), order({ [CITY]: "Oslo" }), order({ [CITY]: "Bern" })];
     expect(await Expressions.evaluate({ expressionId: "E1", data, returnMessage: true })).toEqual([
       { result: true, message: "Not this one" },
       { result: true, message: "Not this one" },
@@ -131,7 +135,7 @@ describe("a record qualifies by", () => {
     ]);
     expect(await Expressions.evaluate({ expressionId: "missing", data })).toEqual([true]);
     expect(await Expressions.evaluate({ expressionId: "missing", data, returnMessage: true })).toEqual([
-      { result: false },
+      { result: false, isUncheckable: true },
     ]);
   });
 });

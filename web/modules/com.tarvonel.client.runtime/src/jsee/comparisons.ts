@@ -26,6 +26,12 @@ function executeExpressionsResultInvalid(result: Result): boolean {
   return result === "missing value";
 }
 
+/** Whether there is such a comparison: days, for example, can't contain anything. */
+export function isComparable(expression: string): boolean {
+  const comparison = parseExpression(expression);
+  return "operands" in comparison && Object.hasOwn(operators, comparison.name);
+}
+
 /** The day in the value of a date field. "Today" also fills in a time, which belongs to no time zone and must be ignored. */
 export function dayIn(value: unknown): unknown {
   return typeof value === "string" ? value.replace(/^(\d{4}-\d\d-\d\d)[ T].*$/, "$1") : value;

@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR, type Outcome, unwrapByName } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
 import { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
-import { combine, dayIn } from "#modules/com.tarvonel.client.runtime/src/jsee";
+import { combine, dayIn, isComparable } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import { translatePageWords } from "#toolkit/core/texts";
 import type { Row } from "../../tables.ts";
 import { answer } from "../answer.ts";
@@ -36,12 +36,19 @@ export type Verdict = boolean | Reasoned;
 export interface Reasoned {
   result: boolean;
   message?: string | null;
+  /**
+   * The conditions can't be checked until the office changes them. `result` is then no answer, only what those go on with who
+   * must decide all the same.
+   */
+  isUncheckable?: true;
 }
 
 /** An expression with its conditions has one row for each of them. Without any, it has one row with empty conditions. */
 type ExpressionRow = Row<"SFExpression"> & { [Column in keyof Condition]: Condition[Column] | null };
 
 const CACHE = "Expressions";
+
+class MissingExpression extends Error {}
 
 /** Tells whether records meet a configured expression. */
 export function evaluate(request: EvaluateRequest): Outcome<Verdict[]> {
@@ -70,13 +77,18 @@ async function judge(request: EvaluateRequest): Promise<Verdict[]> {
     const objectName = (records[0] as DataRecord).attributes?.type ?? "";
     const { fields, recordTypeInfos } = await shareDescribe(objectName);
     const rows = spellFields(await loadExpression(expressionId || ""), fields);
-    return records.map((record) => {
-      const verdict = judgeValues(valuesOf(record, rows, recordTypeInfos), rows);
-      return returnMessage ? verdict : verdict.result;
-    });
+    const results = records.map((record) => meets(valuesOf(record, rows, recordTypeInfos), rows));
+    if (!returnMessage) return results;
+    const { error_message: message } = rows[0]!;
+    const mistake = mistakeIn(rows, fields);
+    const reason: Omit<Reasoned, "result"> = mistake
+      ? { message: complaintAbout(mistake, message), isUncheckable: true }
+      : { message };
+    return results.map((result) => ({ result, ...reason }));
   } catch (reason) {
     logger().error(`evaluateExpressions Failed to find Expression: ${expressionId}; ${reason}`);
-    return [returnMessage ? { result: false } : true];
+    if (!returnMessage) return [true];
+    return [reason instanceof MissingExpression ? { result: false, isUncheckable: true } : { result: false }];
   }
 }
 
@@ -90,7 +102,7 @@ async function loadExpression(expressionId: string): Promise<ExpressionRow[]> {
       WHERE SFExpression.expression_id = ${expressionId}
       ORDER BY CAST(sequence AS INTEGER), SFExpressionComponent.rowid`,
   });
-  if (rows.length === 0) throw new Error(`No expressions found in DB for ${expressionId}`);
+  if (rows.length === 0) throw new MissingExpression(`No expressions found in DB for ${expressionId}`);
   writeToJSCache(CACHE, expressionId, rows);
   return rows;
 }
@@ -126,28 +138,63 @@ function hasField(record: Data, field: string): boolean {
   return record instanceof DataRecord ? record.getFieldDef(field)?.name === field : field in record;
 }
 
-/** The logic names the conditions by their places in the order of their numbers. */
-function judgeValues(values: Record<string, unknown>, rows: readonly ExpressionRow[]): Reasoned {
-  const { advance_expression: logic, error_message: message } = rows[0]!;
-  const conditions = rows.filter(({ operator }) => operator) as Condition[];
+function meets(values: Record<string, unknown>, rows: readonly ExpressionRow[]): boolean {
+  const conditions = conditionsIn(rows);
   const days = conditions.filter(({ field_type }) => field_type?.toLowerCase() === "date");
   for (const { source_field_name: field } of days) values[field] = dayIn(values[field]);
   const results = KLOR.executeExpressions(conditions.map(comparisonFor), values).map((result) => result === true);
-  if (results.length === 0) return { result: false, message };
-  if (!logic || logic === "1") return { result: results.every(Boolean), message };
-  const groups = byNumber(conditions.map(({ sequence }, at) => ({ sequence, isMet: results[at] })));
-  const areMet = groups.map((group) => group.every(({ isMet }) => isMet));
   try {
-    return { result: combine(logic, areMet), message };
+    return results.length > 0 && join(results, rows);
   } catch (error) {
     const source = "offline.sal.model.getExpressions";
-    KLOR.getLoggingService().getLogger(source).error(`EXPR:${logic} can't be understood: ${error}`);
-    return { result: false, message: complaintAbout(logic, message) };
+    KLOR.getLoggingService()
+      .getLogger(source)
+      .error(`EXPR:${rows[0]!.advance_expression} can't be understood: ${error}`);
+    return false;
   }
 }
 
-/** The message alone might be false. The office finds its mistake by the logic. */
-function complaintAbout(logic: string, message: string | null): string {
+function conditionsIn(rows: readonly ExpressionRow[]): Condition[] {
+  return rows.filter(({ operator }) => operator) as Condition[];
+}
+
+/** The logic names the conditions by their places in the order of their numbers. */
+function join(results: readonly boolean[], rows: readonly ExpressionRow[]): boolean {
+  const { advance_expression: logic } = rows[0]!;
+  if (!logic || logic === "1") return results.every(Boolean);
+  const groups = byNumber(conditionsIn(rows).map(({ sequence }, at) => ({ sequence, isMet: results[at] })));
+  return combine(
+    logic,
+    groups.map((group) => group.every(({ isMet }) => isMet)),
+  );
+}
+
+/**
+ * What the office has to change before anybody can check the conditions: a field that technicians may not see, a comparison that
+ * doesn't exist, the logic, or an expression without any conditions.
+ */
+function mistakeIn(rows: readonly ExpressionRow[], fields: readonly DescribedField[]): string | undefined {
+  const conditions = conditionsIn(rows);
+  if (conditions.length === 0) return rows[0]!.expression_id;
+  const wrong = conditions.filter(
+    (condition) => !fieldNamed(fields, condition.source_field_name) || !isComparable(comparisonFor(condition)),
+  );
+  if (wrong.length > 0) return wrong.map(({ source_field_name: field, operator }) => `${field} ${operator}`).join(", ");
+  const logic = rows[0]!.advance_expression ?? "";
+  const places = byNumber(conditions).length;
+  const isComplete = (logic.match(/\d+/g) ?? []).every((place) => Number(place) <= places);
+  try {
+    join([], rows);
+    return isComplete ? undefined : logic;
+  } catch {
+    return logic;
+  }
+}
+
+/** The message alone might be false. */
+function complaintAbout(mistake: string, message: string | null): string {
   const text = translatePageWords("These conditions can't be checked until the office changes them: {{conditions}}");
-  return KLOR.string.substitute(text, { conditions: [message, `(${escapeMarkup(logic)})`].filter(Boolean).join(" ") });
+  return KLOR.string.substitute(text, {
+    conditions: [message, `(${escapeMarkup(mistake)})`].filter(Boolean).join(" "),
+  });
 }
