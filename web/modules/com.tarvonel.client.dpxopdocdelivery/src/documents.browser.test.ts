@@ -175,7 +175,7 @@ it("fills texts wherever the template has them, and never with a record's markup
   const place = "{{$D.WO.Name}}";
   const { engine, root } = await openDocument({
     template: `<label>${place} <input value="${place}" placeholder="${place}" id="${place}" style="${place}"></label><center>${place}</center><a href="https://office.invalid">${place}</a>
-      <svg><text>${place}</text></svg><select><option>${place}</option></select><xmp>{{$D.WO.Note}}</xmp>
+      <div klor-data="<input value='${place}'>"></div><svg><text>${place}</text></svg><select><option>${place}</option></select><xmp>{{$D.WO.Note}}</xmp>
       <textarea>{{$D.WO.Note}}{{$F.SIGNATURE('Customer','','true')}}</textarea><textarea>{{$D.WO.Lines}}</textarea>`,
     aliases: { WO: { records: { Name: "WO-1", Note, Lines: "Seal\nHose" } } },
   });
@@ -185,6 +185,7 @@ it("fills texts wherever the template has them, and never with a record's markup
   expect(texts).toEqual(["WO-1", "WO-1", "WO-1", "WO-1", "WO-1"]);
   const { value, placeholder, id } = root.querySelector<HTMLInputElement>("label input")!;
   expect([value, placeholder, id]).toEqual(["WO-1", "WO-1", place]);
+  expect(root.querySelector<HTMLInputElement>("[klor-data] input")!.value).toBe("WO-1");
   expect(engine.__signaturesPending.isPending()).toBe(false); // nobody can sign within a text field
   engine.handleFinalizeButtonClick();
   const finished = new DOMParser().parseFromString(device.finished[0]!.htmlContent, "text/html");

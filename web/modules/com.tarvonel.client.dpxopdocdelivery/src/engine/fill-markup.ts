@@ -1,17 +1,18 @@
 /** Puts values into a template's markup, piece by piece: a record's text can't end an element or attribute of the template. */
 import { fillSlots } from "../expressions/functions.ts";
 import { isPlace, SIGNATURE_MARK } from "../expressions/signature.ts";
-import { isMarkup, markLines, recordText, TEXT_ONLY } from "./record-text.ts";
+import { markLines, recordText, TEXT_ONLY } from "./record-text.ts";
 import { fillPlaces, isHarmless } from "./rich-text.ts";
 import { textsIn } from "./safe-markup.ts";
-import { readTemplate } from "./template-markup.ts";
+import { isMarkup, readTemplate } from "./template-markup.ts";
 
 const SLOT = /\{(0|[1-9]\d*)\}/;
 
 /** Fills an element with the template's markup, in which "{0}" stands for the first text, "{1}" for the second, and so on. */
 export function fillWithMarkup(element: Element, markup: string, texts: string[]): void {
   element.replaceChildren(isMarkup(markup) ? readTemplate(markup) : markup);
-  for (const other of element.querySelectorAll(TEXT_ONLY)) other.remove();
+  // a record's text could become anything there, such as a rule
+  for (const other of element.querySelectorAll(`${TEXT_ONLY}, select`)) other.remove();
   for (const holder of element.querySelectorAll("*")) fillAttributes(holder, texts);
   for (const text of textsIn(element)) {
     const parts = text.data.split(SLOT);

@@ -41,14 +41,14 @@ const UNFILLED = ":is(div, td)[klor-data], xmp, plaintext, noembed, noframes";
 const READ = ["alt", "aria-description", "aria-label", "label", "placeholder", "summary", "title", "value"];
 
 /**
- * Replaces all expressions with their values: first in attributes and elements with `klor-data`, then in texts. Only the template's own
- * expressions are evaluated. An expression in a record's text is shown as it is written.
+ * Replaces all expressions with their values: first in attributes, then in elements with `klor-data`, then in texts. Only the
+ * template's own expressions are evaluated. An expression in a record's text is shown as it is written.
  */
 export function fillPage(root: Element, processor: NodeProcessor, document: Omit<NodeToFill, "node">): void {
   const texts = [...root.querySelectorAll(`:not(${UNFILLED})`)];
   const { engine, jsee } = document;
-  for (const node of root.querySelectorAll(READ.map((name) => `[${name}*="{{"]`).join()))
-    fillAttributes({ ...document, node });
+  const isRead = READ.map((name) => `[${name}*="{{"]`).join();
+  for (const node of root.querySelectorAll(isRead)) fillAttributes({ ...document, node });
   const isLeft = (node: Element) => root.contains(node); // an element may have been replaced together with its parent
   for (const node of root.querySelectorAll("[klor-data]")) if (isLeft(node)) processor.process({ ...document, node });
   for (const node of texts) {

@@ -7,7 +7,7 @@ import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 import { fillWithMarkup } from "./fill-markup.ts";
 import type { EvaluationParameters, JSExpressionEngine } from "./js-expression-engine.ts";
 import type { PendingNodeProcessCollection } from "./pending-node-items.ts";
-import { isMarkup } from "./record-text.ts";
+import { isMarkup } from "./template-markup.ts";
 
 /** An element of the document that is to be filled. */
 export interface NodeToFill extends EvaluationParameters {
@@ -96,7 +96,7 @@ export class MarkupNodeProcessor extends AbstractNodeProcessor {
 
 /** Whether the template itself has written a text, as in `{{$F.IF($D.WO.Paid__c,'<b>Paid</b>','')}}`. */
 export function isOwnText(text: string, expression: string): boolean {
-  return expression.includes(`'${text}'`) || expression.includes(`"${text}"`);
+  return ["'", '"'].some((quote) => !text.includes(quote) && expression.includes(quote + text + quote));
 }
 
 /** Finds the processor for each element, as the modules have configured it. Each processor serves a whole document. */

@@ -12,19 +12,15 @@ const LINE_END = "\u2028";
 /** A tag or an entity; "R&D" is neither. */
 const MARKUP = new RegExp(`${TAG.source}|&#?\\w+;`, "i");
 
-export function isMarkup(text: string): boolean {
-  return MARKUP.test(text);
-}
-
 /** A text from `markLines` as part of the page. */
 export function recordText(lines: string): Node | string {
-  return isMarkup(lines) ? readRichText(lines) : lines;
+  return MARKUP.test(lines) ? readRichText(lines) : lines;
 }
 
 /** The text as markup, which can be inserted into other markup. */
 export function asMarkup(text: string): string {
   const lines = markLines(text);
-  return isMarkup(lines) ? placeFor(lines) : escapeMarkup(lines);
+  return MARKUP.test(lines) ? placeFor(lines) : escapeMarkup(lines);
 }
 
 /** Line ends don't matter in a text with tags. Entities alone don't make a text rich: web forms send them. */

@@ -39,7 +39,7 @@ const WEB_LINK = /^(?:https?|mailto|tel):/i;
 const WORD_STYLE = /^(?:color|font-(?:family|style|weight)|text-decoration-(?:line|style|color))$/;
 const OTHER_STYLE =
   /^(?:background-color|font-size|text-align|vertical-align|border-(?!image).+|padding-.+|width|height|list-style-type|table-layout|overflow-wrap)$/;
-/** Any other element may get higher than its style says, and its text would run into the next one. */
+/** Elements that grow with their text, and pictures. In any other with a height, the text may run over the lower edge. */
 const WITH_HEIGHT = "img, table, tr, td, th";
 const FLOATING = ":is(img, table):is([align=left i], [align=right i])";
 /** Twice as wide as the paper. To print something wider, everything else would have to be too small to read. */
@@ -51,7 +51,7 @@ export function readRichText(markup: string): Node {
   for (const text of textsIn(content)) text.data = withoutUnruly(text.data);
   fillPlaces(content);
   const isBlock = content.querySelector(String(BLOCKS)) !== null;
-  if (!isBlock && ![...content.querySelectorAll<HTMLElement>("*")].some(isLarge)) return content;
+  if (!isBlock && fitsLines(content)) return content;
   // unlike a `div`, a `section` stays around its content when the finished document is read, even within a list
   const box = document.createElement(isBlock ? "section" : "span");
   const display = isBlock && !content.querySelector(FLOATING) ? "block" : "flow-root";
@@ -84,8 +84,8 @@ export function isHarmless({ localName }: Element, name: string, value: string):
 
 /** Marks that turn round what stands behind them, such as a total. */
 const TURNS = /[\u202a-\u202e\u2066-\u2069]/g;
-/** Marks on one letter, and invisible signs between them. No language needs more than four; others tower over the next lines. */
-const TOWERS = /(^|[\p{M}\u200b-\u200f\u2060-\u2064]{4})[\p{M}\u200b-\u200f\u2060-\u2064]+/gu;
+/** Accents, and invisible signs among them. No language needs more than four on a letter: more tower over the next lines. */
+const TOWERS = /([\p{M}\u200b-\u200f\u2060-\u2064]{4})[\p{M}\u200b-\u200f\u2060-\u2064]+/gu;
 
 /** Removes the marks by which even a plain text would leave its place. */
 export function withoutUnruly(text: string): string {
@@ -115,7 +115,9 @@ function isLook(element: Element, name: string): boolean {
   return WORD_STYLE.test(name) || OTHER_STYLE.test(name);
 }
 
-/** Whether an element may be larger than its line. */
-function isLarge(element: HTMLElement): boolean {
-  return element.matches("big, img, mark, [size]") || [...element.style].some((name) => !WORD_STYLE.test(name));
+/** Whether nothing can be larger than the lines around it. */
+function fitsLines(content: DocumentFragment): boolean {
+  const styles = [...content.querySelectorAll<HTMLElement>("[style]")].flatMap(({ style }) => [...style]);
+  if (content.querySelector("big, img, mark, [size]") || !styles.every((name) => WORD_STYLE.test(name))) return false;
+  return withoutUnruly(content.textContent) === content.textContent; // accents on a letter may come from several elements
 }

@@ -6,6 +6,11 @@ const BEYOND = "script, noscript, template, iframe, frame, object, embed, base, 
 const SCRIPT_ADDRESS = /(?:^|;)javascript:/i;
 const SIGNATURE_TAP = new RegExp(`^\\s*KLOR\\.${TAP_HANDLER}[\\w$]*\\(event\\);?\\s*$`);
 
+/** Whether a text of the template has tags or entities: "R&D" and "flow < 5" have none. */
+export function isMarkup(text: string): boolean {
+  return /<\/?[a-z][^<>]*>|&#?\w+;/i.test(text);
+}
+
 /** Reads a template. Like the application's own code it comes from the office, so it may show anything. */
 export function readTemplate(template: string): DocumentFragment {
   return readCleaned(template, (content) => {
