@@ -112,6 +112,8 @@ it("leads from the calendar to a signed report and back, without a single click"
 
   await begin(button("Actions"), "Shift+Tab");
   await begin(button("Service report"), "ArrowDown");
+  await begin(button("Done"));
+  await expectFocusOn("(tap to sign)"); // the document needs that first
   await begin(page.getByRole("button", { name: "Customer signature (tap to sign)" }));
   await expectFocusOn("Or type your name");
   await page.keyboard.type("Anna Brandt");

@@ -75,7 +75,14 @@ it("has a customer sign a report without a connection, and brings it to the orde
   expect(await button("Done").isDisabled()).toBe(true);
 
   const place = page.locator("[id^=Customer]");
-  const { height } = (await place.boundingBox())!;
+  await page.setViewportSize({ width: 844, height: 190 }); // the phone's keyboard is open
+  await button("Done").tap({ force: true });
+  await page.setViewportSize({ width: 844, height: 390 });
+  const notice = (await page.getByText("Still missing: Customer signature").boundingBox())!;
+  await place.locator("button:focus").waitFor();
+  const { y, height } = (await place.boundingBox())!;
+  expect(y).toBeGreaterThan(notice.y + notice.height);
+  expect(y + height).toBeLessThan(390);
   await sign("Customer signature", "Save");
   const picture = place.locator("img");
   const first = await picture.getAttribute("src");

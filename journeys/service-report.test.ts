@@ -170,6 +170,8 @@ it("has a customer sign on a tablet, and brings the report to the order as a PDF
   await page.locator("#document_page img").first().evaluate(becomeLarge);
   expect((await page.locator("#document_page").boundingBox())!.width).toBeLessThan(800);
   expect(await button("Done").isDisabled()).toBe(true);
+  await button("Done").tap({ force: true });
+  await file("Still missing: Customer signature").waitFor();
   await sign("Customer");
   await sign("Technician");
   await button("Done").dblclick();

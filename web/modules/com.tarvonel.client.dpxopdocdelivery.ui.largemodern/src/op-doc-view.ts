@@ -4,7 +4,7 @@ import { barButton, DocumentView, replaceBar } from "#modules/com.tarvonel.clien
 import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { translate, translateWords } from "#toolkit/core/texts";
 import { define } from "#toolkit/toolkit";
-import { fillPlace, openToKeys, removeTapAreas, signaturePlace } from "./signature-place.ts";
+import { fillPlace, openToKeys, removeTapAreas, signaturePlace, titleRow } from "./signature-place.ts";
 
 const SENT = "Your Quillsheet will be sent to the server for processing. Go to Attachments to see it.";
 
@@ -13,15 +13,11 @@ export class OPDocView extends DocumentView {
 
   protected override get signatureHooks(): DocumentOptions {
     return {
-      changeStyleSignature: { handler: this.changeStyleSignature, context: this },
+      ...super.signatureHooks,
       removeSignatureButtons: { handler: this.removeSignatureButtons, context: this },
       createSignatureButtons: { handler: this.createSignatureButtons, context: this },
       addReplaceCapturedSignature: { handler: this.addReplaceCapturedSignature, context: this },
     };
-  }
-
-  changeStyleSignature(change: string): void {
-    this.allowFinish(change === "remove");
   }
 
   removeSignatureButtons(): void {
@@ -52,6 +48,10 @@ export class OPDocView extends DocumentView {
       title,
       barButton("klor_finalize", done, () => this.finish(), "opdoc-finalize-button-active"),
     ]);
+  }
+
+  protected override titleOf(place: Element): string {
+    return super.titleOf(titleRow(place) ?? place);
   }
 
   protected override allowFinish(isAllowed: boolean): void {

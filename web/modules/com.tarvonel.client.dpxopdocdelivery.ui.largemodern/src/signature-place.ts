@@ -39,6 +39,11 @@ export function signaturePlace({ name, title, isOptional, height, width, onTap }
   ].join("");
 }
 
+/** The row below a place that says who signs there. Places that an office has drawn itself have none. */
+export function titleRow(place: Element): Element | null {
+  return place.querySelector('[id="image-signature-div"]:not([signature-name])');
+}
+
 /** Makes buttons of all places on a page, for keys and for screen readers. */
 export function openToKeys(page: Element): void {
   for (const row of page.querySelectorAll<HTMLElement>("[onclick][signature-name]")) {

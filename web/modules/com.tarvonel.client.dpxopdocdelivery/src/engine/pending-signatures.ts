@@ -44,10 +44,20 @@ export class PendingSignatures extends BaseObject {
     return this.#missing.size > 0;
   }
 
+  /** Where people still have to sign, from top to bottom. A template may repeat a place; the first one stands for all. */
+  get places(): HTMLElement[] {
+    const places = new Map<string, HTMLElement>();
+    for (const place of this.engine.getRoot().querySelectorAll<HTMLElement>("[id]")) {
+      if (this.#missing.has(place.id) && !places.has(place.id) && !isHidden(place)) places.set(place.id, place);
+    }
+    return [...places.values()];
+  }
+
   #allowFinishing(isAllowed: boolean): void {
     const root = this.engine.getRoot();
     const button = root.querySelector<HTMLInputElement>(`#${FINISH_BUTTON}`);
-    if (button) button.disabled = !isAllowed;
+    // screens may disable their button in the other way, so that a tap on it can say what is missing
+    if (button) Object.assign(button, { disabled: !isAllowed, ariaDisabled: null });
     const { changeStyleSignature: change } = this.engine.getOptions();
     change?.handler.call(change.context, isAllowed ? "remove" : "add", FINISH_BUTTON, root);
   }

@@ -8,6 +8,7 @@ import { translate, translateWords } from "#toolkit/core/texts";
 import { holdLandscape, releaseOrientation } from "#toolkit/shared/orientation";
 import type { DeliveryEngineImpl, DocumentLaunch, DocumentOptions } from "../engine.ts";
 import { DocumentDraft } from "./document-draft.ts";
+import { leadToMissing } from "./missing-signatures.ts";
 import { confineStyle } from "./template-style.ts";
 
 /** Milliseconds. A document that takes longer may never come. */
@@ -108,18 +109,33 @@ export abstract class DocumentView extends View {
     return this.root!.querySelector("#document_page")!;
   }
 
-  /** Overridden by screens whose places to sign look different from the engine's. */
+  /** Extended by screens whose places to sign look different from the engine's. */
   protected get signatureHooks(): DocumentOptions {
-    return {};
+    return { changeStyleSignature: { handler: this.changeStyleSignature, context: this } };
+  }
+
+  changeStyleSignature(change: string): void {
+    this.allowFinish(change === "remove");
   }
 
   /** Replaces the engine's button with the screen's own bar. Returns false for a draft, which keeps its button. */
   protected abstract showBar(root: HTMLElement, processName?: string): boolean;
 
-  /** Enables or disables the Done button, which waits for the mandatory signatures. */
+  get #done(): HTMLInputElement | null {
+    return this.root!.querySelector("#klor_finalize");
+  }
+
+  /**
+   * Enables or disables the Done button, which waits for the mandatory signatures. It can be tapped all the same, and then says
+   * what is missing.
+   */
   protected allowFinish(isAllowed: boolean): void {
-    const done = this.root!.querySelector<HTMLInputElement>("#klor_finalize");
-    if (done) done.disabled = !isAllowed;
+    if (this.#done) Object.assign(this.#done, { disabled: false, ariaDisabled: String(!isAllowed) });
+  }
+
+  /** The title that the document shows for a place to sign. */
+  protected titleOf(place: Element): string {
+    return place.textContent;
   }
 
   /** The application's own bars are hidden, so the document itself says what has opened. */
@@ -135,12 +151,24 @@ export abstract class DocumentView extends View {
     this.allowFinish(!isUnsigned);
     root.hidden = false;
     if (this.#phase === "opening") this.#phase = "open";
-    if (isUnsigned && this.engine!.__allowSignatures !== true) KLOR.Msg.alert({ text: translateWords(NO_SIGNATURES) });
+    if (isUnsigned && this.engine!.__allowSignatures !== true) this.#showMissing();
+  }
+
+  /** Says why the document can't be finished yet. */
+  #showMissing(): void {
+    const { __signaturesPending: pending, __allowSignatures: areAllowed } = this.engine!;
+    if (!pending.isPending()) return; // an office's own script has disabled the button
+    if (areAllowed === true) leadToMissing(pending.places, (place) => this.titleOf(place));
+    else KLOR.Msg.alert({ text: translateWords(NO_SIGNATURES) });
   }
 
   /** Covers the screen until the document is stored: a second document would count everything twice. */
   protected finish(): void {
     if (this.#phase !== "open") return;
+    if (this.#done?.ariaDisabled === "true") {
+      this.#showMissing();
+      return;
+    }
     this.#phase = "storing";
     this.blockApplication();
     this.engine!.handleFinalizeButtonClick();
