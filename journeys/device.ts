@@ -195,6 +195,15 @@ export class Device {
     await visible(step).tap();
   }
 
+  /** Confirms the warnings that have stopped a save. */
+  async confirmWarnings(): Promise<void> {
+    const { page } = this;
+    await page.locator(".dpx-issues[role=button]").filter({ visible: true }).tap();
+    await page.locator(".dpx-issue").filter({ visible: true }).first().waitFor();
+    for (const box of await page.getByRole("checkbox", { name: "Confirm" }).all()) await box.tap();
+    await page.locator(".dpx-issue").first().waitFor({ state: "hidden" });
+  }
+
   /** What was typed and not saved, as the device keeps it. */
   readDrafts(): Promise<string> {
     return this.page.evaluate(async () => {

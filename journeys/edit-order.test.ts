@@ -55,13 +55,6 @@ async function saveInVain(): Promise<string[]> {
   return issues;
 }
 
-async function confirmWarnings(): Promise<void> {
-  await page.locator(".dpx-issues[role=button]").filter({ visible: true }).tap();
-  await page.locator(".dpx-issue").filter({ visible: true }).first().waitFor();
-  for (const box of await page.getByRole("checkbox", { name: "Confirm" }).all()) await box.tap();
-  await page.locator(".dpx-issue").first().waitFor({ state: "hidden" });
-}
-
 /** Discards the changes, after going back to them once. */
 async function leave(): Promise<void> {
   for (const answer of ["Continue Editing", "Discard Changes"]) {
@@ -207,7 +200,7 @@ it("edits an order by touch as far as its rules allow, and leaves exactly that f
 
   await edit(2);
   expect(await saveInVain()).toEqual(["Parts: Work Detail has no lines."]);
-  await confirmWarnings();
+  await device.confirmWarnings();
   await button("Save").tap();
   await waitForOrder();
 
@@ -235,9 +228,9 @@ it("saves an order once every warning is confirmed, whoever has warned", async (
   await edit(9);
   await plan(-1);
   const warnings = [await saveInVain()];
-  await confirmWarnings();
+  await device.confirmWarnings();
   warnings.push(await saveInVain());
-  await confirmWarnings();
+  await device.confirmWarnings();
   await button("Quick Save").tap();
   await seen("Saved Successfully").waitFor();
   await button("Save").tap();
@@ -254,7 +247,7 @@ it("asks about a confirmed warning no more after a linked action", async () => {
   await edit(6);
   await plan(-1);
   await editLine();
-  await confirmWarnings();
+  await device.confirmWarnings();
   await editLine();
   await button("Edit work order").waitFor();
   await button("Save").tap();
@@ -416,6 +409,8 @@ it("gives back what was typed when the tablet goes off in the middle of an edit,
   await edit(3);
   await expect.poll(() => field("City").inputValue()).toBe("Plön");
   expect(await field("Zip").inputValue()).toBe("");
+  await button("Save").tap();
+  await device.confirmWarnings(); // the new work has no end yet
   await button("Save").tap();
   await waitForOrder();
   for (const text of Object.keys(work)) if (text !== ZIP) await seen(text).first().waitFor();

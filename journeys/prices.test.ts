@@ -71,6 +71,13 @@ async function billed(order: string): Promise<unknown[]> {
   return [total, lines.map((line) => line["ZAVAZ__Billable_Line_Price__c"])];
 }
 
+/** What the customer reads above the place to sign. */
+async function expectReport(total: string): Promise<void> {
+  await filled.device.takeStep(6, "Service report");
+  await page.getByText(total, { exact: true }).waitFor();
+  await button("Cancel").tap();
+}
+
 async function leave(): Promise<void> {
   await button("Cancel").tap();
   await button("Discard Changes").tap();
@@ -102,12 +109,32 @@ it("prices an order under contract, line by line, with its travel", async () => 
   await button("Get Price").dblclick();
   await expect.poll(prices).toContain("Seal Kit SK-1, 1.000, 9.00");
   await button("Save").tap();
+  await filled.device.confirmWarnings();
+  await button("Save").tap();
   await button("Summary").waitFor();
   await filled.device.sync();
   expect(await billed("WO-00006")).toEqual([231, [27, 80, 0, 90, 9]]);
-  await filled.device.takeStep(6, "Service report");
-  await page.getByText("Total with labour and travel: 231.00").waitFor(); // the text that the customer signs
-  await button("Cancel").tap();
+  await expectReport("The total follows, since not everything has a price yet.");
+});
+
+it("has the customer sign a total that follows the lines, whether or not somebody taps Get Price", async () => {
+  await openPrices(6);
+  await page.locator(".dpx-lines [role=row]", { hasText: "Control Panel" }).filter({ visible: true }).tap();
+  await page.getByLabel("Use Price From Pricebook").last().uncheck();
+  await field("Actual Price").fill("100");
+  await button("Done").tap();
+  await button("Save").tap();
+  await button("Summary").waitFor();
+  await expectReport("Total with labour and travel: 331.00");
+
+  await filled.device.takeStep(6, "Edit work order");
+  await button("Quick Save").waitFor(); // the order's own page lists the same lines
+  await page.locator(".dpx-lines [role=row]", { hasText: "Control Panel" }).filter({ visible: true }).tap();
+  await field("Actual Quantity").fill("2");
+  await button("Done").tap();
+  await button("Save").tap();
+  await button("Summary").waitFor();
+  await expectReport("Parts, estimated: 330.00");
 });
 
 it("asks for the entitlement check first, by whichever way the technician leaves the message", async () => {

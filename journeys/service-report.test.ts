@@ -150,7 +150,14 @@ function signaturesIn(report: string): string[] {
 
 function expectReport(pdf: Buffer): void {
   const text = textOfPages(pdf).join("\n");
-  for (const part of ["Northfield Dairy", "Repair work", "Dosing Pump P-4", "480.00", "Total: 530.00", "Hose set"]) {
+  for (const part of [
+    "Northfield Dairy",
+    "Repair work",
+    "Dosing Pump P-4",
+    "480.00",
+    "Parts, estimated: 530.00",
+    "Hose set",
+  ]) {
     expect(text).toContain(part);
   }
   expect(text.match(/Seal Kit SK-1/g)).toHaveLength(2);
@@ -324,7 +331,7 @@ it("makes the PDF itself on a laptop, shows it, and takes it to the org like any
   await expect.poll(() => opened).toEqual([expect.stringMatching(/WO_REPORT.*\.pdf$/)]);
   const pdf = readFileSync(opened[0]!); // read it now, since the upload moves the file
   const text = textOfPages(pdf).join("\n");
-  expect(text).toContain("Total: 530.00");
+  expect(text).toContain("Parts, estimated: 530.00");
   expect(text).not.toContain("tap to sign");
   await file(/^WO_REPORT/).waitFor();
 

@@ -83,6 +83,8 @@ it("leads through a day with a cellar in it, and leaves the office with all that
     .poll(() => visible(page.getByLabel("Proforma Invoice Amount", { exact: true })).inputValue())
     .toBe("222.00");
   await button("Save").tap();
+  await tablet.confirmWarnings(); // the control panel has no price
+  await button("Save").tap();
   await button("Summary").waitFor();
 
   await goTo("Tasks");

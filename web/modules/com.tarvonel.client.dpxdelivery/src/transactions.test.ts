@@ -386,7 +386,12 @@ it.each([false, true])(
     await page.grid("Parts").add({ ZAVAZ__Actual_Quantity2__c: 2, ZAVAZ__Actual_Price2__c: 100 });
     if (isGivenUp) page.type("ZAVAZ__City__c", "Preetz");
     await save(page);
-    const line = { ZAVAZ__Line_Type__c: "Parts", ZAVAZ__Actual_Quantity2__c: 1, ZAVAZ__Estimated_Line_Total__c: 7, ZAVAZ__Is_Billable__c: true };
+    const line = {
+      ZAVAZ__Line_Type__c: "Parts",
+      ZAVAZ__Actual_Quantity2__c: 1,
+      ZAVAZ__Estimated_Line_Total__c: 7,
+      ZAVAZ__Is_Billable__c: true,
+    };
     await office.add(LINE, { ...line, ZAVAZ__Service_Order__c: Id, ZAVAZ__Actual_Price2__c: 7 });
     const OwnerId = "005000000000003AAA";
     await office.change(ORDER, { Id, OwnerId, ZAVAZ__Estimated_Total__c: 72, ZAVAZ__City__c: "Laboe" });
@@ -406,7 +411,12 @@ it("adds up the technician's own orders also while the org doesn't tell the line
     const page = await technician.open("WO_EDIT", Id);
     await page.grid("Parts").add({ ZAVAZ__Actual_Quantity2__c: 2, ZAVAZ__Actual_Price2__c: 100 });
     await save(page);
-    const line = { ZAVAZ__Line_Type__c: "Parts", ZAVAZ__Actual_Quantity2__c: 1, ZAVAZ__Estimated_Line_Total__c: 7, ZAVAZ__Is_Billable__c: true };
+    const line = {
+      ZAVAZ__Line_Type__c: "Parts",
+      ZAVAZ__Actual_Quantity2__c: 1,
+      ZAVAZ__Estimated_Line_Total__c: 7,
+      ZAVAZ__Is_Billable__c: true,
+    };
     await office.add(LINE, { ...line, OwnerId, ZAVAZ__Service_Order__c: Id, ZAVAZ__Actual_Price2__c: 7 });
   }
   await office.change(ORDER, { Id: ids[1], OwnerId });

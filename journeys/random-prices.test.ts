@@ -1,0 +1,116 @@
+// takes a minute or more
+import { expect, it, onTestFailed, onTestFinished } from "vitest";
+import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
+import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
+import { type Org, startOrg } from "#org/org";
+import { signIn } from "#org/testing/visitor";
+import type { BillingTechnician } from "./billing-technician.ts";
+import { OwnPage } from "./own-page.ts";
+
+/** `VISITS=100 VISIT_SEED=1000` runs many visits, `VISIT_STEPS=1000` long ones. */
+const VISITS = Number(process.env["VISITS"] ?? 6);
+const STEPS = Number(process.env["VISIT_STEPS"] ?? 30);
+const SEED = Number(process.env["VISIT_SEED"] ?? 1);
+
+const ORDER = "ZAVAZ__Service_Order__c";
+const LINE = "ZAVAZ__Service_Order_Line__c";
+/** An order without a contract, one with a contract and one under warranty. */
+const ORDERS = ["a0W000000000001EAA", "a0W000000000006EAA", "a0W000000000008EAA"];
+
+type Load = typeof import("./billing-technician.ts");
+
+/** Two devices with the same order. They are kept for all visits, since loading the code takes longer than a visit. */
+const devices = new Map<string, { page: OwnPage; code: Load }>();
+
+async function loadDevice(name: string): Promise<{ page: OwnPage; code: Load }> {
+  const page = new OwnPage();
+  const device = { page, code: await page.load(() => import("./billing-technician.ts")) };
+  devices.set(name, device);
+  return device;
+}
+
+it.each(Array.from({ length: VISITS }, (_, visit) => SEED + visit))(
+  "has customers sign the sum of the lines, or read that it isn't known yet, after random visit %i",
+  async (seed) => {
+    const chance = new Chance(seed);
+    const diary: string[] = [];
+    onTestFailed(() => console.log(diary.join("\n")));
+    const org = await startOrg();
+    const order = chance.one(ORDERS);
+    const office = await Office.open(org);
+    await office.change(ORDER, { Id: order, ZAVAZ__Is_Entitlement_Performed__c: true });
+    const people: { name: string; page: OwnPage; person: BillingTechnician }[] = [];
+    for (const name of ["tablet", "phone"]) {
+      const { page, code } = devices.get(name) ?? (await loadDevice(name));
+      const start = () => code.BillingTechnician.start(org, name, order, new Chance(seed + people.length));
+      people.push({ name, page, person: await page.run(start) });
+    }
+    onTestFinished(async () => {
+      for (const { page, person } of people) await page.run(() => person.stop());
+      await org.stop();
+    });
+    const changes = await officeWork(org, office, order, chance);
+
+    for (let step = 0; step < STEPS; step++) {
+      if (chance.happens(0.2)) {
+        diary.push(await chance.one(changes)());
+        continue;
+      }
+      const { name, page, person } = chance.one(people);
+      await page.run(async () => {
+        const deed = chance.happens(0.3) ? "syncs" : chance.one(Object.keys(person.work));
+        diary.push(`${name} ${deed}`);
+        await person.work[deed]!();
+        const { lines, texts } = await person.readReport();
+        const [total = ""] = texts.slice(-1);
+        diary.push(`    ${lines.join(" + ")}: ${texts.join(" ")}`);
+        if (!/\d$/.test(total)) return;
+        const sum = [...lines, ...texts.slice(0, -1)].reduce((sum, text) => sum + amountIn(text), 0);
+        expect(amountIn(total), diary.at(-1)).toBeCloseTo(sum);
+        if (total.startsWith("Total") && chance.happens(0.5)) {
+          expect((await person.totalNow()) ?? sum, diary.at(-1)).toBeCloseTo(sum);
+        }
+      });
+    }
+  },
+);
+
+/** 1234.5 for "Total: 1,234.50" */
+function amountIn(text: string): number {
+  return Number(text.replace(/^.*: |,/g, ""));
+}
+
+/** What the office does to the lines of an order. Each change returns what it was. */
+async function officeWork(org: Org, office: Office, order: string, chance: Chance): Promise<(() => Promise<string>)[]> {
+  const dispatcher = await signIn(org, "dispatch@demo.example");
+  const lines = () => dispatcher.query<{ Id: string }>(`SELECT Id FROM ${LINE} WHERE ${ORDER} = '${order}'`);
+  const product = () => chance.one(["01t000000000002AAA", "01t000000000003AAA", "01t000000000004AAA"]);
+  const change = (field: string, value: () => unknown) => async () => {
+    const found = await lines();
+    if (found.length > 0) await office.change(LINE, { Id: chance.one(found).Id, [`ZAVAZ__${field}__c`]: value() });
+    return `the office changes a line's ${field}`;
+  };
+  return [
+    change("Actual_Quantity2", () => chance.one([1, 3, 4.5])),
+    change("Product", product),
+    change("End_Date_and_Time", () => `2027-01-04T1${chance.one([3, 5])}:00:00.000Z`),
+    change("Is_Billable", () => chance.happens(0.5)),
+    async () => {
+      await office.add(LINE, {
+        [ORDER]: order,
+        RecordTypeId: "012000000000012AAA",
+        ZAVAZ__Line_Type__c: "Parts",
+        ZAVAZ__Product__c: product(),
+        ZAVAZ__Actual_Quantity2__c: 1,
+        ZAVAZ__Is_Billable__c: true,
+        ZAVAZ__Use_Price_From_Pricebook__c: true,
+      });
+      return "the office adds a part";
+    },
+    async () => {
+      const found = await lines();
+      if (found.length > 2) await office.delete(LINE, chance.one(found).Id);
+      return "the office takes a line away";
+    },
+  ];
+}
