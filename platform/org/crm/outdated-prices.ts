@@ -3,12 +3,17 @@ import type { Value } from "#org/crm/values";
 
 const LINE = "ZAVAZ__Service_Order_Line__c";
 const ORDER = "ZAVAZ__Service_Order__c";
-const TOTAL = "ZAVAZ__Proforma_Invoice_Amount__c";
 
 /** A line's price: for how much it was worked out, and what it came to. */
 const PRICE = ["ZAVAZ__Billable_Quantity__c", "ZAVAZ__Billable_Line_Price__c"];
+const ESTIMATE = ["ZAVAZ__Estimated_Line_Total__c"];
+/** The order's field with the sum of each. */
+const SUMS = new Map([
+  [PRICE, "ZAVAZ__Proforma_Invoice_Amount__c"],
+  [ESTIMATE, "ZAVAZ__Estimated_Total__c"],
+]);
 
-/** What a price is worked out from. */
+/** What both are worked out from. */
 const GROUNDS = [
   "ZAVAZ__Line_Type__c",
   "ZAVAZ__Product__c",
@@ -22,24 +27,26 @@ const GROUNDS = [
 ];
 
 /**
- * Devices work out the prices of an order. Empties them here as soon as somebody changes a line without its price, so that no
+ * Devices work out what the lines of an order cost. Empties that here as soon as somebody changes a line without it, so that no
  * customer signs for 3 parts where 5 were used.
  */
 export const emptyOutdatedPrices: OwnCode = (saving) => {
-  const { object, record, crm } = saving;
-  if (object !== LINE || !isOutdated(saving)) return;
-  for (const name of PRICE) record[name] = null;
+  const { object, record, before, crm } = saving;
+  const isBilled = [record, before].some((each) => each?.["ZAVAZ__Is_Billable__c"]);
+  if (object !== LINE || !isBilled) return;
+  const outdated = [PRICE, ESTIMATE].filter((amount) => isOutdated(amount, saving));
+  for (const name of outdated.flat()) record[name] = null;
   return () => {
     const order = crm.forPrograms.find(record[ORDER]);
-    if (order && (order[TOTAL] ?? null) !== null) crm.forPrograms.update(order.Id, { [TOTAL]: null });
+    const sums = outdated.map((amount) => SUMS.get(amount)!).filter((sum) => (order?.[sum] ?? null) !== null);
+    if (order && sums.length > 0) crm.forPrograms.update(order.Id, Object.fromEntries(sums.map((sum) => [sum, null])));
   };
 };
 
-function isOutdated({ record, before }: Saving): boolean {
-  const isBilled = [record, before].some((each) => each?.["ZAVAZ__Is_Billable__c"]);
+function isOutdated(amount: string[], { record, before }: Saving): boolean {
   const hasChanged = (name: string) => (record[name] ?? null) !== (before?.[name] ?? null);
-  const isChanged = GROUNDS.some(hasChanged) && !PRICE.some(hasChanged);
-  return isBilled && (isChanged || Boolean(record["IsDeleted"]) || isForAnotherQuantity(record));
+  if (GROUNDS.some(hasChanged) && !amount.some(hasChanged)) return true;
+  return amount === PRICE && (Boolean(record["IsDeleted"]) || isForAnotherQuantity(record));
 }
 
 /** A price may arrive from a device after somebody else has changed the quantity. */
