@@ -10,7 +10,7 @@ import { type PrintedPrices, printPrices } from "./printed-prices.ts";
 type Fields = Record<string, unknown>;
 
 const CONFIRMED = { confirmed: true, fieldValidatioConfirmed: true };
-const QUANTITIES = [1, 2, 2.5, 7];
+const QUANTITIES = [1, 2, 2.25, 7];
 /** Parts by the number of their product. The last one has no list price. */
 const PARTS: [number, number?][] = [[2, 480], [3, 12.5], [3, 12.5], [4]];
 

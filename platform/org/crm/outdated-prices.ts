@@ -3,66 +3,48 @@ import type { Value } from "#org/crm/values";
 
 const LINE = "ZAVAZ__Service_Order_Line__c";
 const ORDER = "ZAVAZ__Service_Order__c";
-
-/** A line's price: for how much it was worked out, and what it came to. */
-const PRICE = ["ZAVAZ__Billable_Quantity__c", "ZAVAZ__Billable_Line_Price__c"];
-const ESTIMATE = ["ZAVAZ__Estimated_Line_Total__c"];
-/** The order's field with the sum of each. */
-const SUMS = new Map([
-  [PRICE, "ZAVAZ__Proforma_Invoice_Amount__c"],
-  [ESTIMATE, "ZAVAZ__Estimated_Total__c"],
-]);
-
-/** What both are worked out from. */
-const GROUNDS = [
-  "ZAVAZ__Line_Type__c",
-  "ZAVAZ__Product__c",
-  "ZAVAZ__Activity_Type__c",
-  "ZAVAZ__Expense_Type__c",
-  "ZAVAZ__Actual_Quantity2__c",
-  "ZAVAZ__Actual_Price2__c",
-  "ZAVAZ__Start_Date_and_Time__c",
-  "ZAVAZ__End_Date_and_Time__c",
-  "ZAVAZ__Is_Billable__c",
-];
+const TOTAL = "ZAVAZ__Proforma_Invoice_Amount__c";
+const ESTIMATE = "ZAVAZ__Estimated_Line_Total__c";
+/** What a line's price was worked out for, as the device has noted it. */
+const BASIS = "ZAVAZ__Priced_For__c";
+const PRICE = ["ZAVAZ__Billable_Quantity__c", "ZAVAZ__Billable_Line_Price__c", BASIS];
+const ESTIMATED = ["Product", "Actual_Quantity2", "Actual_Price2", "Is_Billable"].map((name) => `ZAVAZ__${name}__c`);
 
 /**
- * Devices work out what the lines of an order cost. Empties that here as soon as somebody changes a line without it, so that no
- * customer signs for 3 parts where 5 were used.
+ * Devices work out what the lines of an order cost. Empties that here as soon as it is no longer for the line as it is, so that no
+ * customer signs for 3 parts where 5 were used. It doesn't matter who has changed the line, or in which order the changes arrive.
  */
 export const emptyOutdatedPrices: OwnCode = (saving) => {
   const { object, record, before, crm } = saving;
-  const isBilled = [record, before].some((each) => each?.["ZAVAZ__Is_Billable__c"]);
-  if (object !== LINE || !isBilled) return;
-  const outdated = [PRICE, ESTIMATE].filter((amount) => isOutdated(amount, saving));
-  for (const name of outdated.flat()) record[name] = null;
+  if (object !== LINE) return;
+  const isDeleted = Boolean(record["IsDeleted"]);
+  const isOutdated = Boolean(record[BASIS]) && (isDeleted || record[BASIS] !== basisOf(record));
+  if (isOutdated) for (const name of PRICE) record[name] = null;
+  if (before && hasChanged(saving, ESTIMATED) && !hasChanged(saving, [ESTIMATE])) record[ESTIMATE] = null;
+  if (!isOutdated && (isDeleted || record[BASIS] || !record["ZAVAZ__Is_Billable__c"])) return;
   return () => {
     const order = crm.forPrograms.find(record[ORDER]);
-    const sums = outdated.map((amount) => SUMS.get(amount)!).filter((sum) => (order?.[sum] ?? null) !== null);
-    if (order && sums.length > 0) crm.forPrograms.update(order.Id, Object.fromEntries(sums.map((sum) => [sum, null])));
+    if (order && (order[TOTAL] ?? null) !== null) crm.forPrograms.update(order.Id, { [TOTAL]: null });
   };
 };
 
-function isOutdated(amount: string[], { record, before }: Saving): boolean {
-  const hasChanged = (name: string) => (record[name] ?? null) !== (before?.[name] ?? null);
-  if (GROUNDS.some(hasChanged) && !amount.some(hasChanged)) return true;
-  return amount === PRICE && (Boolean(record["IsDeleted"]) || isForAnotherQuantity(record));
+function hasChanged({ record, before }: Saving, names: string[]): boolean {
+  return names.some((name) => (record[name] ?? null) !== (before?.[name] ?? null));
 }
 
-/** A price may arrive from a device after somebody else has changed the quantity. */
-function isForAnotherQuantity(record: Saving["record"]): boolean {
-  const billed = Number(record["ZAVAZ__Billable_Quantity__c"]);
-  const counted = quantityOf(record);
-  return billed !== 0 && counted !== undefined && Math.abs(billed - counted) > 0.001;
+/** The same as `priceBasis` in demonstration/records/snippets.yaml. */
+function basisOf(line: Saving["record"]): string {
+  const valueIn = (name: string) => line[`ZAVAZ__${name}__c`] ?? "";
+  const [start, end] = ["Start", "End"].map((name) => timeIn(valueIn(`${name}_Date_and_Time`)));
+  return [
+    ...["Line_Type", "Product", "Activity_Type", "Expense_Type"].map(valueIn),
+    Number(valueIn("Actual_Quantity2")),
+    valueIn("Use_Price_From_Pricebook") === true ? "" : Number(valueIn("Actual_Price2")),
+    start && end ? (end - start) / 60_000 : "",
+    valueIn("Is_Billable") === true,
+  ].join(" ");
 }
 
-/** The demonstration's contracts bill work by its true length. */
-function quantityOf(record: Saving["record"]): number | undefined {
-  if (record["ZAVAZ__Line_Type__c"] === "Parts") return Number(record["ZAVAZ__Actual_Quantity2__c"]);
-  const [start, end] = ["Start", "End"].map((name) => timeIn(record[`ZAVAZ__${name}_Date_and_Time__c`]));
-  return record["ZAVAZ__Line_Type__c"] === "Labor" && start && end ? (end - start) / 3_600_000 : undefined;
-}
-
-function timeIn(value: Value | undefined): number {
+function timeIn(value: Value): number {
   return Date.parse(String(value)) || 0;
 }

@@ -54,7 +54,7 @@ export function applyPartDiscount(line: Line, { tag }: PartPrice): void {
 }
 
 /** Returns the first discount that fits, even if a later one is for this very product. */
-export function getPartDiscount(line: Line): unknown {
+function getPartDiscount(line: Line): unknown {
   const product = line.definition.product(line.get("Product__c"));
   if (!product) return undefined;
   const { Id, Product_Line__c: productLine, Family: family } = product;

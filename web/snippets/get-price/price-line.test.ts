@@ -231,6 +231,7 @@ it("takes the contract's discount off its own prices, and not off one that was a
   const entries = { ...contract, ...discount };
   const [listed] = price([part], entries).answers[0]!.lines;
   const agreed = { ...listed, Use_Price_From_Pricebook__c: "false", Actual_Price2__c: 40 };
-  const lines = price([agreed, { ...agreed, Discount__c: 25 }], entries).answers[0]!.lines;
-  expect(lines.map((line) => line["Billable_Line_Price__c"])).toEqual(["120.000", "90.000"]);
+  const [line] = price([agreed], entries).answers[0]!.lines;
+  const [discounted] = price([{ ...line, Discount__c: 25 }], entries).answers[0]!.lines;
+  expect([line, discounted].map((each) => each!["Billable_Line_Price__c"])).toEqual(["120.000", "90.000"]);
 });

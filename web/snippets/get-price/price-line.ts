@@ -6,7 +6,7 @@ import type { Fields } from "./fields.ts";
 import { processLaborLine } from "./labour.ts";
 import { countedFields, Line } from "./line.ts";
 import type { OrderTravel } from "./order-travel.ts";
-import { getPartDiscount, processPartLine } from "./parts.ts";
+import { processPartLine } from "./parts.ts";
 import type { Terms } from "./terms.ts";
 
 /** Decides who pays for a line. This is where the versions of this snippet differ. */
@@ -28,7 +28,7 @@ export function priceLine(pairs: Pair[], { definition, entitlement, travel, head
   if (!names) return 0;
   const line = new Line(pairs, names, definition, header, entitlement.termsOf);
   const isByHand = isPricedByHand(line);
-  if (isByHand) dropAgreedDiscount(line);
+  if (isByHand) dropContractDiscount(line);
   line.show("Billing_Information__c", "");
   for (const name of BILLED) line.set(name, null); // an earlier price doesn't outlive the contract that it came from
   if (isByHand) priceByHand(line);
@@ -58,10 +58,10 @@ function isPricedByHand(line: Line): boolean {
   return field !== undefined && field.value !== "true" && Number(field.value) !== 1;
 }
 
-/** The contract's discount was for the price in the lists, and not for one that the technician has agreed since. */
-function dropAgreedDiscount(line: Line): void {
-  const hadDiscount = String(line.get("Billing_Information__c")).includes(line.definition.text("TAG016"));
-  if (hadDiscount && numberIn(line.get("Discount__c")) === numberIn(getPartDiscount(line))) line.set("Discount__c", 0);
+/** A contract's discount was for the price in the lists, and not for one that the technician has agreed since. */
+function dropContractDiscount(line: Line): void {
+  const isOfContract = String(line.get("Billing_Information__c")).includes(line.definition.text("TAG016"));
+  if (isOfContract) line.set("Discount__c", 0);
 }
 
 function priceByHand(line: Line): void {

@@ -1,3 +1,4 @@
+import { NUMBER_TYPES } from "#lib/utils";
 import { listOf } from "../impl/page-data.ts";
 import { isTicked, wantedBy } from "../utils/data/mapping/typed-values.ts";
 import { shareDescribe, shareFields } from "../utils/meta-data/describes.ts";
@@ -13,7 +14,9 @@ import type { Pair, SaveRequest } from "./save-request.ts";
  */
 export async function fitToFields(request: SaveRequest, answer: SaveRequest): Promise<void> {
   for (const { objName, records } of answeredSections(request, answer)) {
-    const types = new Map((await shareFields(objName)).map(({ name, type }) => [name, type]));
+    const fields = await shareFields(objName);
+    const types = new Map(fields.map(({ name, type }) => [name, type]));
+    const scales = new Map(fields.map(({ name, scale }) => [name, scale]));
     const describe = types.size > 0 ? await shareDescribe(objName) : undefined;
     for (const { record, before } of records) {
       if (before && !hasRight("updateable", record.targetRecordId, describe)) {
@@ -23,6 +26,7 @@ export async function fitToFields(request: SaveRequest, answer: SaveRequest): Pr
       record.targetRecordAsKeyValue = listOf<Pair>(record.targetRecordAsKeyValue).flatMap((pair) => {
         const type = types.get(pair.key);
         if (type === "date") pair.value = storedDay(pair.value);
+        if (NUMBER_TYPES.includes(type ?? "")) pair.value = rounded(pair.value, scales.get(pair.key));
         if (type === "boolean" && isTicked(pair.value) && pair.value !== true) pair.value = pair.value1 = "true";
         const wanted = wantedBy(type, storedPair(pair).value, pair.key);
         if (!wanted) return pair;
@@ -31,4 +35,11 @@ export async function fitToFields(request: SaveRequest, answer: SaveRequest): Pr
       });
     }
   }
+}
+
+/** The org rounds, too: without it, a customer would sign a sum that differs by a cent from that of the printed prices. */
+function rounded(value: unknown, scale: unknown): unknown {
+  const [, decimals = ""] = /^-?\d*\.(\d+)$/.exec(String(value ?? "")) ?? [];
+  const isFiner = typeof scale === "number" && Number(decimals.slice(scale)) > 0;
+  return isFiner ? Number(Number(value).toFixed(scale)) : value;
 }
