@@ -3,10 +3,11 @@ import { KLOR } from "#lib/utils";
 import { NamedImage } from "../expressions/functions.ts";
 import { AbstractInlineNodeProcessor } from "./inline-processors.ts";
 import { AbstractNodeProcessor, MarkupNodeProcessor, type NodeToFill } from "./node-processor.ts";
+import { fillWithMarkup } from "./record-text.ts";
 
 export class DivNodeProcessor extends MarkupNodeProcessor {
   override process(item: NodeToFill): boolean {
-    this.fill(item.node, this.dataOf(item.node), item);
+    fillWithMarkup(item.node, this.textFor(item));
     return true;
   }
 }
@@ -14,7 +15,7 @@ export class DivNodeProcessor extends MarkupNodeProcessor {
 /** A cell shows its text as it is, even if it looks like markup. The only exception is a place to sign. */
 export class TdNodeProcessor extends AbstractInlineNodeProcessor {
   override process(item: NodeToFill): boolean {
-    const text = new Text(this.replaceExpressions(this.dataOf(item.node), item));
+    const text = new Text(this.textFor(item));
     item.node.replaceChildren(text);
     this.processSignatureNodes(text.data, text);
     return true;

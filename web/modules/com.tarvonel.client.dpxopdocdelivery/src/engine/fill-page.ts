@@ -1,5 +1,4 @@
-import { withoutPlaces } from "../expressions/signature.ts";
-import { AbstractNodeProcessor, type NodeProcessor, type NodeToFill } from "./node-processor.ts";
+import type { NodeProcessor, NodeToFill } from "./node-processor.ts";
 import { breakLines } from "./record-text.ts";
 
 /** The processors for texts, by the elements that contain them. Texts elsewhere are filled as in a span. */
@@ -37,33 +36,18 @@ const PROCESSORS = new Map(
  */
 const UNFILLED = ":is(div, td)[klor-data], xmp, plaintext, noembed, noframes";
 
-/** Attributes with texts that people read, or have read out. */
-const READ = ["alt", "aria-description", "aria-label", "label", "placeholder", "summary", "title", "value"];
-
 /**
- * Replaces all expressions with their values: first in attributes, then in elements with `klor-data`, then in texts. Only the
- * template's own expressions are evaluated. An expression in a record's text is shown as it is written.
+ * Replaces all expressions with their values: first in elements with `klor-data`, then in texts. Only the template's own
+ * expressions are evaluated. An expression in a record's text is shown as it is written.
  */
 export function fillPage(root: Element, processor: NodeProcessor, document: Omit<NodeToFill, "node">): void {
   const texts = [...root.querySelectorAll(`:not(${UNFILLED})`)];
   const { engine, jsee } = document;
-  const isRead = READ.map((name) => `[${name}*="{{"]`).join();
-  for (const node of root.querySelectorAll(isRead)) fillAttributes({ ...document, node });
   const isLeft = (node: Element) => root.contains(node); // an element may have been replaced together with its parent
   for (const node of root.querySelectorAll("[klor-data]")) if (isLeft(node)) processor.process({ ...document, node });
   for (const node of texts) {
     const name = PROCESSORS.get(node.localName) ?? "ILSP";
     if (isLeft(node)) processor.process({ engine, jsee, node, name });
   }
-  // a link can't contain another one: the finished document would be read differently
-  for (const link of root.querySelectorAll("a a")) link.replaceWith(...link.childNodes);
   breakLines(root);
-}
-
-function fillAttributes(item: NodeToFill): void {
-  const processor = new AbstractNodeProcessor();
-  for (const name of READ) {
-    const text = item.node.getAttribute(name);
-    if (text) item.node.setAttribute(name, withoutPlaces(processor.parseandreplaceExpressions(text, item)));
-  }
 }

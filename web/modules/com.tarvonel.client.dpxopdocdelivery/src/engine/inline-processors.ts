@@ -1,11 +1,11 @@
 /** Processors for texts that are directly in an element. */
 import { KLOR } from "#lib/utils";
 import { fillSlots } from "../expressions/functions.ts";
-import { isPlace, SIGNATURE_END, SIGNATURE_START, withoutPlaces } from "../expressions/signature.ts";
+import { SIGNATURE_END, SIGNATURE_START } from "../expressions/signature.ts";
 import { textOf } from "../expressions/values.ts";
-import { contentOf, styleValue } from "./fill-markup.ts";
-import { AbstractNodeProcessor, isOwnText, type NodeToFill } from "./node-processor.ts";
-import { markLines, TEXT_ONLY } from "./record-text.ts";
+import { AbstractNodeProcessor, type NodeToFill } from "./node-processor.ts";
+import { fillWithMarkup, markLines, TEXT_ONLY } from "./record-text.ts";
+import { safeStyles } from "./safe-markup.ts";
 
 export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
   override process(item: NodeToFill): boolean {
@@ -33,14 +33,14 @@ export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
   processSignatureNodes(text: string, node: Text): boolean {
     const ends = [SIGNATURE_START, SIGNATURE_END] as const;
     const pieces = this.processTextWithDelimiters(text, ...ends, SIGNATURE_START.length, SIGNATURE_END.length);
-    if (!pieces.some(isPlace)) return false;
+    if (pieces.length === 0) return false;
     if (node.parentElement!.closest(TEXT_ONLY)) {
-      node.data = withoutPlaces(text);
+      node.data = pieces.filter((_, index) => index % 2 === 0).join("");
       return true;
     }
     const spans = pieces.map((piece) => {
       const span = document.createElement("span");
-      span.append(...contentOf(piece));
+      fillWithMarkup(span, piece);
       return span;
     });
     const place = document.createElement("span");
@@ -72,11 +72,8 @@ export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
 export class InlineStyleNodeProcessor extends AbstractInlineNodeProcessor {
   override processChildNodes(item: NodeToFill): void {
     const { engine, node } = item;
-    const { expression, items } = this.parseforExpressions(node.textContent);
-    const texts = this.valuesOf(items, item).map(textOf);
-    const safe = texts.map((text, index) => (isOwnText(text, items[index]!) ? text : styleValue(text)));
-    // word processors hide their rules in a comment
-    node.textContent = fillSlots(expression, safe).replace(/@import[^;]*;?|<!--|<(?=[/!])/gi, "");
+    const rules = node.textContent;
+    node.textContent = safeStyles(this.parseandreplaceExpressions(rules, item), rules);
     // only style elements of the page itself, not those within drawings
     if (node instanceof HTMLStyleElement) engine.__processedStyleNodeValue ||= node.outerHTML;
   }

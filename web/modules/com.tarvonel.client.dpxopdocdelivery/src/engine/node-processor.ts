@@ -1,13 +1,12 @@
 import { BaseObject } from "#lib/api";
-import { escapeMarkup, KLOR } from "#lib/utils";
+import { KLOR } from "#lib/utils";
 import { AbstractNamedInstance, type InstanceConfiguration } from "#modules/com.tarvonel.client.runtime/src/api";
 import { fillSlots } from "../expressions/functions.ts";
 import { textOf } from "../expressions/values.ts";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
-import { fillWithMarkup } from "./fill-markup.ts";
 import type { EvaluationParameters, JSExpressionEngine } from "./js-expression-engine.ts";
 import type { PendingNodeProcessCollection } from "./pending-node-items.ts";
-import { isMarkup } from "./template-markup.ts";
+import { asMarkup } from "./record-text.ts";
 
 /** An element of the document that is to be filled. */
 export interface NodeToFill extends EvaluationParameters {
@@ -45,7 +44,10 @@ export class AbstractNodeProcessor extends BaseObject {
   }
 
   replaceExpressions({ expression, items }: ParsedText, item: NodeToFill): string {
-    return this.format(expression, this.valuesOf(items, item));
+    const values = items.map((each) =>
+      item.jsee.evalExpression(this._removeControlCharacters(this._removeKLORCharacters(each)), item),
+    );
+    return this.format(expression, values);
   }
 
   parseandreplaceExpressions(text: string, item: NodeToFill): string {
@@ -65,15 +67,10 @@ export class AbstractNodeProcessor extends BaseObject {
     return text.slice(2, -2);
   }
 
-  protected valuesOf(items: readonly string[], item: NodeToFill): unknown[] {
-    return items.map((each) =>
-      item.jsee.evalExpression(this._removeControlCharacters(this._removeKLORCharacters(each)), item),
-    );
-  }
-
-  /** What the element's `klor-data` says. */
-  protected dataOf(node: Element): ParsedText {
-    return this.parseforExpressions(this._removeControlCharacters(node.getAttribute("klor-data") ?? ""));
+  /** The element's `klor-data`, with its expressions filled. */
+  protected textFor(item: NodeToFill): string {
+    const text = this._removeControlCharacters(item.node.getAttribute("klor-data") ?? "");
+    return this.parseandreplaceExpressions(text, item);
   }
 
   /** The element's own expression, without its braces. */
@@ -82,21 +79,14 @@ export class AbstractNodeProcessor extends BaseObject {
   }
 }
 
-/** Fills elements with the template's own markup and the records' texts. */
+/** Fills an element with markup. Values that are plain text are escaped. */
 export class MarkupNodeProcessor extends AbstractNodeProcessor {
-  protected fill(element: Element, { expression, items }: ParsedText, item: NodeToFill): void {
-    const texts = this.valuesOf(items, item).map(textOf);
-    const ownMarkup = texts.map((text, index) => {
-      if (!isOwnText(text, items[index]!)) return `{${index}}`;
-      return isMarkup(text) ? text : escapeMarkup(text);
-    });
-    fillWithMarkup(element, fillSlots(expression, ownMarkup), texts);
+  override format(text: string, values: unknown[]): string {
+    return super.format(
+      text,
+      values.map((value) => asMarkup(textOf(value))),
+    );
   }
-}
-
-/** Whether the template itself has written a text, as in `{{$F.IF($D.WO.Paid__c,'<b>Paid</b>','')}}`. */
-export function isOwnText(text: string, expression: string): boolean {
-  return ["'", '"'].some((quote) => !text.includes(quote) && expression.includes(quote + text + quote));
 }
 
 /** Finds the processor for each element, as the modules have configured it. Each processor serves a whole document. */

@@ -1,7 +1,40 @@
+/**
+ * Cleans rich text from records, which is put into a document as markup. The text keeps its look, but it can't run anything,
+ * loads nothing except the pictures that it contains, and leads elsewhere only when somebody follows a link.
+ */
+import { TAP_HANDLER } from "../expressions/signature.ts";
+
+const words = (text: string) => new Set(text.split(/\s+/));
+
+/** Any other element is replaced by its content. */
+const ELEMENTS = words(
+  `a abbr address article aside b bdi bdo big blockquote br button caption center cite code col colgroup dd del dfn div
+  dl dt em fieldset figcaption figure font footer h1 h2 h3 h4 h5 h6 header hr i img input ins kbd label legend li main
+  mark nav ol p pre q s samp section small span strike strong sub sup table tbody td tfoot th thead time tr tt u ul var
+  wbr`,
+);
+/** Removed together with their content, which isn't meant to be read. */
+const HIDDEN = `applet,audio,canvas,embed,frame,frameset,iframe,math,noembed,noframes,noscript,object,script,select,
+  style,svg,template,textarea,title,video,xmp`;
+const ATTRIBUTES = words(
+  `abbr align alt bgcolor border cellpadding cellspacing checked class color colspan dir disabled face for headers
+  height hspace id imgheight imgwidth klor-data lang media noshade nowrap rowspan rules scope signature-name size span
+  start summary title type valign value vspace width`,
+);
+/** "flow<min", "<Enter>", "<jan@farm.example>" and "p<p min ->" are no tags. */
+export const TAG = new RegExp(`</?(?:${[...ELEMENTS].join("|")})(?:[\\s/]*|\\s[^<>]*\\w=[^<>]+)>`, "i");
+const OWN_PICTURE = /^data:image\//i;
+const WEB_LINK = /^(?:https?|mailto|tel):/i;
+const SIGNATURE_TAP = new RegExp(`^\\s*KLOR\\.${TAP_HANDLER}[\\w$]*\\(event\\);?\\s*$`);
+
+export function readRichText(markup: string): DocumentFragment {
+  return readCleaned(markup, cleanRichText);
+}
+
 /** Parses markup, and cleans it before any of it loads or runs. */
 export function readCleaned(markup: string, clean: (content: DocumentFragment) => void): DocumentFragment {
   const { content } = Object.assign(document.createElement("template"), { innerHTML: markup });
-  for (const comment of nodesIn<Comment>(content, NodeFilter.SHOW_COMMENT)) comment.remove();
+  for (const comment of commentsIn(content)) comment.remove();
   clean(content);
   // without an `alt`, browsers show an icon in place of a missing picture
   for (const picture of content.querySelectorAll("img:not([alt])")) picture.setAttribute("alt", "");
@@ -11,13 +44,47 @@ export function readCleaned(markup: string, clean: (content: DocumentFragment) =
   return content;
 }
 
-export function textsIn(root: Node): Text[] {
-  return nodesIn<Text>(root, NodeFilter.SHOW_TEXT);
+/** Makes style rules safe: they load only what the template's own rules name, and can't end their element early. */
+export function safeStyles(rules: string, ownRules = ""): string {
+  const letters = /\\(?:0{0,4}(2d|[46][1-9a-f]|[57][\da])(?![\da-f])\s?|([g-z]))/gi; // "\75 rl(" is an address, too
+  const safe = rules
+    .replace(letters, (_, code?: string, letter = "") =>
+      code ? String.fromCharCode(Number.parseInt(code, 16)) : letter,
+    )
+    .replace(/@import[^;]*;?|<!--|<(?=[/!])/gi, "") // word processors hide their rules in a comment
+    .replace(/(?:url|image-set|image|src)\((?!\s*["']?data:image\/)[^)]*\)?/gi, (address) =>
+      ownRules.includes(address) ? address : "none",
+    );
+  // the parts around a removed one may be unsafe together
+  return safe === rules ? safe : safeStyles(safe, ownRules);
 }
 
-function nodesIn<Kind extends Node>(root: Node, kind: number): Kind[] {
-  const nodes: Kind[] = [];
-  const walker = document.createTreeWalker(root, kind);
-  while (walker.nextNode()) nodes.push(walker.currentNode as Kind);
-  return nodes;
+function commentsIn(content: DocumentFragment): Comment[] {
+  const comments: Comment[] = [];
+  const walker = document.createTreeWalker(content, NodeFilter.SHOW_COMMENT);
+  while (walker.nextNode()) comments.push(walker.currentNode as Comment);
+  return comments;
+}
+
+function cleanRichText(content: DocumentFragment): void {
+  for (const element of content.querySelectorAll(HIDDEN)) element.remove();
+  for (const element of content.querySelectorAll("*")) {
+    if (ELEMENTS.has(element.localName)) cleanAttributes(element);
+    else element.replaceWith(...element.childNodes);
+  }
+}
+
+function cleanAttributes(element: Element): void {
+  for (const { name, value } of [...element.attributes]) {
+    if (name === "style") element.setAttribute(name, safeStyles(value));
+    else if (!isSafe(element, name, value)) element.removeAttribute(name);
+  }
+}
+
+function isSafe({ localName }: Element, name: string, value: string): boolean {
+  if (name === "onclick") return SIGNATURE_TAP.test(value);
+  if (name === "src") return localName === "img" && OWN_PICTURE.test(value);
+  if (name === "name") return localName === "input"; // answers of one name exclude each other
+  if (name === "href") return value.startsWith("#") || WEB_LINK.test(value);
+  return ATTRIBUTES.has(name) || /^(aria|data)-/.test(name);
 }

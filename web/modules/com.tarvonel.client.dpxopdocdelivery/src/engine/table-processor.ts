@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { isAbsent, isRecord, type Members, memberOf, textOf } from "../expressions/values.ts";
-import { contentOf } from "./fill-markup.ts";
 import type { JSExpressionEngine } from "./js-expression-engine.ts";
 import { MarkupNodeProcessor, type NodeToFill, type ParsedText } from "./node-processor.ts";
+import { asMarkup, fillWithMarkup } from "./record-text.ts";
 
 /** A column shows a field of each record, or else a text with expressions. */
 interface Column {
@@ -27,7 +27,7 @@ export class TableNodeProcessor extends MarkupNodeProcessor {
       const row = emptyRow.cloneNode(true) as HTMLTableRowElement;
       let cell = row.firstElementChild;
       for (const column of columns) {
-        this.#fillCell(cell!, column, record, item);
+        fillWithMarkup(cell!, asMarkup(textOf(this.#valueOf(record, column, item))));
         cell = cell!.nextElementSibling;
       }
       rows.append(row);
@@ -44,14 +44,14 @@ export class TableNodeProcessor extends MarkupNodeProcessor {
   }
 
   #columnOf(cell: Element): Column {
-    return { path: this.expressionOf(cell).split("."), text: this.dataOf(cell) };
+    const data = this._removeControlCharacters(cell.getAttribute("klor-data") ?? "");
+    return { path: this.expressionOf(cell).split("."), text: this.parseforExpressions(data) };
   }
 
-  #fillCell(cell: Element, { path, text }: Column, record: Members, item: NodeToFill): void {
+  #valueOf(record: Members, { path, text }: Column, item: NodeToFill): unknown {
     const value = fieldAt(record, path);
     const isEmpty = isAbsent(value) || value === "" || (Array.isArray(value) && value.length === 0);
-    if (isEmpty) this.fill(cell, text, item);
-    else cell.replaceChildren(...contentOf(textOf(value)));
+    return isEmpty ? this.replaceExpressions(text, item) : value;
   }
 }
 

@@ -1,15 +1,8 @@
-import { TAP_HANDLER } from "../expressions/signature.ts";
 import { readCleaned } from "./safe-markup.ts";
 
 /** Elements that run code, load another page, or would change the screen around the document. */
 const BEYOND = "script, noscript, template, iframe, frame, object, embed, base, link, meta";
 const SCRIPT_ADDRESS = /(?:^|;)javascript:/i;
-const SIGNATURE_TAP = new RegExp(`^\\s*KLOR\\.${TAP_HANDLER}[\\w$]*\\(event\\);?\\s*$`);
-
-/** Whether a text of the template has tags or entities: "R&D" and "flow < 5" have none. */
-export function isMarkup(text: string): boolean {
-  return /<\/?[a-z][^<>]*>|&#?\w+;/i.test(text);
-}
 
 /** Reads a template. Like the application's own code it comes from the office, so it may show anything. */
 export function readTemplate(template: string): DocumentFragment {
@@ -34,6 +27,5 @@ function givesWay(element: Element): boolean {
 
 function isUnsafe({ localName }: Element, name: string, value: string): boolean {
   if (name === "name") return localName === "img"; // an image named "body" would take the place of `document.body`
-  if (name === "onclick") return !SIGNATURE_TAP.test(value);
   return name.startsWith("on") || SCRIPT_ADDRESS.test(value.replace(/[\0-\x20]/g, ""));
 }

@@ -1,16 +1,11 @@
 import { escapeMarkup, isTrue, KLOR } from "#lib/utils";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
-import { asMarkup, markLines } from "../engine/record-text.ts";
 import { textOf } from "./values.ts";
 
 /** Taps on a place to sign call a function of `KLOR` with this name, followed by the id of the document's root. */
 export const TAP_HANDLER = "handleOutputDocSignatureButtonClick";
 export const SIGNATURE_START = "klor-signature-start";
 export const SIGNATURE_END = "klor-signature-end";
-export const SIGNATURE_MARK = new RegExp(`${SIGNATURE_START}|${SIGNATURE_END}`);
-
-/** The markup of all places to sign. A record's text could contain the marks, too. */
-const places = new Set<string>();
 
 /** The markup of a place to sign. If the signature is mandatory, the document can't be finished without it. */
 export function writeSignature(
@@ -28,12 +23,11 @@ export function writeSignature(
   const name = textOf(uniqueName);
   const key = name + rootId;
   const markup = engine.__allowSignatures === true && uniqueName ? place() : "";
-  for (const piece of markLines(markup).split(SIGNATURE_MARK).filter(Boolean)) places.add(piece);
   if (isTrue(textOf(mandatory))) engine.__signaturesPending.addItem(key, key);
   return markup;
 
   function place(): string {
-    const heading = asMarkup(typeof title === "string" && title ? title : name);
+    const heading = typeof title === "string" && title ? title : name;
     const buttons = engine.getOptions().createSignatureButtons;
     if (buttons) {
       return buttons.handler.call(buttons.context, name, rootId, mandatory, height, width, handlerName, heading);
@@ -43,15 +37,6 @@ export function writeSignature(
     const tap = `style="min-width:50px; height:40px;" signature-name="${id}" ${size} onclick="KLOR.${handlerName}(event);"`;
     return `${SIGNATURE_START}<div id="${id}"><button ${tap}>${heading}</button></div>${SIGNATURE_END}`;
   }
-}
-
-export function isPlace(markup: string): boolean {
-  return places.has(markup);
-}
-
-/** For texts in which nobody can sign. */
-export function withoutPlaces(text: string): string {
-  return text.replace(new RegExp(`${SIGNATURE_START}.*?${SIGNATURE_END}`, "gs"), "");
 }
 
 function pixels(size: unknown, otherwise: string): string {
