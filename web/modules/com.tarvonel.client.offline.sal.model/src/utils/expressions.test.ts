@@ -110,6 +110,7 @@ describe("a record qualifies by", () => {
   it.each<[string, string, string, string, boolean]>([
     ["logic that nobody understands", CITY, "string", "1 AND (2", false],
     ["logic about a condition that isn't there", CITY, "string", "1 OR 2", true],
+    ["logic that begins to count at zero", CITY, "string", "0", false],
     ["a field that technicians may not see", "Secret__c", "string", "", false],
     ["a comparison that doesn't exist", "ZAVAZ__Scheduled_Date_Time__c", "date", "", false],
   ])("conditions only after the office has changed %s", async (_, field, type, logic, result) => {
@@ -120,6 +121,19 @@ describe("a record qualifies by", () => {
     const mistake = logic || `${field} ${type === "date" ? "contains" : "eq"}`;
     const message = `These conditions can't be checked until the office changes them: Not this one (${mistake})`;
     expect(verdict).toEqual({ result, message, isUncheckable: true });
+  });
+
+  it.each([
+    ["1 OR 1", { result: true, message: "Not this one" }],
+    [" ", { result: false, isUncheckable: true }],
+  ])("the conditions that the logic %j names, or by all if it names none", async (logic, verdict) => {
+    configure(logic, [
+      [CITY, "string", "eq", "Rome"],
+      ["Secret__c", "string", "eq", "Rome"],
+    ]);
+    const data = order({ [CITY]: "Rome" });
+    const verdicts = await Expressions.evaluate({ expressionId: "E1", data, returnMessage: true });
+    expect(verdicts).toEqual([expect.objectContaining(verdict)]);
   });
 
   it("every condition, unless the expression says otherwise, and with its reason", async () => {

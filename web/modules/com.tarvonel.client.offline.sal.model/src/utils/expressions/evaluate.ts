@@ -158,10 +158,16 @@ function conditionsIn(rows: readonly ExpressionRow[]): Condition[] {
   return rows.filter(({ operator }) => operator) as Condition[];
 }
 
+/** Nothing if all conditions must be met. */
+function logicOf(rows: readonly ExpressionRow[]): string {
+  const logic = rows[0]!.advance_expression?.trim() ?? "";
+  return logic === "1" ? "" : logic;
+}
+
 /** The logic names the conditions by their places in the order of their numbers. */
 function join(results: readonly boolean[], rows: readonly ExpressionRow[]): boolean {
-  const { advance_expression: logic } = rows[0]!;
-  if (!logic || logic === "1") return results.every(Boolean);
+  const logic = logicOf(rows);
+  if (!logic) return results.every(Boolean);
   const groups = byNumber(conditionsIn(rows).map(({ sequence }, at) => ({ sequence, isMet: results[at] })));
   return combine(
     logic,
@@ -176,16 +182,17 @@ function join(results: readonly boolean[], rows: readonly ExpressionRow[]): bool
 function mistakeIn(rows: readonly ExpressionRow[], fields: readonly DescribedField[]): string | undefined {
   const conditions = conditionsIn(rows);
   if (conditions.length === 0) return rows[0]!.expression_id;
-  const wrong = conditions.filter(
+  const groups = byNumber(conditions);
+  const logic = logicOf(rows);
+  const places = (logic.match(/\d+/g) ?? []).map(Number);
+  const counting = logic ? groups.filter((_, index) => places.includes(index + 1)).flat() : conditions;
+  const wrong = counting.filter(
     (condition) => !fieldNamed(fields, condition.source_field_name) || !isComparable(comparisonFor(condition)),
   );
   if (wrong.length > 0) return wrong.map(({ source_field_name: field, operator }) => `${field} ${operator}`).join(", ");
-  const logic = rows[0]!.advance_expression ?? "";
-  const places = byNumber(conditions).length;
-  const isComplete = (logic.match(/\d+/g) ?? []).every((place) => Number(place) <= places);
   try {
     join([], rows);
-    return isComplete ? undefined : logic;
+    return places.every((place) => groups[place - 1]) ? undefined : logic;
   } catch {
     return logic;
   }
