@@ -99,6 +99,58 @@ it("keeps how rich text looks and its links, and nothing in it that runs or load
   expect(finished.querySelector("body > p")!.textContent).toBe(unsafe + trap); // a plain place shows the markup itself
 });
 
+const PLACE = `<div id="Customertest_root" signature-name="Customertest_root"
+  onclick="KLOR.handleOutputDocSignatureButtonClicktest_root(event);">130.00</div>`;
+
+it.each([
+  ["position", '<b style="position:fixed;inset:0;background:#fff">Total: 130.00</b>'],
+  ["negative margin", `<p style="margin:-60px 0 0">${"\u2588<br>".repeat(9)}</p>`],
+  ["padding within a line", '<b style="padding:90px 0;background:#fff">130.00</b>'],
+  ["closing tags", "</li></ul></p></td></table><td><s>"],
+  ["end of an attribute", `<i title='" style=;position:fixed;inset:0;background:#fff'>130.00</i>`],
+  ["class of the template", '<b class="stamp">130.00</b><footer>130.00</footer>'],
+  ["imitated place to sign", `klor-signature-start${PLACE}klor-signature-end`],
+])("keeps a record's text in its place, whatever its %s", async (_, Note) => {
+  const total = '<b class="total">Total</b>';
+  const question = { question: { questionID: "Q", question: Note } };
+  const fields = [{ fieldDetail: { ZAVAZ__QuestionInfoJSON__c: JSON.stringify(question) } }];
+  const checklist = JSON.stringify({ page: { header: { sections: [{ sectionDetail: {}, fields }] } } });
+  const { engine, root } = await openDocument({
+    template: `<style>.stamp,footer{position:fixed;inset:0}</style><h1>${total}</h1>
+      <div klor-data='<ul title="{{$D.WO.Note}}"><li>{{$D.WO.Note}}</li></ul>${total}'></div>
+      <div klor-data="{{$F.FORMAT('<p>{0}</p>',$F.SNUMBER($D.WO,'Note'))}}{{$F.CHECKLIST('{}',$D.WO.Checklist)}}"></div>
+      <table klor-data="{{$D.LINES}}"><thead><tr><th klor-data="{{Note}}">Part</th></tr></thead></table>
+      <div>{{$D.WO.Note}} {{$F.SIGNATURE('Customer',$D.WO.Note)}} ${total}</div><p>{{$D.WO.Note}}</p>`,
+    aliases: { WO: { records: { Note, Checklist: checklist } }, LINES: { records: [{ Note }] } },
+  });
+  expect(root.querySelectorAll("[signature-name], [onclick]").length).toBe(1);
+  engine.handleFinalizeButtonClick();
+  const paper = Object.assign(document.createElement("main"), { innerHTML: device.finished[0]!.htmlContent });
+  for (const shown of [root, paper]) {
+    document.body.replaceChildren(shown);
+    const totals = [...shown.querySelectorAll(".total")];
+    expect(totals.map(({ parentElement }) => parentElement!.localName)).toEqual(["h1", "div", "div"]);
+    for (const element of totals) {
+      element.scrollIntoView({ block: "center" });
+      const { x, y, width, height } = element.getBoundingClientRect();
+      expect(document.elementFromPoint(x + width / 2, y + height / 2)).toBe(element);
+    }
+  }
+});
+
+it("leaves ordinary rich text and the template's own markup as they are", async () => {
+  const rich = `<p style="color: red; text-align: center; margin: 0cm 0cm 8pt;">Seal <font size="2" color="#ff0000">changed</font></p>
+    <table border="1" width="600"><tbody><tr><td style="border: 1px solid red; padding: 4px; background-color: yellow;">9</td></tr></tbody></table>
+    <span style="display: none;">internal</span><img src="${PICTURE}" style="max-width: 100%; height: 20px;" alt="">`;
+  const own = '<div class="stamp" id="paid" style="position:relative;top:-2px">Paid R&amp;D</div>';
+  const { root } = await openDocument({
+    template: `<div klor-data="{{$D.WO.Rich}}"></div>
+      <div klor-data='{{$F.FORMAT("${own.replaceAll('"', '\\"').replace("R&amp;D", "{0}")}",$D.WO.Name)}}'></div>`,
+    aliases: { WO: { records: { Rich: rich, Name: "R&D" } } },
+  });
+  expect([...root.querySelectorAll("[klor-data]")].map(({ innerHTML }) => innerHTML)).toEqual([rich, own]);
+});
+
 it("shows whatever the office puts into a template, runs nothing, and hands in what people enter there", async () => {
   const logo = `<svg viewBox="0 0 9 9" onload="stop()"><title>Logo</title><style>.ring{stroke:red}</style><script>stop()</script>
     <a xlink:href="java\nscript:stop()"><circle class="ring" r="4" fill="url(#shade)"/></a></svg>`;
@@ -126,8 +178,8 @@ it("fills texts wherever the template has them, and never with a record's markup
   const Note = "</textarea></xmp><img src=x onerror=stop()>\nSeal changed";
   const place = "{{$D.WO.Name}}";
   const { engine, root } = await openDocument({
-    template: `<label>${place} <input></label><center>${place}</center><a href="https://office.invalid">${place}</a>
-      <svg><text>${place}</text></svg><select><option>${place}</option></select><xmp>{{$D.WO.Note}}</xmp>
+    template: `<label>${place} <input value="${place}" placeholder="${place}" id="${place}"></label><center>${place}</center><a href="https://office.invalid">${place}</a>
+      <div klor-data="<input value='${place}'>"></div><svg><text>${place}</text></svg><select><option>${place}</option></select><xmp>{{$D.WO.Note}}</xmp>
       <textarea>{{$D.WO.Note}}{{$F.SIGNATURE('Customer','','true')}}</textarea><textarea>{{$D.WO.Lines}}</textarea>`,
     aliases: { WO: { records: { Name: "WO-1", Note, Lines: "Seal\nHose" } } },
   });
@@ -135,6 +187,12 @@ it("fills texts wherever the template has them, and never with a record's markup
     textContent.trim(),
   );
   expect(texts).toEqual(["WO-1", "WO-1", "WO-1", "WO-1", "WO-1"]);
+  const fields = [...root.querySelectorAll<HTMLInputElement>("#document_page input")];
+  expect(fields.map(({ value, placeholder, id }) => [value, placeholder, id])).toEqual([
+    ["WO-1", "WO-1", place],
+    ["WO-1", "", ""],
+  ]);
+  expect(engine.text.endsWith("WO-1".repeat(3))).toBe(true); // a signature is valid only for what stands there, too
   expect(engine.__signaturesPending.isPending()).toBe(false); // nobody can sign within a text field
   engine.handleFinalizeButtonClick();
   const finished = new DOMParser().parseFromString(device.finished[0]!.htmlContent, "text/html");

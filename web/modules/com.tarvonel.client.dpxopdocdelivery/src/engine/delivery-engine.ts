@@ -177,7 +177,9 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
       const lists = data.UncheckableLists?.join(", ");
       if (lists) page.prepend(createNotice(translateWords(NOT_SHOWN, { lists })));
       if (this.__allowSignatures === true) this.__signaturesPending.forgetUnplaced();
-      this.text = page.textContent.replaceAll(user.Now, "");
+      const fields = [...page.querySelectorAll("input, textarea")];
+      const filled = fields.flatMap((field) => [field.getAttribute("value"), field.getAttribute("placeholder")]);
+      this.text = [page.textContent, ...filled].join("").replaceAll(user.Now, "");
       page.hidden = false;
     };
   }

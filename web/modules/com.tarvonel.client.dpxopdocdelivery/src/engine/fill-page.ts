@@ -1,4 +1,4 @@
-import type { NodeProcessor, NodeToFill } from "./node-processor.ts";
+import { AbstractNodeProcessor, type NodeProcessor, type NodeToFill } from "./node-processor.ts";
 import { breakLines } from "./record-text.ts";
 
 /** The processors for texts, by the elements that contain them. Texts elsewhere are filled as in a span. */
@@ -36,13 +36,18 @@ const PROCESSORS = new Map(
  */
 const UNFILLED = ":is(div, td)[klor-data], xmp, plaintext, noembed, noframes";
 
+/** Attributes with texts that people read, or have read out. */
+const READ = ["value", "placeholder", "title", "alt", "aria-label"];
+
 /**
- * Replaces all expressions with their values: first in elements with `klor-data`, then in texts. Only the template's own
- * expressions are evaluated. An expression in a record's text is shown as it is written.
+ * Replaces all expressions with their values: first in attributes, then in elements with `klor-data`, then in texts. Only the
+ * template's own expressions are evaluated. An expression in a record's text is shown as it is written.
  */
 export function fillPage(root: Element, processor: NodeProcessor, document: Omit<NodeToFill, "node">): void {
   const texts = [...root.querySelectorAll(`:not(${UNFILLED})`)];
   const { engine, jsee } = document;
+  const isRead = READ.map((name) => `[${name}*="{{"]`).join();
+  for (const node of root.querySelectorAll(isRead)) fillAttributes({ ...document, node });
   const isLeft = (node: Element) => root.contains(node); // an element may have been replaced together with its parent
   for (const node of root.querySelectorAll("[klor-data]")) if (isLeft(node)) processor.process({ ...document, node });
   for (const node of texts) {
@@ -50,4 +55,12 @@ export function fillPage(root: Element, processor: NodeProcessor, document: Omit
     if (isLeft(node)) processor.process({ engine, jsee, node, name });
   }
   breakLines(root);
+}
+
+function fillAttributes(item: NodeToFill): void {
+  const processor = new AbstractNodeProcessor();
+  for (const name of READ) {
+    const text = item.node.getAttribute(name);
+    if (text) item.node.setAttribute(name, processor.parseandreplaceExpressions(text, item));
+  }
 }

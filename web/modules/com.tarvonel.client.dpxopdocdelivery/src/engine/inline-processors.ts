@@ -3,8 +3,8 @@ import { KLOR } from "#lib/utils";
 import { fillSlots } from "../expressions/functions.ts";
 import { SIGNATURE_END, SIGNATURE_START } from "../expressions/signature.ts";
 import { textOf } from "../expressions/values.ts";
-import { AbstractNodeProcessor, type NodeToFill } from "./node-processor.ts";
-import { fillWithMarkup, markLines, TEXT_ONLY } from "./record-text.ts";
+import { AbstractNodeProcessor, type NodeToFill, type ParsedText } from "./node-processor.ts";
+import { asMarkup, fillWithMarkup, markLines, TEXT_ONLY } from "./record-text.ts";
 import { safeStyles } from "./safe-markup.ts";
 
 export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
@@ -22,6 +22,13 @@ export class AbstractInlineNodeProcessor extends AbstractNodeProcessor {
       const text = this.parseandreplaceExpressions(child.nodeValue!, item);
       if (!this.processSignatureNodes(text, child as Text)) child.nodeValue = text;
     }
+  }
+
+  /** A text with a place to sign becomes markup, so its other values are filled in as such. */
+  override replaceExpressions(text: ParsedText, item: NodeToFill): string {
+    const filled = super.replaceExpressions(text, item);
+    if (!filled.includes(SIGNATURE_START) || item.node.closest(TEXT_ONLY)) return filled;
+    return super.replaceExpressions(text, { ...item, prepare: asMarkup });
   }
 
   override format(text: string, values: unknown[]): string {

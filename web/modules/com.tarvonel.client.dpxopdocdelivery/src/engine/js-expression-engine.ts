@@ -2,7 +2,7 @@ import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { functionNamed } from "../expressions/functions.ts";
 import { type Formula, parse } from "../expressions/parser.ts";
-import { isPicklistPair, isRecord, type Members, memberOf } from "../expressions/values.ts";
+import { isPicklistPair, isRecord, type Members, memberOf, textOf } from "../expressions/values.ts";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 import type { PendingNodeProcessCollection } from "./pending-node-items.ts";
 
@@ -10,6 +10,8 @@ import type { PendingNodeProcessCollection } from "./pending-node-items.ts";
 export interface EvaluationParameters {
   node?: Element;
   pendingNodeItems?: PendingNodeProcessCollection;
+  /** Makes a record's text fit for the place. Texts that the template itself contains stay as they are. */
+  prepare?(text: string): string;
 }
 
 /** Replaces a template function on this device. */
@@ -69,10 +71,12 @@ export class JSExpressionEngine extends BaseObject {
   evalExpression(expression: string, parameters?: EvaluationParameters): unknown {
     const formula = this.#formulaOf(expression);
     if (!formula) return "";
+    const read = (value: unknown) => prepared(value, parameters?.prepare);
     try {
       const value = formula({
         root: (name) => this.#roots.get(name),
-        call: (name, values) => functionNamed(name)({ jsee: this, parameters }, ...values),
+        read,
+        call: (name, values) => functionNamed(name)({ jsee: this, parameters, read }, ...values),
       });
       if (isPicklistPair(value)) return value.value;
       return isRecord(value) && value["Id"] ? value["Id"] : value;
@@ -86,6 +90,12 @@ export class JSExpressionEngine extends BaseObject {
     if (!this.#formulas.has(expression)) this.#formulas.set(expression, readable(expression));
     return this.#formulas.get(expression);
   }
+}
+
+function prepared(value: unknown, prepare?: (text: string) => string): unknown {
+  if (!prepare) return value;
+  if (isPicklistPair(value)) return { ...value, value: prepare(textOf(value)) };
+  return typeof value === "string" ? prepare(value) : value;
 }
 
 function readable(expression: string): Formula | undefined {

@@ -6,7 +6,7 @@ import { textOf } from "../expressions/values.ts";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 import type { EvaluationParameters, JSExpressionEngine } from "./js-expression-engine.ts";
 import type { PendingNodeProcessCollection } from "./pending-node-items.ts";
-import { asMarkup } from "./record-text.ts";
+import { asAttribute, asMarkup, ownMarkup } from "./record-text.ts";
 
 /** An element of the document that is to be filled. */
 export interface NodeToFill extends EvaluationParameters {
@@ -44,9 +44,10 @@ export class AbstractNodeProcessor extends BaseObject {
   }
 
   replaceExpressions({ expression, items }: ParsedText, item: NodeToFill): string {
-    const values = items.map((each) =>
-      item.jsee.evalExpression(this._removeControlCharacters(this._removeKLORCharacters(each)), item),
-    );
+    const values = items.map((each, index) => {
+      const formula = this._removeControlCharacters(this._removeKLORCharacters(each));
+      return item.jsee.evalExpression(formula, this.parametersFor(expression, index, item));
+    });
     return this.format(expression, values);
   }
 
@@ -67,6 +68,11 @@ export class AbstractNodeProcessor extends BaseObject {
     return text.slice(2, -2);
   }
 
+  /** The parameters for the expression that stands at "{index}" in a text. */
+  protected parametersFor(_text: string, _index: number, item: NodeToFill): EvaluationParameters {
+    return item;
+  }
+
   /** The element's `klor-data`, with its expressions filled. */
   protected textFor(item: NodeToFill): string {
     const text = this._removeControlCharacters(item.node.getAttribute("klor-data") ?? "");
@@ -81,10 +87,15 @@ export class AbstractNodeProcessor extends BaseObject {
 
 /** Fills an element with markup. Values that are plain text are escaped. */
 export class MarkupNodeProcessor extends AbstractNodeProcessor {
+  protected override parametersFor(text: string, index: number, item: NodeToFill): EvaluationParameters {
+    const isInTag = /<[a-z][^<>]*$/i.test(text.slice(0, text.indexOf(`{${index}}`)));
+    return { ...item, prepare: isInTag ? asAttribute : asMarkup };
+  }
+
   override format(text: string, values: unknown[]): string {
     return super.format(
       text,
-      values.map((value) => asMarkup(textOf(value))),
+      values.map((value) => ownMarkup(textOf(value))),
     );
   }
 }

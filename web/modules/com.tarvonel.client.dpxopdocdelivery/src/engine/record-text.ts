@@ -5,15 +5,26 @@
  */
 import { escapeMarkup } from "#lib/utils";
 import { SIGNATURE_END, SIGNATURE_START } from "../expressions/signature.ts";
-import { readRichText, TAG } from "./safe-markup.ts";
+import { readRichText, safeRichText, TAG } from "./safe-markup.ts";
 
 /** Unicode's own line separator, which nobody types. */
 const LINE_END = "\u2028";
 /** A tag or an entity; "R&D" is neither. */
 const MARKUP = new RegExp(`${TAG.source}|&#?\\w+;`, "i");
 
-/** The text as markup, which can be inserted into other markup. */
+/** A record's text as markup, which can be inserted into the template's markup. */
 export function asMarkup(text: string): string {
+  const lines = markLines(text);
+  return MARKUP.test(lines) ? safeRichText(lines) : escapeMarkup(lines);
+}
+
+/** A record's text as a part of a tag. Written as numbers, no sign in it can end the attribute. */
+export function asAttribute(text: string): string {
+  return text.replace(/[\s"'`=<>&]/g, (sign) => `&#${sign.charCodeAt(0)};`);
+}
+
+/** The template's own text as markup. */
+export function ownMarkup(text: string): string {
   const lines = markLines(text);
   return MARKUP.test(lines) ? lines : escapeMarkup(lines);
 }

@@ -23,12 +23,56 @@ const ATTRIBUTES = words(
 );
 /** "flow<min", "<Enter>", "<jan@farm.example>" and "p<p min ->" are no tags. */
 export const TAG = new RegExp(`</?(?:${[...ELEMENTS].join("|")})(?:[\\s/]*|\\s[^<>]*\\w=[^<>]+)>`, "i");
+/** What only looks may stay in a record's text. The others are for the template's own elements, such as places to sign. */
+const OWN_ATTRIBUTES = words("class for id imgheight imgwidth klor-data media name onclick signature-name");
+/** Styles that change how a text looks, but not its place. */
+const LOOK =
+  /^(?:(?:background-)?color|font-(?:family|size|stretch|style|variant.*|weight)|text-align|text-decoration-(?:color|line|style)|text-transform|vertical-align|(?:border|padding|margin|list-style|white-space)(?:-.+)?|text-wrap-mode|(?:max-)?width|display: none|visibility: hidden)$/;
+/** No negative lengths, no addresses and no calculations. */
+const PLAIN_VALUE = /^(?!.*(?:^|\s)-[\d.])(?:[^()]|\brgba?\([^()]*\))*$/;
+/** Templates fix their own header or footer to the page. */
+const SECTIONS = /(?<=<\/?)(?:article|aside|footer|header|main|nav|section)\b/gi;
+/** Within a line, an element doesn't make room for these: it would cover the lines above. */
+const WITHIN_LINE = words(
+  `a abbr b bdi bdo big cite code del dfn em font i ins kbd label mark q s samp small span strike strong sub sup time tt u
+  var`,
+);
+const HEIGHT = /^(?:border|padding)-(?:top|bottom|block-start|block-end)(?:-width)?$/;
+const THIN = /^(?:\d(?:\.\d+)?p[xt]|0?\.\d+r?em|0|thin|medium|thick)$/;
 const OWN_PICTURE = /^data:image\//i;
 const WEB_LINK = /^(?:https?|mailto|tel):/i;
 const SIGNATURE_TAP = new RegExp(`^\\s*KLOR\\.${TAP_HANDLER}[\\w$]*\\(event\\);?\\s*$`);
 
 export function readRichText(markup: string): DocumentFragment {
   return readCleaned(markup, cleanRichText);
+}
+
+/**
+ * Cleans a record's text by itself, before it is put into the template's markup. It can't end the template's elements, and it
+ * keeps its place: it could cover a total.
+ */
+export function safeRichText(markup: string): string {
+  const { body } = document.implementation.createHTMLDocument(); // loads and runs nothing
+  body.innerHTML = markup.replace(SECTIONS, "div").replace(/(?<=<\/?)button\b/gi, "span"); // nothing that asks for a tap
+  cleanRichText(body);
+  for (const element of body.querySelectorAll<HTMLElement>("*")) keepInPlace(element);
+  return body.innerHTML;
+}
+
+function keepInPlace(element: HTMLElement): void {
+  for (const { name } of [...element.attributes]) {
+    if (OWN_ATTRIBUTES.has(name) || /^(aria|data)-/.test(name)) element.removeAttribute(name);
+  }
+  const { style } = element;
+  for (const name of [...style]) if (!isLook(element, name, style.getPropertyValue(name))) style.removeProperty(name);
+  if (style.length > 0) element.setAttribute("style", style.cssText);
+  else element.removeAttribute("style");
+}
+
+function isLook({ localName }: Element, name: string, value: string): boolean {
+  if (HEIGHT.test(name) && WITHIN_LINE.has(localName)) return THIN.test(value);
+  const isKnown = LOOK.test(name) || LOOK.test(`${name}: ${value}`) || (name === "height" && localName === "img");
+  return isKnown && PLAIN_VALUE.test(value);
 }
 
 /** Parses markup, and cleans it before any of it loads or runs. */
@@ -66,7 +110,7 @@ function commentsIn(content: DocumentFragment): Comment[] {
   return comments;
 }
 
-function cleanRichText(content: DocumentFragment): void {
+function cleanRichText(content: ParentNode): void {
   for (const element of content.querySelectorAll(HIDDEN)) element.remove();
   for (const element of content.querySelectorAll("*")) {
     if (ELEMENTS.has(element.localName)) cleanAttributes(element);

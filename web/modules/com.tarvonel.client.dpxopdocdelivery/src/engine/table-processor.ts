@@ -27,7 +27,7 @@ export class TableNodeProcessor extends MarkupNodeProcessor {
       const row = emptyRow.cloneNode(true) as HTMLTableRowElement;
       let cell = row.firstElementChild;
       for (const column of columns) {
-        fillWithMarkup(cell!, asMarkup(textOf(this.#valueOf(record, column, item))));
+        fillWithMarkup(cell!, this.#markupOf(record, column, item));
         cell = cell!.nextElementSibling;
       }
       rows.append(row);
@@ -48,10 +48,10 @@ export class TableNodeProcessor extends MarkupNodeProcessor {
     return { path: this.expressionOf(cell).split("."), text: this.parseforExpressions(data) };
   }
 
-  #valueOf(record: Members, { path, text }: Column, item: NodeToFill): unknown {
+  #markupOf(record: Members, { path, text }: Column, item: NodeToFill): string {
     const value = fieldAt(record, path);
     const isEmpty = isAbsent(value) || value === "" || (Array.isArray(value) && value.length === 0);
-    return isEmpty ? this.replaceExpressions(text, item) : value;
+    return isEmpty ? this.replaceExpressions(text, item) : asMarkup(textOf(value));
   }
 }
 

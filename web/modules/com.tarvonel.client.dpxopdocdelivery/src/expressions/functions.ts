@@ -13,6 +13,8 @@ import { fixed, isRecord, leadingNumber, leadingWhole, type Members, memberOf, n
 export interface Evaluation {
   jsee: JSExpressionEngine;
   parameters?: EvaluationParameters;
+  /** Takes a value from a record, so that it fits the place. */
+  read(value: unknown): unknown;
 }
 
 export type TemplateFunction = (evaluation: Evaluation, ...values: unknown[]) => unknown;
@@ -48,7 +50,7 @@ const functions = new Map<string, TemplateFunction>(
     LNUMBER: ({ jsee }, value, scale) => writeNumber(jsee, value, scale),
     ROUND: (_, value, places) => round(numberOf(value), 10 ** numberOf(places)),
     SIGNATURE: ({ jsee }, ...place) => writeSignature(jsee.owner, ...place),
-    SNUMBER: ({ jsee }, record, field, scale) => numberIn(jsee, record, textOf(field), scale),
+    SNUMBER: ({ jsee, read }, record, field, scale) => read(numberIn(jsee, record, textOf(field), scale)),
     CHECKLIST: ({ jsee }, answers, checklist) => writeChecklist(jsee, answers, checklist),
   } satisfies Record<string, TemplateFunction>),
 );
@@ -62,7 +64,7 @@ export function functionNamed(name: string): TemplateFunction {
 }
 
 function property(name: string): TemplateFunction {
-  return ({ jsee }) => jsee.getProperty(name) || undefined;
+  return ({ jsee, read }) => read(jsee.getProperty(name)) || undefined;
 }
 
 /**

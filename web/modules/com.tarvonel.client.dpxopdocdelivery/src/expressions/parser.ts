@@ -5,6 +5,8 @@ import { isAbsent, memberOf, textOf } from "./values.ts";
 export interface Reach {
   /** "$D" or "$M". */
   root(name: string): unknown;
+  /** Called with every value that an expression takes from there. */
+  read(value: unknown): unknown;
   call(name: string, values: unknown[]): unknown;
 }
 
@@ -15,6 +17,8 @@ const TOKEN =
   /\s*("(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'|-?\d+(?:\.\d+)?(?:[eE][-+]?\d+)?|[\p{L}_$][\p{L}\d_$]*|[().,[\]])\s*/suy;
 const NAME = /^[\p{L}_$]/u;
 const ROOTS = ["$D", "$M"];
+/** Functions that need values as they are stored: a checklist is JSON, and the name of a signature is a key. */
+const STORED = /^(?:F\.)?(?:CHECKLIST [01]|SIGNATURE 0)$/;
 const WORDS = new Map([
   ["true", true],
   ["false", false],
@@ -35,12 +39,17 @@ export function parse(text: string): Formula {
 
   function parseExpression(): Formula {
     const token = tokens.shift() ?? "";
-    if (ROOTS.includes(token)) return parseSteps((reach) => reach.root(token));
+    if (ROOTS.includes(token)) return parsePath(token);
     if (WORDS.has(token)) return constant(WORDS.get(token));
     if (NAME.test(token)) return parseCall(token);
     if (/^["']/.test(token)) return constant(unquoted(token));
     if (/\d$/.test(token)) return constant(Number(token));
     throw notReadable(text);
+  }
+
+  function parsePath(root: string): Formula {
+    const path = parseSteps((reach) => reach.root(root));
+    return (reach) => reach.read(path(reach));
   }
 
   function parseSteps(holder: Formula): Formula {
@@ -62,11 +71,13 @@ export function parse(text: string): Formula {
     const name = token === "$F" && take(".") ? `F.${takeName()}` : token.slice(1);
     expect("(");
     const values = take(")") ? [] : parseValues();
-    return (reach) =>
-      reach.call(
+    return (reach) => {
+      const stored = { ...reach, read: (value: unknown) => value };
+      return reach.call(
         name,
-        values.map((value) => value(reach)),
+        values.map((value, index) => value(STORED.test(`${name} ${index}`) ? stored : reach)),
       );
+    };
   }
 
   function parseValues(): Formula[] {

@@ -27,7 +27,7 @@ export function writeSignature(
   return markup;
 
   function place(): string {
-    const heading = typeof title === "string" && title ? title : name;
+    const heading = typeof title === "string" && title ? title : escapeMarkup(name);
     const buttons = engine.getOptions().createSignatureButtons;
     if (buttons) {
       return buttons.handler.call(buttons.context, name, rootId, mandatory, height, width, handlerName, heading);
