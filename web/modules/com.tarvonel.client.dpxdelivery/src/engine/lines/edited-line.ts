@@ -7,7 +7,7 @@ import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { Constants } from "../../constants.ts";
 import { BoundRecord } from "../bound-record.ts";
 import type { DPXPageModelBinding, Pair } from "../fields/binding.ts";
-import { pairOf } from "../values.ts";
+import { isSameValue, pairOf, storedValue } from "../values.ts";
 import type { DPXPageDetail } from "./page-detail.ts";
 
 /** A line in the store of its grid. */
@@ -106,17 +106,21 @@ export class EditedLine extends BoundRecord {
     const left = new Set(this.#left);
     this.#left.clear();
     if (!row || this.#isLocked || left.size === 0) return;
+    const before = new Map(this.bindings.map((binding) => [binding, storedValue(binding.getValue())]));
     const computed = await this.section.root.rules.computeLine(this);
     if (row !== this.#row) return;
-    const filled = this.bindings.filter(({ path }) => path in computed);
+    // where somebody is typing again, the formulas run once more when that field is left
+    const isStill = (binding: DPXPageModelBinding) => isSameValue(before.get(binding), storedValue(binding.getValue()));
+    const filled = this.bindings.filter((binding) => binding.path in computed && isStill(binding));
     const typed = this.#typed.filter((binding) => filled.includes(binding) && left.has(binding));
     for (const binding of typed) binding.persistBinding(); // the formula may start from what was typed
-    this.#computed = computed;
+    this.#computed = Object.fromEntries(filled.map(({ path }) => [path, computed[path]]));
     const isDue = (binding: DPXPageModelBinding) => binding.isOutdated && binding.isOpenToRecord;
     this.show(filled.filter((binding) => typed.includes(binding) || isDue(binding)));
   }
 
   confirm(): void {
+    this.#computed = {}; // an editor that only shows a result has no input
     for (const binding of this.bindings) binding.persistBinding();
     if (this.#row) {
       for (const [name, pair] of this.#changes) this.section.fill(this.#row, name, pair);

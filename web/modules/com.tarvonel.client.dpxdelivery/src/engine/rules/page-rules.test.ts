@@ -170,6 +170,15 @@ it("shows what formulas make of an open line, from what was typed there, and tel
     await page.rules.computeAgain();
     expect(data.getRawValues()["Total"]).toBe(isConfirmed ? 409 : 69);
   }
+
+  // whoever types on while the formulas wait for the database keeps every digit
+  open();
+  const noteNames = page.rules.noteNames.bind(page.rules);
+  page.rules.noteNames = async (data) => {
+    shown[PRICE] = 57;
+    await noteNames(data);
+  };
+  await type(PRICE, 5).toEqual([57, 40]);
 });
 
 it("changes nothing when a formula fails, until the technician has agreed", async () => {
