@@ -239,6 +239,7 @@ it("asks before an answer from before a power cut replaces one that somebody has
     await expect.poll(() => tablet.readDrafts()).toContain(item);
   };
   await tablet.pressBack();
+  await page.locator(".dpx-console-titlebar", { hasText: "WO-00001" }).waitFor({ state: "hidden" });
   await openChecklists();
   await row("Van stock").getByRole("button", { name: "Start New" }).tap();
   await answer("Oil");
