@@ -23,6 +23,7 @@ declare global {
 export function measureTransactions(): Promise<Measurement[]> {
   return onTablet(async (page) => {
     await page.evaluate(giveLines, LINES);
+    await page.evaluate(takeOwnRules);
     await page.evaluate(openOrder);
     const database = await databaseOf(page);
     const opened = async () => (await page.evaluate(load)) / timeAlone(database, ROWS);
@@ -52,6 +53,14 @@ export async function giveLines(lines: number): Promise<void> {
       SELECT 'a0Lbench' || (1000000000 + n), ${columns} FROM line, ZAVAZ__Service_Order_Line__c
       WHERE Id = 'a0L000000000001EAA'`,
   });
+}
+
+/** Takes the office's formulas and snippets off the page, since they are measured by themselves. */
+async function takeOwnRules(): Promise<void> {
+  const { execQuery } = com.tarvonel.client.offline.sal.model.utils;
+  const events = "json_set(page_data, '$.header.pageEvents', json('[]'))";
+  await execQuery({ query: `UPDATE SFPageLayout SET page_data = ${events} WHERE page_layout_id = 'PL_WO_PRICE'` });
+  await execQuery({ query: "DELETE FROM SFProcessBusinessRule" });
 }
 
 async function openOrder(): Promise<void> {
