@@ -9,7 +9,11 @@ import { snippets } from "./tools/snippets.mjs";
 import "./tools/test-environment.mjs";
 
 /** Each has a process of its own: syncs may still be at work when a test ends, and what languages were given to say stays. */
-const TESTS_ALONE = ["web/modules/*.sync/**/*.test.ts", "web/com.tarvonel.client.lib/src/datetimeutils/*.test.ts"];
+const TESTS_ALONE = [
+  "web/modules/*.sync/**/*.test.ts",
+  "web/com.tarvonel.client.lib/src/datetimeutils/*.test.ts",
+  "journeys/random-prices.test.ts",
+];
 const BROWSER_TESTS = "**/*.browser.test.ts";
 /** Tests in which a true finger scrolls. In a page that others have worked in, the browser may give its scrolls to nobody. */
 const FINGER_TESTS = "**/*.finger.browser.test.ts";

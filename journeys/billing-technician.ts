@@ -95,8 +95,9 @@ export class BillingTechnician {
     return total;
   }
 
-  stop(): Promise<void> {
-    return this.technician.stop();
+  async stop(): Promise<void> {
+    await this.technician.device.comeToRest();
+    await this.technician.stop();
   }
 
   get #quantity(): number {
