@@ -1,6 +1,5 @@
-import { NUMBER_TYPES } from "#lib/utils";
 import { listOf } from "../impl/page-data.ts";
-import { isTicked, wantedBy } from "../utils/data/mapping/typed-values.ts";
+import { isTicked, roundedFor, wantedBy } from "../utils/data/mapping/typed-values.ts";
 import { shareDescribe, shareFields } from "../utils/meta-data/describes.ts";
 import { hasRight } from "../utils/meta-data/rights.ts";
 import { answeredSections } from "./answered-sections.ts";
@@ -14,19 +13,18 @@ import type { Pair, SaveRequest } from "./save-request.ts";
  */
 export async function fitToFields(request: SaveRequest, answer: SaveRequest): Promise<void> {
   for (const { objName, records } of answeredSections(request, answer)) {
-    const fields = await shareFields(objName);
-    const types = new Map(fields.map(({ name, type }) => [name, type]));
-    const scales = new Map(fields.map(({ name, scale }) => [name, scale]));
-    const describe = types.size > 0 ? await shareDescribe(objName) : undefined;
+    const fields = new Map((await shareFields(objName)).map((field) => [field.name, field]));
+    const describe = fields.size > 0 ? await shareDescribe(objName) : undefined;
     for (const { record, before } of records) {
       if (before && !hasRight("updateable", record.targetRecordId, describe)) {
         record.targetRecordAsKeyValue = before.targetRecordAsKeyValue.map((pair) => ({ ...pair }));
         continue;
       }
       record.targetRecordAsKeyValue = listOf<Pair>(record.targetRecordAsKeyValue).flatMap((pair) => {
-        const type = types.get(pair.key);
+        const field = fields.get(pair.key);
+        const type = field?.type;
         if (type === "date") pair.value = storedDay(pair.value);
-        if (NUMBER_TYPES.includes(type ?? "")) pair.value = rounded(pair.value, scales.get(pair.key));
+        pair.value = roundedFor(field, pair.value); // or a sum would differ by a cent from that of the printed prices
         if (type === "boolean" && isTicked(pair.value) && pair.value !== true) pair.value = pair.value1 = "true";
         const wanted = wantedBy(type, storedPair(pair).value, pair.key);
         if (!wanted) return pair;
@@ -35,11 +33,4 @@ export async function fitToFields(request: SaveRequest, answer: SaveRequest): Pr
       });
     }
   }
-}
-
-/** The org rounds, too: without it, a customer would sign a sum that differs by a cent from that of the printed prices. */
-function rounded(value: unknown, scale: unknown): unknown {
-  const [, decimals = ""] = /^-?\d*\.(\d+)$/.exec(String(value ?? "")) ?? [];
-  const isFiner = typeof scale === "number" && Number(decimals.slice(scale)) > 0;
-  return isFiner ? Number(Number(value).toFixed(scale)) : value;
 }

@@ -38,7 +38,7 @@ export function withDecimals(value: unknown, decimals?: number): unknown {
 }
 
 /** Rounds a value if its field holds numbers. */
-export function roundedFor(field: { type?: string; scale?: number } | undefined, value: unknown): unknown {
+export function roundedFor(field: { type?: string | null; scale?: number } | undefined, value: unknown): unknown {
   return NUMBER_TYPES.includes(field?.type ?? "") ? withDecimals(value, field!.scale) : value;
 }
 
