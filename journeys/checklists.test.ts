@@ -228,6 +228,10 @@ it("leads from a checklist that the office has refused to its order", async () =
   await tap("Resolve");
   await tap("View");
   await page.locator(".dpx-console-titlebar", { hasText: "WO-00001" }).waitFor();
+  await page.evaluate(() => {
+    const query = "DELETE FROM ClientSyncConflict"; // otherwise the application soon leads back to the list of conflicts
+    return com.tarvonel.client.offline.sal.model.utils.execQuery({ query });
+  });
 });
 
 it("asks before an answer from before a power cut replaces one that somebody has given since", async () => {
@@ -238,8 +242,6 @@ it("asks before an answer from before a power cut replaces one that somebody has
     await tap("Apply");
     await expect.poll(() => tablet.readDrafts()).toContain(item);
   };
-  await tablet.pressBack();
-  await page.locator(".dpx-console-titlebar", { hasText: "WO-00001" }).waitFor({ state: "hidden" });
   await openChecklists();
   await row("Van stock").getByRole("button", { name: "Start New" }).tap();
   await answer("Oil");

@@ -19,7 +19,8 @@ export function shareDevice(form: "tablet" | "phone" | "laptop", take: (filled: 
   });
   afterEach(async ({ task }) => {
     if (task.result?.state !== "fail") return;
-    console.error(await filled?.device.page.locator("body").ariaSnapshot().catch(String)); // what was on the screen
+    const screen = await filled?.device.page.locator("body").ariaSnapshot().catch(String);
+    for (const error of task.result.errors ?? []) error.message += `\nOn the screen:\n${screen}`;
     await throwAway();
   });
   afterAll(throwAway);
