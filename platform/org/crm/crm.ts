@@ -3,7 +3,7 @@ import { fullId } from "#org/crm/ids";
 import { type CrmObject, type Field, findObject, objectOf } from "#org/crm/objects";
 import type { CrmRecord, Records } from "#org/crm/records";
 import { Rights } from "#org/crm/rights";
-import { now } from "#org/crm/times";
+import { type Moment, now } from "#org/crm/times";
 import { emptyValue, readValue, type Value } from "#org/crm/values";
 import { Refusal } from "#org/refusal";
 
@@ -57,6 +57,11 @@ export class Crm {
       values.flatMap((value) => table.where(field, value)),
       withDeleted,
     );
+  }
+
+  /** The records that were changed at that time or later. */
+  changedSince(object: string, since: Moment): CrmRecord[] {
+    return this.#visible(object, this.records.of(object).changedSince(since), false);
   }
 
   #visible(object: string, records: CrmRecord[], withDeleted: boolean): CrmRecord[] {

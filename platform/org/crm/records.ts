@@ -2,6 +2,7 @@ import { withCheck } from "#org/crm/ids";
 import { findObject, objectOf } from "#org/crm/objects";
 import { emptyOutdatedPrices } from "#org/crm/outdated-prices";
 import type { OwnCode } from "#org/crm/own-code";
+import type { Moment } from "#org/crm/times";
 import type { Value } from "#org/crm/values";
 
 /** Fields without a value may be missing. */
@@ -68,6 +69,12 @@ export class Table {
     return Array.from(ids, (id) => this.#records.get(id)!);
   }
 
+  /** The records that were changed at that time or later. */
+  changedSince(time: Moment): CrmRecord[] {
+    const changes = [...this.#indexOf("LastModifiedDate")].filter(([changed]) => String(changed ?? "") >= time);
+    return changes.flatMap(([, ids]) => Array.from(ids, (id) => this.#records.get(id)!));
+  }
+
   /** Adds a record, or replaces the one with its id. */
   put(record: CrmRecord): void {
     this.#changes++;
@@ -76,7 +83,7 @@ export class Table {
     for (const [field, index] of this.#indexes) {
       const [from, to] = [before?.[field] ?? null, record[field] ?? null];
       if (before && from === to) continue;
-      if (before) index.get(from)?.delete(record.Id);
+      if (before) leave(index, from, record.Id);
       enter(index, to, record.Id);
     }
     const number = Number(record.Id.slice(3, 15));
@@ -96,6 +103,12 @@ export class Table {
     this.#indexes.set(field, index);
     return index;
   }
+}
+
+function leave(index: Map<Value, Set<string>>, value: Value, id: string): void {
+  const ids = index.get(value);
+  ids?.delete(id);
+  if (ids?.size === 0) index.delete(value); // times of changes would pile up
 }
 
 function enter(index: Map<Value, Set<string>>, value: Value, id: string): void {

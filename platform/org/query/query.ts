@@ -4,7 +4,7 @@ import { type CrmObject, findObject } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
 import type { Value } from "#org/crm/values";
 import { conditionOf } from "#org/query/condition";
-import { createFilter } from "#org/query/filter";
+import { createFilter, type Filter } from "#org/query/filter";
 import { Path } from "#org/query/path";
 import { Refusal } from "#org/refusal";
 
@@ -15,14 +15,20 @@ export interface Found {
   records: CrmRecord[];
 }
 
+interface Range {
+  withDeleted?: boolean;
+  /** Looks only at these records, which the person can see. */
+  among?: CrmRecord[];
+}
+
 /** Runs a query with the rights of the person who asks. */
-export function runQuery(crm: Crm, text: string, { withDeleted = false } = {}): Found {
-  return select(crm, parse(text), withDeleted);
+export function runQuery(crm: Crm, text: string, range: Range = {}): Found {
+  return select(crm, parse(text), range);
 }
 
 /** The values of the one field that a query inside a condition selects. */
 function selectValues(crm: Crm, query: Query): Value[] {
-  const { fields, records } = select(crm, query, false);
+  const { fields, records } = select(crm, query);
   if (fields.length !== 1) throw refused("A query inside a condition selects one field");
   return records.map((record) => fields[0]!.read(record)).filter((value) => value !== null);
 }
@@ -36,7 +42,7 @@ function parse(text: string): Query {
   }
 }
 
-function select(crm: Crm, query: Query, withDeleted: boolean): Found {
+function select(crm: Crm, query: Query, { withDeleted = false, among }: Range = {}): Found {
   const { sObject = "", fields = [], where, orderBy, offset = 0, limit = Number.POSITIVE_INFINITY } = query;
   if (query.groupBy || query.having) throw refused("GROUP BY is unknown");
   const object = findObject(sObject);
@@ -46,12 +52,21 @@ function select(crm: Crm, query: Query, withDeleted: boolean): Found {
   const paths = fields.flatMap((field) => (isCount(field) ? [] : new Path(crm, object, nameOf(field))));
   const scope = { crm, object, selectValues: (inner: Query) => selectValues(crm, inner) };
   const filter = where && createFilter(scope, conditionOf(where));
-  const candidates = filter?.narrow
-    ? new Set(filter.narrow.flatMap(({ field, values }) => crm.whereAny(object.name, field, values, { withDeleted })))
-    : crm.all(object.name, { withDeleted });
+  const candidates = among ?? candidatesFor(filter || {}, crm, object.name, { withDeleted });
   const found = [...candidates].filter((record) => filter?.test(record) ?? true);
   if (orderBy) sort(found, [orderBy].flat(), (name) => new Path(crm, object, name));
   return { object, fields: paths, records: found.slice(offset, offset + limit) };
+}
+
+/** All records that may pass a filter. */
+function candidatesFor(
+  { narrow }: Partial<Filter>,
+  crm: Crm,
+  object: string,
+  range: { withDeleted: boolean },
+): Iterable<CrmRecord> {
+  if (!narrow) return crm.all(object, range);
+  return new Set(narrow.flatMap(({ field, values }) => crm.whereAny(object, field, values, range)));
 }
 
 function isCount(field: FieldType): boolean {

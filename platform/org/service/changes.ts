@@ -1,11 +1,21 @@
 import type { Crm } from "#org/crm/crm";
-import { objects } from "#org/crm/objects";
+import { objectOf, objects } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
 import { type Moment, readMoment } from "#org/crm/times";
-import { calendarRecords, changedSince, criteriaObjects, recordsByCriteria } from "#org/service/device-records";
+import {
+  calendarRecords,
+  criteriaObjects,
+  EVENTS,
+  heldAmong,
+  isEverywhere,
+  latestStart,
+  recordsByCriteria,
+  withContext,
+} from "#org/service/device-records";
 import { type SyncRequest, textOf } from "#org/service/envelope";
-import type { RecordSet } from "#org/service/record-set";
+import { RecordSet } from "#org/service/record-set";
 import type { Call } from "#org/service/sync-event";
+import { stockOf, technicianOf } from "#org/service/technician";
 
 /** When the device last synced; undefined if it asks for everything. */
 export function lastSyncOf({ valueMap }: SyncRequest): string | undefined {
@@ -26,22 +36,54 @@ export function deletedAmong(names: string[], since: Moment | undefined, crm: Cr
     .filter((record) => String(record["LastModifiedDate"]) >= since && record["ChangedBy"] !== crm.author);
 }
 
-/** Changed appointments and tasks, and changed records that they refer to. */
+/**
+ * Changed appointments and tasks, together with the records that they refer to: a new appointment brings its old work order. So
+ * does an appointment that was planned long ago, when its day comes near.
+ */
 export function changedInCalendar(call: Call): RecordSet {
-  return changedSince(lastSyncOf(call.request), calendarRecords(call), call);
-}
-
-/** The changed records on the device, without those of `changedInCalendar`. */
-export function otherChanges(call: Call): CrmRecord[] {
   const since = lastSyncOf(call.request);
-  const known = changedInCalendar(call);
-  const records = criteriaObjects.flatMap((object) => recordsByCriteria(object, call));
-  return [...changedSince(since, records, call)].filter((record) => !known.has(record));
+  const records = calendarRecords(call);
+  if (!since) return records;
+  const latest = latestStart(Date.parse(since), call.state);
+  const wasTooFarAhead = (record: CrmRecord) =>
+    Object.values(EVENTS).some(({ start }) => start in record && String(record[start]) > latest);
+  return withContext(
+    call.crm,
+    [...records].filter((record) => hasChanged(record, since) || wasTooFarAhead(record)),
+  );
 }
 
-/** Whether a record has changed since the device's last sync. */
-export function hasChanged({ LastModifiedDate }: CrmRecord, { request }: Call): boolean {
-  return String(LastModifiedDate) >= (lastSyncOf(request) ?? "");
+/**
+ * Changed records that devices hold by criteria, together with the records that they refer to, except for those that all devices
+ * have already. A technician who gets another van gets everything in it.
+ */
+function changedByCriteria(call: Call): RecordSet {
+  const { crm, request } = call;
+  const since = lastSyncOf(request);
+  if (!since) return new RecordSet(criteriaObjects.flatMap((object) => recordsByCriteria(object, call)));
+  const newVan = hasChanged(technicianOf(crm), since) ? stockOf(crm) : undefined;
+  const changed = criteriaObjects.flatMap((object) => {
+    const inVan = newVan ? crm.whereAny(object, "ZAVAZ__Location__c", [newVan.Id]) : [];
+    return recordsByCriteria(object, call, [...crm.changedSince(object, since), ...inVan]);
+  });
+  const isThere = (record: CrmRecord) => isEverywhere(objectOf(record.Id)!.name) && !hasChanged(record, since);
+  return new RecordSet([...withContext(crm, changed)].filter((record) => !isThere(record)));
+}
+
+/** The changed records by criteria, without those of `changedInCalendar`. */
+export function otherChanges(call: Call): CrmRecord[] {
+  const known = changedInCalendar(call);
+  return [...changedByCriteria(call)].filter((record) => !known.has(record));
+}
+
+/** Whether a record has changed since that time. */
+export function hasChanged(record: CrmRecord | undefined, since: Moment): boolean {
+  return String(record?.["LastModifiedDate"] ?? "") >= since;
+}
+
+/** The records of an object that have changed since the device's last sync. */
+export function changesOf(object: string, { crm, request }: Call): CrmRecord[] {
+  return crm.changedSince(object, lastSyncOf(request) ?? "");
 }
 
 /**
@@ -49,18 +91,22 @@ export function hasChanged({ LastModifiedDate }: CrmRecord, { request }: Call): 
  * has changed or is new on the device.
  */
 export function changedBelongings(object: string, field: string, call: Call): CrmRecord[] {
-  const held = heldRecords(call);
-  const coming = changedSince(lastSyncOf(call.request), held, call);
-  return call.crm
-    .whereAny(object, field, idsOf(held))
-    .filter((record) => hasChanged(record, call) || coming.has({ Id: String(record[field]) }));
+  const changed = changesOf(object, call);
+  // if the device asks for everything, all records count as changed
+  const coming = lastSyncOf(call.request) ? changedInCalendar(call).add(changedByCriteria(call)) : [];
+  return belongings([...new Set([...changed, ...call.crm.whereAny(object, field, idsOf(coming))])], field, call);
+}
+
+/** Those of the records that name one on the device in this field. */
+export function belongings(records: CrmRecord[], field: string, call: Call): CrmRecord[] {
+  const owners = new Set(records.map((record) => record[field]));
+  const held = heldAmong(
+    [...owners].flatMap((id) => call.crm.find(id) ?? []),
+    call,
+  );
+  return records.filter((record) => held.has({ Id: String(record[field]) }));
 }
 
 export function idsOf(records: Iterable<CrmRecord>): string[] {
   return Array.from(records, ({ Id }) => Id);
-}
-
-/** All records that the technician's device holds without being asked to. */
-export function heldRecords(call: Call): RecordSet {
-  return calendarRecords(call).add(criteriaObjects.flatMap((object) => recordsByCriteria(object, call)));
 }

@@ -19,7 +19,7 @@ const { criteria, staysWith, withdrawn } = readData<{
 const DAY = 86_400_000;
 
 /** Both kinds of appointments, each with its fields for the technician, the start and the end. */
-const EVENTS = {
+export const EVENTS = {
   Event: { of: "OwnerId", start: "StartDateTime", end: "EndDateTime" },
   ZAVAZ__KLOR_Event__c: { of: "ZAVAZ__Technician__c", start: "ZAVAZ__StartDateTime__c", end: "ZAVAZ__EndDateTime__c" },
 };
@@ -52,7 +52,7 @@ function eventsOf(object: keyof typeof EVENTS, { crm, state }: Asking): CrmRecor
 }
 
 /** The latest start of the appointments that devices hold at that time. */
-function latestStart(time: number, state: State): Moment {
+export function latestStart(time: number, state: State): Moment {
   return momentAt(time + daysOf("Synchronization To Get Events", state));
 }
 
@@ -63,39 +63,28 @@ function daysOf(setting: string, { switches }: State): number {
 /** The objects whose records devices hold even without an appointment. */
 export const criteriaObjects = Object.keys(criteria);
 
-/** The records of such an object that this technician's device holds. */
-export function recordsByCriteria(object: string, { crm }: Asking): CrmRecord[] {
-  if (!crm.rights.knows(object)) return [];
+/** The records of such an object that this technician's device holds, or those of them that are `among` these. */
+export function recordsByCriteria(object: string, { crm }: Asking, among?: CrmRecord[]): CrmRecord[] {
+  if (!crm.rights.knows(object) || among?.length === 0) return [];
   const condition = criteria[object]?.replace("{user}", crm.user.Id).replace("{stock}", stockOf(crm)?.Id ?? "");
-  return runQuery(crm, `SELECT Id FROM ${object}${condition ? ` WHERE ${condition}` : ""}`).records.filter(
-    leavesServer,
-  );
+  const query = `SELECT Id FROM ${object}${condition ? ` WHERE ${condition}` : ""}`;
+  return runQuery(crm, query, { among }).records.filter(leavesServer);
 }
 
-/**
- * What has changed, together with the records that it refers to: a new appointment brings its old work order. So does an
- * appointment that was planned long ago, when its day comes near. A technician who gets another van gets everything in it.
- */
-export function changedSince(
-  since: Moment | undefined,
-  records: Iterable<CrmRecord>,
-  { crm, state }: Asking,
-): RecordSet {
-  if (!since) return new RecordSet(records);
-  const latest = latestStart(Date.parse(since), state);
-  const wasTooFarAhead = (record: CrmRecord) =>
-    Object.values(EVENTS).some(({ start }) => start in record && String(record[start]) > latest);
-  const hasChanged = (record: CrmRecord | undefined) => String(record?.["LastModifiedDate"] ?? "") >= since;
-  const newVan = hasChanged(technicianOf(crm)) ? stockOf(crm)?.Id : undefined;
-  const isInNewVan = (record: CrmRecord) => newVan !== undefined && record["ZAVAZ__Location__c"] === newVan;
-  return withContext(
-    crm,
-    [...records].filter((record) => hasChanged(record) || wasTooFarAhead(record) || isInNewVan(record)),
-  );
+/** Whether the devices of all technicians hold all records of the object. */
+export function isEverywhere(object: string): boolean {
+  return criteria[object] === null;
+}
+
+/** Those of the records that the technician's device holds without being asked to. */
+export function heldAmong(records: Iterable<CrmRecord>, asking: Asking): RecordSet {
+  const [inCalendar, asked] = [calendarRecords(asking), new RecordSet(records)];
+  const held = criteriaObjects.flatMap((object) => recordsByCriteria(object, asking, [...asked.of(object).values()]));
+  return new RecordSet([...asked].filter((record) => inCalendar.has(record))).add(held);
 }
 
 /** Adds the lines of work orders and all records that these records refer to, directly or through others. */
-function withContext(crm: Crm, records: CrmRecord[]): RecordSet {
+export function withContext(crm: Crm, records: CrmRecord[]): RecordSet {
   const found = new RecordSet();
   const toSee = records.filter(leavesServer);
   for (const record of toSee) {

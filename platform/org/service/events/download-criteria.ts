@@ -1,7 +1,7 @@
 import type { CrmRecord } from "#org/crm/records";
 import { lastSyncOf } from "#org/service/changes";
 import { criteriaObjects, recordsByCriteria } from "#org/service/device-records";
-import { textOf } from "#org/service/envelope";
+import { type Entry, textOf } from "#org/service/envelope";
 import { namedRecords } from "#org/service/id-lists";
 import { RecordSet } from "#org/service/record-set";
 import type { SyncEvent } from "#org/service/sync-event";
@@ -22,19 +22,23 @@ function pagesOf(isAsked: (record: CrmRecord, since: string) => boolean): SyncEv
     }
     const since = lastSyncOf(request) ?? "";
     const handled = new Set(request.values);
-    const page = new RecordSet();
-    let room = state.switches.pageSize;
+    const page: CrmRecord[] = [];
     for (let at = Number(place); at < criteriaObjects.length; at++) {
       const object = criteriaObjects[at]!;
       const records = run.byCriteria?.get(object) ?? recordsByCriteria(object, call);
       run.byCriteria?.set(object, records);
-      const waiting = records.filter((record) => !handled.has(record.Id) && isAsked(record, since));
-      page.add(waiting.slice(0, room));
-      if (waiting.length > room) return { valueMap: [...namedRecords(page), ...following(String(at))] };
-      room -= waiting.length;
+      for (const record of records) {
+        if (handled.has(record.Id) || !isAsked(record, since)) continue;
+        if (page.length === state.switches.pageSize) return { valueMap: [...named(page), ...following(String(at))] };
+        page.push(record);
+      }
     }
-    return { valueMap: [...namedRecords(page), { key: "CALL_BACK", value: "false" }] };
+    return { valueMap: [...named(page), { key: "CALL_BACK", value: "false" }] };
   };
+}
+
+function named(page: CrmRecord[]): Entry[] {
+  return namedRecords(new RecordSet(page));
 }
 
 function following(place: string) {

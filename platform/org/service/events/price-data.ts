@@ -1,8 +1,13 @@
 import type { CrmRecord } from "#org/crm/records";
-import { changedBelongings, hasChanged, heldRecords, idsOf, lastSyncOf } from "#org/service/changes";
+import { belongings, changedBelongings, changesOf, hasChanged, idsOf, lastSyncOf } from "#org/service/changes";
+import { heldAmong } from "#org/service/device-records";
 import { type Entry, entryOf, textOf } from "#org/service/envelope";
 import { RecordSet } from "#org/service/record-set";
 import type { Call, SyncEvent } from "#org/service/sync-event";
+
+const [HISTORY, LINE, ORDER] = ["Entitlement_History", "Service_Order_Line", "Service_Order"].map(
+  (name) => `ZAVAZ__${name}__c`,
+) as [string, string, string];
 
 /** Objects that hold the prices of contracts. */
 const CONTRACT_OBJECTS = [
@@ -43,37 +48,34 @@ export const priceData: SyncEvent = (call) => {
 /** The technician's work orders with their entitlements, and the warranties that cover them or the products on their lines. */
 function entitlements(call: Call): CrmRecord[] {
   const { crm } = call;
-  const [history, line, order] = ["Entitlement_History", "Service_Order_Line", "Service_Order"].map(
-    (name) => `ZAVAZ__${name}__c`,
-  ) as [string, string, string];
-  const orders = [...heldRecords(call).of(order).values()];
-  const histories = changedBelongings(history, order, call);
-  const warrantiesOf = (covers: CrmRecord[]) =>
-    covers.flatMap((cover) => crm.find(cover["ZAVAZ__Warranty__c"] ?? cover["ZAVAZ__Product_Warranty__c"]) ?? []);
-  const covers = [history, line].flatMap((object) => crm.whereAny(object, order, idsOf(orders)));
-  const known = [...orders, ...warrantiesOf(covers)];
-  return [
+  const histories = changedBelongings(HISTORY, ORDER, call);
+  const renewed = idsOf(changesOf("ZAVAZ__Warranty__c", call));
+  const covers = [
     ...histories,
-    ...warrantiesOf([...histories, ...changedBelongings(line, order, call)]),
-    ...known.filter((record) => hasChanged(record, call)),
+    ...changedBelongings(LINE, ORDER, call),
+    ...belongings(crm.whereAny(HISTORY, "ZAVAZ__Warranty__c", renewed), ORDER, call),
+    ...belongings(crm.whereAny(LINE, "ZAVAZ__Product_Warranty__c", renewed), ORDER, call),
   ];
+  const warranties = covers.flatMap(
+    (cover) => crm.find(cover["ZAVAZ__Warranty__c"] ?? cover["ZAVAZ__Product_Warranty__c"]) ?? [],
+  );
+  return [...histories, ...warranties, ...heldAmong(changesOf(ORDER, call), call)];
 }
 
 function contracts(call: Call): CrmRecord[] {
   // a first download names no price books, and would otherwise never get their entries
   const isFirst = lastSyncOf(call.request) === undefined;
-  return [...CONTRACT_OBJECTS, ...(isFirst ? ["PricebookEntry"] : [])]
-    .flatMap((object) => call.crm.all(object))
-    .filter((record) => hasChanged(record, call));
+  return [...CONTRACT_OBJECTS, ...(isFirst ? ["PricebookEntry"] : [])].flatMap((object) => changesOf(object, call));
 }
 
 /** Prices for the named kinds of work, and for parts in the named price books. */
 function priceLists(call: Call): CrmRecord[] {
   const { request, crm } = call;
   const work = entryOf(request.valueMap, "LABOR")?.values ?? [];
+  const since = lastSyncOf(request) ?? "";
   const books = entryOf(request.valueMap, "CurrencyISO")?.valueMap?.map(({ value = "" }) => value) ?? [];
   return [
     ...crm.whereAny("ZAVAZ__Service_Pricebook_Entry__c", "ZAVAZ__Activity_Type__c", work),
     ...crm.whereAny("PricebookEntry", "Pricebook2Id", books),
-  ].filter((record) => hasChanged(record, call));
+  ].filter((record) => hasChanged(record, since));
 }

@@ -34,8 +34,11 @@ export async function fetchMovedLines(step: SyncStep): Promise<void> {
   step._setState("HAS_LOOKED_FOR_MOVED_LINES", true);
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
   if (!step._isTableInDatabase(orders) || !(await step._getColumns(lines))[orders]) return;
+  // looks up the order of each line, since "IN" would go through all orders on the device
+  const isHere = sql`EXISTS (SELECT 1 FROM ${sqlName(orders)}
+    WHERE Id = ${sqlName(lines)}.${sqlName(orders)} AND NOT ${IS_LOCAL})`;
   const query = sql`SELECT Id, ${sqlName(orders)} AS owner FROM ${sqlName(lines)}
-    WHERE NOT ${IS_LOCAL} AND owner IN (SELECT Id FROM ${sqlName(orders)} WHERE NOT ${IS_LOCAL}) ORDER BY owner`;
+    WHERE NOT ${IS_LOCAL} AND ${isHere} ORDER BY owner`;
   const rows = await step._query<{ Id: string; owner: string }>(query);
   const answers = batchesOf(rows, LINES_PER_QUERY).map((batch) =>
     findMoved(batch, orders, lines).catch(() => undefined),

@@ -1,6 +1,9 @@
 import { ExtensionRunner } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
+import { withFallback } from "#lib/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
+import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { translate, translateWords } from "#toolkit/core/texts";
 import { SERVER_TIMES } from "../sync-step/sync-times.ts";
 import { checkEncryption } from "./encryption-check.ts";
@@ -43,8 +46,12 @@ export async function finishRun(manager: SyncService, run: Run): Promise<void> {
  */
 async function storeServerTimes(manager: SyncService, { type }: Run): Promise<void> {
   if (manager.getState("FAILED") || isDataPurge(type)) return;
-  const times = SERVER_TIMES.filter((key) => manager.getState(key));
-  await Promise.all(times.map((key) => Cache.writeToDBCache(key, manager.getState(key))));
+  const statements = SERVER_TIMES.flatMap((key) => {
+    const time = manager.getState(key);
+    return time ? caching(key, time) : [];
+  });
+  // in one transaction, since a device needs its time to make each of them last
+  if (statements.length > 0) await withFallback(runAsOne(statements), (reason) => void manager.logger.error(reason));
 }
 
 /** Runs the extensions. Whatever goes wrong in them, the run still comes to its end. */
