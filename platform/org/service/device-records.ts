@@ -10,9 +10,9 @@ import { RecordSet } from "#org/service/record-set";
 import { stockOf, technicianOf } from "#org/service/technician";
 import type { State } from "#org/state";
 
-const { criteria, staysWith, withdrawn } = readData<{
+const { criteria, onDemand, withdrawn } = readData<{
   criteria: Record<string, string | null>;
-  staysWith: string[];
+  onDemand: string[];
   withdrawn: string[];
 }>("download");
 
@@ -112,6 +112,7 @@ function comesWithConfiguration({ Id }: CrmRecord): boolean {
   return (tables as Record<string, Table>)[objectOf(Id)!.name]?.life === "config";
 }
 
-export function leavesServer({ OwnerId }: CrmRecord): boolean {
-  return !staysWith.includes(String(OwnerId));
+/** Whether a record goes to devices without being asked for. */
+export function leavesServer({ Id }: CrmRecord): boolean {
+  return !onDemand.includes(Id);
 }
