@@ -10,9 +10,9 @@ import { RecordSet } from "#org/service/record-set";
 import { stockOf, technicianOf } from "#org/service/technician";
 import type { State } from "#org/state";
 
-const { criteria, onDemand, withdrawn } = readData<{
+const { criteria, staysWith, withdrawn } = readData<{
   criteria: Record<string, string | null>;
-  onDemand: string[];
+  staysWith: string[];
   withdrawn: string[];
 }>("download");
 
@@ -113,6 +113,6 @@ function comesWithConfiguration({ Id }: CrmRecord): boolean {
 }
 
 /** Whether a record goes to devices without being asked for. */
-export function leavesServer({ Id }: CrmRecord): boolean {
-  return !onDemand.includes(Id);
+export function leavesServer({ OwnerId }: CrmRecord): boolean {
+  return !staysWith.includes(String(OwnerId));
 }

@@ -14,7 +14,7 @@ export interface Device {
   fetch(object: string, ids: string[]): Promise<Record<string, unknown>[]>;
 }
 
-export async function takeDevice(org: Org, username?: string, name = "device-1"): Promise<Device> {
+export async function takeDevice(org: Pick<Org, "address">, username?: string, name = "device-1"): Promise<Device> {
   const technician = await signIn(org, username);
   const client = { clientType: "ANDROID TABLET", clientInfo: ["appversion:1.0.0", `clientudid:${name}`] };
   async function ask(method: string, body: SyncRequest): Promise<Reply> {

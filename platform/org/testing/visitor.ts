@@ -20,7 +20,7 @@ export interface Answer<T> {
   date: string;
 }
 
-export async function signIn(org: Org, username = "tech@demo.example"): Promise<Visitor> {
+export async function signIn(org: Pick<Org, "address">, username = "tech@demo.example"): Promise<Visitor> {
   const verifier = randomUUID();
   const client = { client_id: "field-service", redirect_uri: "http://localhost/signed-in" };
   const code_challenge = createHash("sha256").update(verifier).digest("base64url");
@@ -40,7 +40,7 @@ export async function signIn(org: Org, username = "tech@demo.example"): Promise<
   return visitor(org, access_token, refresh_token);
 }
 
-function visitor(org: Org, token: string, refreshToken: string): Visitor {
+function visitor(org: Pick<Org, "address">, token: string, refreshToken: string): Visitor {
   async function send<T>(path: string, request: RequestInit): Promise<Answer<T>> {
     const headers = { ...(request.headers as object), Authorization: `OAuth ${token}` };
     const answer = await fetch(org.address + path, { ...request, headers });

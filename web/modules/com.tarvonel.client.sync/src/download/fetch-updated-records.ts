@@ -1,4 +1,5 @@
 import { KLOR } from "#lib/utils";
+import { sql } from "#lib/utils/sql";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { SyncStep } from "../sync-step.ts";
 import { findUntoldClosedFields } from "../upload/taken-changes.ts";
@@ -34,11 +35,15 @@ export class SyncFetchUpdatedRecords extends SyncStep {
   }
 }
 
-/** Lets the next data sync download these records, whether they have changed or not. */
+/** Lets the next data sync download these records, whether they have changed or not. Several steps may say so at the same time. */
 export async function fetchNextTime(step: SyncStep, requests: readonly ObjectRequest[]): Promise<void> {
   if (requests.length === 0) return;
-  const ids = requests.flatMap(({ value, values }) => values.map((id) => [id, value]));
-  await step._setCache(LEFT_OUT, JSON.stringify({ ...(await readLeftOut(step)), ...Object.fromEntries(ids) }));
+  const objects = Object.fromEntries(requests.flatMap(({ value, values }) => values.map((id) => [id, value])));
+  const known = sql`SELECT value FROM ClientCache WHERE key = ${LEFT_OUT} AND json_valid(value)`;
+  const value = sql`json_patch(coalesce((${known}), '{}'), ${JSON.stringify(objects)})`;
+  await step._initSQLServiceRequest({
+    query: sql`INSERT OR REPLACE INTO ClientCache (key, value) VALUES (${LEFT_OUT}, ${value})`,
+  });
 }
 
 async function readLeftOut(step: SyncStep): Promise<LockedRecords> {

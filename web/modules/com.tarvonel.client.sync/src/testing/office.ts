@@ -7,22 +7,22 @@ import { type Device, takeDevice } from "#org/testing/device";
 export class Office {
   private constructor(private readonly device: Device) {}
 
-  static async open(org: Org, username = "dispatch@demo.example"): Promise<Office> {
+  static async open(org: Pick<Org, "address">, username = "dispatch@demo.example"): Promise<Office> {
     return new Office(await takeDevice(org, username, "office"));
   }
 
-  async change(object: string, values: { Id: string } & Record<string, unknown>): Promise<void> {
-    const change = { key: "CLIENT_OVERRIDE", value: JSON.stringify(values) };
-    await this.#send("PUT_UPDATE", {
-      key: "object_name",
-      value: object,
-      valueMap: [{ key: "Fields", valueMap: [change] }],
-    });
+  async change(object: string, ...records: ({ Id: string } & Record<string, unknown>)[]): Promise<void> {
+    const changes = records.map((values) => ({ key: "CLIENT_OVERRIDE", value: JSON.stringify(values) }));
+    const fields = { key: "Fields", valueMap: changes };
+    await this.#send("PUT_UPDATE", { key: "object_name", value: object, valueMap: [fields] });
   }
 
-  async add(object: string, values: Record<string, unknown>): Promise<void> {
-    const record = { key: `${crypto.randomUUID()}_local_1`, value: JSON.stringify(values) };
-    const fields = { key: "Fields", valueMap: [record] };
+  async add(object: string, ...records: Record<string, unknown>[]): Promise<void> {
+    const inserts = records.map((values, at) => ({
+      key: `${crypto.randomUUID()}_local_${at + 1}`,
+      value: JSON.stringify(values),
+    }));
+    const fields = { key: "Fields", valueMap: inserts };
     await this.#send("PUT_INSERT", { key: "Parent_Object", value: object, valueMap: [fields] });
   }
 
