@@ -46,6 +46,7 @@ it.each([
   [String.raw`{{'it\'s'}} {{"\u00e9\\"}} {{-1.50}} {{1e21}} {{true}} {{null}}`, String.raw`it's é\ -1.5 1e+21 true `],
   ["{{$F.BOOL('0')}} {{$F.ISNULL('')}} {{$IF('false', 1, 2)}} {{$F.IF($D.WO.Type, 1, 2)}}", "true true 2 1"],
   ["{{$F.TOUPPER('straße')}} {{$F.TOUPPER($D.WO.Type)}}{{$F.TOUPPER(5)}}", "STRASSE REPAIR"],
+  ["{{$F.TOUPPER('<b>R&D:&nbsp;oil</b>')}}", "<B>R&D:&nbsp;OIL</B>"],
   ["{{$F.FORMAT('{0} of {1}', 3)}} {{$F.FORMAT('{0}{1}', '{1}', '$1')}}", "3 of {1} {1}$1"],
   // numbers
   ["{{$F.ADD(1, 2)}} {{$F.ADD(1, '2')}} {{$F.ADD('2', 3)}}", "3 12 023"],

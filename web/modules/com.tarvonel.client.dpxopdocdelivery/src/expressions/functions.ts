@@ -80,7 +80,7 @@ function add(sum: unknown, value: unknown): unknown {
 function toUpperCase(value: unknown): string {
   const text = isRecord(value) && value["value"] ? textOf(value["value"]) : value;
   if (typeof text !== "string") throw new TypeError("Only texts have capital letters");
-  return text.toUpperCase();
+  return text.replace(/(&#?\w+;)|[^&]+/g, (part, entity?: string) => entity ?? part.toUpperCase());
 }
 
 function findImage({ jsee, parameters }: Evaluation, name: unknown): unknown {
