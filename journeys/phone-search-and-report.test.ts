@@ -107,7 +107,8 @@ it("has a customer sign a report without a connection, and brings it to the orde
   const text = textOfPages(pdf!).join("\n");
   expect(text).toContain("Parts, estimated: 530.00");
   expect(text).toMatch(/Seal Kit SK-1\s+2\.5\s/); // half a piece is not rounded
-  expect(text).not.toMatch(/Customer signature|Technician/); // the places to sign aren't printed
+  expect(text).toContain("Customer signature");
+  expect(text).not.toContain("Technician"); // who hasn't signed
   expect(pdf!.toString("latin1").match(/\/Subtype \/Image/g)?.length).toBeGreaterThanOrEqual(2); // the logo and the signature
 
   await page.getByText("Attached Documents (4)").tap();

@@ -325,7 +325,10 @@ it("is finished once everybody has signed who must, and only once", async () => 
     ["chief.png", "300px"],
     ["second.png", "300px"],
   ]);
+  const titles = [...finished.images].map(({ nextElementSibling: title }) => title!.textContent);
+  expect(titles).toEqual(["Sign here", "Chief", "Customer"]);
   expect(finished.querySelector("button, [onclick]")).toBeNull();
+  expect(finished.body.textContent).not.toContain("Helper"); // who hasn't signed
   const entries = [...finished.querySelectorAll("input")].map(({ checked, value }) => checked || value);
   expect(entries).toEqual([true, "on", "None"]);
   expect(finished.body.textContent).not.toContain("klor");

@@ -51,10 +51,16 @@ export function expandChecklists(template: string, alias: string): string {
   return template.replace("{{$F.CHECKLIST()}}", () => markup);
 }
 
-/** The markup of a finished document. Its style rules come first, and nothing in it reacts to taps. */
+/**
+ * The markup of a finished document. Its style rules come first, and nothing in it reacts to taps. Below a signature, the
+ * title of its button stays as text: it says who has signed.
+ */
 export function finishedMarkup(page: Element, styles = ""): string {
   keepEntries(page);
   const copy = page.cloneNode(true) as Element;
+  for (const button of copy.querySelectorAll("img + button[signature-name]")) {
+    button.outerHTML = `<div style="break-before: avoid">${button.innerHTML}</div>`;
+  }
   for (const button of copy.querySelectorAll("button[signature-name]")) button.remove();
   for (const element of copy.querySelectorAll("[onclick]")) {
     for (const name of ["onclick", "role", "tabindex", "aria-label"]) element.removeAttribute(name);
