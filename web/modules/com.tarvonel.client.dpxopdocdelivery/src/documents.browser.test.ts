@@ -52,7 +52,7 @@ it("says which lists can't be shown, also to those who read the signed document,
 it("keeps how rich text looks and its links, and nothing in it that runs or loads", async () => {
   const unsafe = [
     "<script>stop()</script><svg onload=stop()><a xlink:href=javascript:stop()>a</a></svg><iframe srcdoc='x'></iframe>",
-    `<img src=x onerror=stop()><img src="https://else.where/pixel.png"><img src="${PICTURE}">`,
+    `<img src=x onerror=stop()><img src="https://else.where/pump.png" alt="Worn pump &lt;a>"><img src="${PICTURE}">`,
     '<a href="javascript:stop()" onclick="stop()">b</a><form action="//else.where"><input formaction="//else.where"></form>',
     '<p style="color:red;background:u\\<!--72l(//else.where" onclick="KLOR.navigateTo(1);(event);">c</p><base href="//else.where">',
     "<style>@import '//else.where';</style><o:p>d</o:p><!-- https://else.where -->",
@@ -88,7 +88,7 @@ it("keeps how rich text looks and its links, and nothing in it that runs or load
     /import|where/,
   );
   expect([...finished.images].filter(({ src }) => src).map(({ src }) => src)).toEqual([PICTURE, PICTURE]);
-  expect(finished.querySelector("div")!.textContent).toBe(`bcde${trap}`);
+  expect(finished.querySelector("div")!.textContent).toBe(`Worn pump <a>bcde${trap}`);
   const links = [...finished.links].map(({ href, target }) => `${href} ${target}`);
   expect(new Set(links)).toEqual(new Set(["https://pay.example/1 _blank"]));
   expect(finished.querySelector<HTMLElement>("div p")!.style.color).toBe("red");

@@ -116,6 +116,8 @@ function cleanRichText(content: ParentNode): void {
     if (ELEMENTS.has(element.localName)) cleanAttributes(element);
     else element.replaceWith(...element.childNodes);
   }
+  // where nothing may be loaded, people read what the picture shows
+  for (const picture of content.querySelectorAll<HTMLImageElement>("img:not([src])")) picture.replaceWith(picture.alt);
 }
 
 function cleanAttributes(element: Element): void {
