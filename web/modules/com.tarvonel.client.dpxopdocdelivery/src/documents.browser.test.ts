@@ -58,7 +58,7 @@ it("keeps how rich text looks and its links, and nothing in it that runs or load
     "<style>@import '//else.where';</style><o:p>d</o:p><!-- https://else.where -->",
     '<a href="https://pay.example/1" target="_top">e</a>',
   ].join("");
-  const plain = "R&D: flow<min, press <Enter>, ask Jan <jan@farm.example>, p<p min -> new pump";
+  const plain = "Schmidt&Co; R&D: flow<min, press <Enter>, ask Jan <jan@farm.example>, p<p min -> new pump";
   const trap = "{{$F.SIGNATURE('','','true')}}"; // nobody could ever sign this
   const records = [
     {

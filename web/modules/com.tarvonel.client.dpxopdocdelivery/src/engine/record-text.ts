@@ -9,13 +9,11 @@ import { readRichText, safeRichText, TAG } from "./safe-markup.ts";
 
 /** Unicode's own line separator, which nobody types. */
 const LINE_END = "\u2028";
-/** A tag or an entity; "R&D" is neither. */
-const MARKUP = new RegExp(`${TAG.source}|&#?\\w+;`, "i");
 
 /** A record's text as markup, which can be inserted into the template's markup. */
 export function asMarkup(text: string): string {
   const lines = markLines(text);
-  return MARKUP.test(lines) ? safeRichText(lines) : escapeMarkup(lines);
+  return TAG.test(lines) ? safeRichText(lines) : escapePlain(lines);
 }
 
 /** A record's text as a part of a tag. Written as numbers, no sign in it can end the attribute. */
@@ -25,11 +23,15 @@ export function asAttribute(text: string): string {
 
 /** The template's own text as markup. */
 export function ownMarkup(text: string): string {
-  const lines = markLines(text);
-  return MARKUP.test(lines) ? lines : escapeMarkup(lines);
+  return escapePlain(markLines(text));
 }
 
-/** Line ends don't matter in a text with tags. Entities alone don't make a text rich: web forms send them. */
+/** Escapes a text without tags. Its entities stay, since web forms send them; "R&D" is none. */
+function escapePlain(text: string): string {
+  return TAG.test(text) ? text : escapeMarkup(text).replace(/&amp;(?=#?\w+;)/g, "&");
+}
+
+/** Line ends don't matter in a text with tags. */
 export function markLines(text: string): string {
   return text.includes("\n") && !TAG.test(text) ? text.replace(/\r?\n/g, LINE_END) : text;
 }
@@ -39,7 +41,7 @@ export function markLines(text: string): string {
  */
 export function fillWithMarkup(element: Element, markedText: string): void {
   const text = markedText.replaceAll(SIGNATURE_START, "").replaceAll(SIGNATURE_END, "");
-  if (MARKUP.test(text)) element.replaceChildren(readRichText(text));
+  if (/[<&]/.test(text)) element.replaceChildren(readRichText(escapePlain(text)));
   else element.textContent = text;
 }
 
