@@ -28,7 +28,7 @@ it("names appointments with everything around them, but nothing that stays on th
 });
 
 it("hands out each record once, page by page, and never what the device has already", async () => {
-  org.switches.pageSize = 100;
+  org.switches.pageSize = 20;
   const seen: string[] = ["001000000000001AAA"];
   let page = await device.sync("DOWNLOAD_CREITERIA_SYNC");
   expect(entryOf(page.valueMap, "DOWNLOAD_CRITERIA_OBJECTS")!.values).toContain("Product2");

@@ -6,6 +6,9 @@ import { namedRecords } from "#org/service/id-lists";
 import { RecordSet } from "#org/service/record-set";
 import type { SyncEvent } from "#org/service/sync-event";
 
+/** This many ids come in place of one record, since devices repeat the ids of all earlier pages with each request. */
+const IDS_FOR_ONE = 5;
+
 /** Records by download criteria. */
 export const downloadCriteria = pagesOf(() => true);
 export const newByCriteria = pagesOf(({ CreatedDate }, since) => String(CreatedDate) >= since);
@@ -22,6 +25,7 @@ function pagesOf(isAsked: (record: CrmRecord, since: string) => boolean): SyncEv
     }
     const since = lastSyncOf(request) ?? "";
     const handled = new Set(request.values);
+    const length = state.switches.pageSize * IDS_FOR_ONE;
     const page: CrmRecord[] = [];
     for (let at = Number(place); at < criteriaObjects.length; at++) {
       const object = criteriaObjects[at]!;
@@ -29,7 +33,7 @@ function pagesOf(isAsked: (record: CrmRecord, since: string) => boolean): SyncEv
       run.byCriteria?.set(object, records);
       for (const record of records) {
         if (handled.has(record.Id) || !isAsked(record, since)) continue;
-        if (page.length === state.switches.pageSize) return { valueMap: [...named(page), ...following(String(at))] };
+        if (page.length === length) return { valueMap: [...named(page), ...following(String(at))] };
         page.push(record);
       }
     }

@@ -21,7 +21,8 @@ export function insertRecords({ valueMap = [] }: SyncRequest, { crm, state }: Ca
     outcome.attempt(localId, () => {
       const isKnown = !localId.includes("_local_") && objectOf(localId) !== undefined;
       const id = isKnown ? localId : (book.find(crm.author, localId) ?? insert(object, localId, text));
-      ids.set(object, [...(ids.get(object) ?? []), { key: localId, value: id }]);
+      if (!ids.has(object)) ids.set(object, []);
+      ids.get(object)!.push({ key: localId, value: id });
     });
   }
   const inserted = Array.from(ids, ([object, pairs]) => ({ key: "Parent_Object", value: object, valueMap: pairs }));
@@ -50,15 +51,15 @@ function newRecords(objects: Entry[]): NewRecord[] {
   );
 }
 
-/** Sorts the records so that each comes after those that it refers to. */
+/** Sorts the records so that each comes after those that it refers to. Those that refer to each other come in any order. */
 function inOrder(records: NewRecord[]): NewRecord[] {
+  const byId = new Map(records.map((record) => [record.localId, record]));
   const ordered: NewRecord[] = [];
-  const waiting = [...records];
-  while (waiting.length > 0) {
-    const next = waiting.findIndex(({ text, localId }) =>
-      waiting.every((other) => other.localId === localId || !text.includes(`"${other.localId}"`)),
-    );
-    ordered.push(...waiting.splice(Math.max(next, 0), 1)); // if they refer to each other in a circle, take the first one
-  }
+  const place = (record: NewRecord) => {
+    if (!byId.delete(record.localId)) return;
+    for (const [, id] of record.text.matchAll(/"([^"]*_local_[^"]*)"/g)) if (byId.has(id!)) place(byId.get(id!)!);
+    ordered.push(record);
+  };
+  for (const record of records) place(record);
   return ordered;
 }
