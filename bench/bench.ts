@@ -2,6 +2,7 @@
 // Words after "--" choose measurements: `npm run bench -- events`.
 import { measureBridge } from "./bridge.ts";
 import { measureCalendar } from "./calendar.ts";
+import { measureDataSync } from "./data-sync.ts";
 import { measureDocuments } from "./documents.ts";
 import { measureEvents } from "./events.ts";
 import { measureExplorer } from "./explorer.ts";
@@ -37,6 +38,7 @@ const measurements: Record<string, () => Promise<Measurement[]>> = {
   screens: measureScreens,
   phone: measurePhone,
   sync: measureInitialSync,
+  changes: measureDataSync,
   upload: measureUpload,
   files: measureFiles,
   widgets: measureWidgets,

@@ -26,13 +26,14 @@ export async function measureCalendar(): Promise<Measurement[]> {
         PAGE,
         events,
       ] as const);
-      return median(SWIPES, async () => {
-        await page.evaluate(async (address) => ((await import(address)) as Calendar).countFrames(), PAGE);
+      const count = () => page.evaluate(async (address) => ((await import(address)) as Calendar).countFrames(), PAGE);
+      const before = await count();
+      for (let swipes = 0; swipes < SWIPES; swipes++) {
         const end = page.waitForTimeout(1000);
         await finger.send("Input.synthesizeScrollGesture", swipe);
         await end;
-        return page.evaluate(async (address) => ((await import(address)) as Calendar).framesSince(), PAGE);
-      });
+      }
+      return (await count()) - before;
     };
     const drawDay = () => page.evaluate(async (address) => ((await import(address)) as Calendar).drawDay(), PAGE);
     const empty = await framesOver(0);

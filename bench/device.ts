@@ -41,8 +41,17 @@ export async function databaseOf(page: Page): Promise<Database> {
   return found;
 }
 
-/** Compares the time that some work takes with the database's own time for the statements that it sends. */
-export async function againstItsStatements(work: () => Promise<number>): Promise<number> {
+/**
+ * Compares the time that some work takes with the database's own time for the statements that it sends. Both are so short that only
+ * the sums of many rounds are steady, once browser and database are warm.
+ */
+export async function againstItsStatements(rounds: number, work: () => Promise<number>): Promise<number> {
+  const total = async () => {
+    let time = 0;
+    for (let round = 0; round < rounds; round++) time += await work();
+    return time;
+  };
+  await total();
   const { run } = Database.prototype;
   let alone = 0;
   Database.prototype.run = function (...statements) {
@@ -54,7 +63,7 @@ export async function againstItsStatements(work: () => Promise<number>): Promise
     }
   };
   try {
-    return (await work()) / alone;
+    return (await total()) / alone;
   } finally {
     Database.prototype.run = run;
   }

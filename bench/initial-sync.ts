@@ -1,25 +1,19 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join, resolve } from "node:path";
-import { Database } from "#container/database";
+import { resolve } from "node:path";
 import type { EventDispatcher } from "#lib/api";
 import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
 import { openBrowser, openPage } from "../journeys/browser.ts";
-import { Device, SERVICE } from "../journeys/device.ts";
+import { Device } from "../journeys/device.ts";
 import type { Measurement } from "./bench.ts";
-import { FIELDS, idOf, machine, OBJECT } from "./machines.ts";
+import { machine, OBJECT } from "./machines.ts";
 import { median } from "./median.ts";
+import { fetchPlainly, storePlainly } from "./plainly.ts";
 
 const RECORDS = 50_000;
 const FEW = RECORDS / 5;
-const AT_ONCE = 500;
 
-/**
- * Compares a first sync in a real page with the bare minimum: a page that only sends the requests, and a database that only
- * stores the data.
- */
+/** Compares a first sync in a real page with fetching and storing the same records alone. */
 export async function measureInitialSync(): Promise<Measurement[]> {
   const org = fork(resolve("dist/platform/machine-org.js"));
   const address = await giveMachines(org, 0);
@@ -38,17 +32,13 @@ export async function measureInitialSync(): Promise<Measurement[]> {
     };
     const few = await median(3, () => download(FEW));
     const all = await median(3, () => download(RECORDS));
-    const ids = Array.from({ length: RECORDS }, (_, number) => idOf(number));
-    const questions = Array.from({ length: RECORDS / AT_ONCE }, (_, at) => ({
-      eventName: "TX_FETCH",
-      valueMap: [{ key: OBJECT, values: ids.slice(at * AT_ONCE, (at + 1) * AT_ONCE) }],
-    }));
+    const machines = Array.from({ length: RECORDS }, (_, number) => machine(number));
+    const ids = machines.map(({ Id }) => Id!);
     const alone = await openPage(browser);
     await alone.goto(address);
     const plain = await median(
       3,
-      async () =>
-        (await alone.evaluate(fetchPlainly, [`${SERVICE}/DataSyncRequest`, questions] as const)) + insertPlainly(),
+      async () => (await fetchPlainly(alone, "access-1", OBJECT, ids)) + storePlainly(machines),
     );
     const name = `${RECORDS.toLocaleString("en")} records`;
     return [
@@ -84,30 +74,4 @@ function sync(): Promise<number> {
     run.bind("SYNC_FAILED", ({ data }) => reject(new Error(JSON.stringify(data))));
     run.bind("SYNC_STOPPED", () => resolve(performance.now() - start));
   });
-}
-
-async function fetchPlainly([place, questions]: readonly [string, object[]]): Promise<number> {
-  const headers = { Authorization: "OAuth access-1" };
-  const start = performance.now();
-  for (const question of questions) {
-    const answer = await fetch(place, { method: "POST", headers, body: JSON.stringify(question) });
-    await answer.json();
-  }
-  return performance.now() - start;
-}
-
-function insertPlainly(): number {
-  const folder = mkdtempSync(join(tmpdir(), "plain-"));
-  const database = new Database(join(folder, "klor.db"), Buffer.alloc(32, 1), () => {});
-  const columns = FIELDS.map((field) => `${field} VARCHAR COLLATE NOCASE`);
-  database.run([{ text: `CREATE TABLE ${OBJECT} (Id VARCHAR PRIMARY KEY COLLATE NOCASE, ${columns})` }], true);
-  const start = performance.now();
-  for (let first = 0; first < RECORDS; first += 100) {
-    const rows = Array.from({ length: 100 }, (_, at) => `(${Object.values(machine(first + at)).map((v) => `'${v}'`)})`);
-    database.run([{ text: `INSERT INTO ${OBJECT} VALUES ${rows}` }], true);
-  }
-  const time = performance.now() - start;
-  database.close();
-  rmSync(folder, { recursive: true });
-  return time;
 }

@@ -2,5 +2,9 @@
 export async function median(runs: number, run: () => Promise<number>): Promise<number> {
   const times: number[] = [];
   for (let count = 0; count < runs; count++) times.push(await run());
-  return times.sort((a, b) => a - b)[Math.floor(runs / 2)]!;
+  return middleOf(times);
+}
+
+export function middleOf(numbers: number[]): number {
+  return numbers.toSorted((a, b) => a - b)[Math.floor(numbers.length / 2)]!;
 }

@@ -1,6 +1,5 @@
 import type { Measurement } from "./bench.ts";
 import { againstItsStatements, onTablet } from "./device.ts";
-import { median } from "./median.ts";
 
 const LINES = 200;
 
@@ -8,8 +7,8 @@ const LINES = 200;
 export function measurePrices(): Promise<Measurement[]> {
   return onTablet(async (page) => {
     await page.evaluate(fillPriceList, LINES);
-    const run = () => againstItsStatements(() => page.evaluate(price, LINES));
-    return [{ name: `${LINES} lines priced against their statements alone`, ratio: await median(9, run), goal: 6 }];
+    const ratio = await againstItsStatements(40, () => page.evaluate(price, LINES));
+    return [{ name: `${LINES} lines priced against their statements alone`, ratio, goal: 6 }];
   });
 }
 

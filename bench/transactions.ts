@@ -27,12 +27,11 @@ export function measureTransactions(): Promise<Measurement[]> {
     await page.evaluate(openOrder);
     const database = await databaseOf(page);
     const opened = async () => (await page.evaluate(load)) / timeAlone(database, ROWS);
-    const saved = () => againstItsStatements(() => page.evaluate(save, CHANGED));
     return [
       { name: `order with ${LINES} lines loaded`, ratio: await median(15, opened), goal: 6 },
       {
         name: `${CHANGED} of ${LINES} lines saved against their statements alone`,
-        ratio: await median(15, saved),
+        ratio: await againstItsStatements(15, () => page.evaluate(save, CHANGED)),
         goal: 4,
       },
     ];

@@ -1,13 +1,17 @@
 import { createServer } from "vite";
 import { openBrowser, openPage } from "../journeys/browser.ts";
 import type { Measurement } from "./bench.ts";
-import { median } from "./median.ts";
+import { middleOf } from "./median.ts";
 
 type Rows = typeof import("./pages/rows.ts");
-type Drawing = () => Promise<import("./pages/rows.ts").Times>;
+type Times = import("./pages/rows.ts").Times;
+type Drawing = () => Promise<Times>;
 
 const PAGE = "/bench/pages/rows.ts";
 const TREE = "/bench/pages/tree.ts";
+const ROUNDS = 20;
+/** The first rounds only warm up the browser. */
+const WARM = 5;
 
 /**
  * Draws a grid and a tree of 50,000 rows, compared with the bare virtualiser, and counts what is left in memory of a form that
@@ -21,17 +25,23 @@ export async function measureWidgets(): Promise<Measurement[]> {
     const page = await openPage(browser, { viewport: { width: 1180, height: 820 } });
     await page.goto(`${server.resolvedUrls!.local[0]}bench/pages/index.html`);
     await page.evaluate((address) => import(address), PAGE);
-    const time = (address: string, place: string, what: "paint" | "scroll") =>
-      page.evaluate(
-        async ([address, place, what]) => {
-          const drawings = (await import(address)) as Record<string, Drawing>;
-          return (await drawings[place]!())[what];
-        },
-        [address, place, what] as const,
-      );
+    const draw = (address: string, place: string) =>
+      page.evaluate(async ([address, place]) => ((await import(address)) as Record<string, Drawing>)[place]!(), [
+        address,
+        place,
+      ] as const);
     // in turn, so that a machine that is busy for a while slows both
-    const against = (address: string, place: string, what: "paint" | "scroll") =>
-      median(9, async () => (await time(address, place, what)) / (await time(address, "inBareRows", what)));
+    const against = async (address: string, place: string) => {
+      const ratios: Times[] = [];
+      for (let round = 0; round < ROUNDS; round++) {
+        const [ours, bare] = [await draw(address, place), await draw(address, "inBareRows")];
+        if (round >= WARM) ratios.push({ paint: ours.paint / bare.paint, scroll: ours.scroll / bare.scroll });
+      }
+      return {
+        paint: middleOf(ratios.map(({ paint }) => paint)),
+        scroll: middleOf(ratios.map(({ scroll }) => scroll)),
+      };
+    };
 
     const developer = await page.context().newCDPSession(page);
     await developer.send("Performance.enable");
@@ -47,18 +57,16 @@ export async function measureWidgets(): Promise<Measurement[]> {
         times,
       ] as const);
 
-    const paint = await against(PAGE, "inOurGrid", "paint");
-    const scroll = await against(PAGE, "inOurGrid", "scroll");
-    const treePaint = await against(TREE, "inOurTree", "paint");
-    const treeScroll = await against(TREE, "inOurTree", "scroll");
+    const grid = await against(PAGE, "inOurGrid");
+    const tree = await against(TREE, "inOurTree");
     await openForms(20);
     const before = await count();
     await openForms(100);
     return [
-      { name: "first paint of a grid with 50,000 rows against its bare virtualiser", ratio: paint, goal: 1.3 },
-      { name: "scrolling through it", ratio: scroll, goal: 1.3 },
-      { name: "first paint of a tree with 50,000 open nodes against the same", ratio: treePaint, goal: 1.3 },
-      { name: "scrolling through it", ratio: treeScroll, goal: 1.3 },
+      { name: "first paint of a grid with 50,000 rows against its bare virtualiser", ratio: grid.paint, goal: 1.3 },
+      { name: "scrolling through it", ratio: grid.scroll, goal: 1.3 },
+      { name: "first paint of a tree with 50,000 open nodes against the same", ratio: tree.paint, goal: 1.3 },
+      { name: "scrolling through it", ratio: tree.scroll, goal: 1.3 },
       { name: "elements and listeners after a hundred forms", ratio: (await count()) / before, goal: 1 },
     ];
   } finally {

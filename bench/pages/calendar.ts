@@ -44,24 +44,17 @@ async function open(viewMode: string, events: ReturnType<typeof appointments>): 
 }
 
 let frames = 0;
-let isCounting = false;
+requestAnimationFrame(function count() {
+  frames++;
+  requestAnimationFrame(count);
+});
 
 export async function openWeeks(events: number): Promise<void> {
   await open("week", appointments(events, 70));
 }
 
-export function countFrames(): void {
-  frames = 0;
-  isCounting = true;
-  const count = () => {
-    frames++;
-    if (isCounting) requestAnimationFrame(count);
-  };
-  requestAnimationFrame(count);
-}
-
-export function framesSince(): number {
-  isCounting = false;
+/** How many frames the browser has drawn so far. */
+export function countFrames(): number {
   return frames;
 }
 

@@ -4,7 +4,7 @@ import { InstalledBase } from "#modules/com.tarvonel.client.asterwell/src/ui/ibt
 import type { IBNode } from "#modules/com.tarvonel.client.asterwell/src/ui/ibtree/node";
 import { NodeView } from "#modules/com.tarvonel.client.asterwell/src/ui/ibtree/node-view";
 import { clearScreen, prepareWidgets } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
-import { viewport } from "#toolkit/toolkit";
+import { type TreeNode, viewport } from "#toolkit/toolkit";
 import { drawBare, nextFrame, painted, ROWS, scrolled, type Times } from "./rows.ts";
 
 const HEIGHT = 48;
@@ -18,8 +18,8 @@ const nodes: IBNode[] = Array.from({ length: ROWS }, (_, index) => {
 for (const [index, node] of nodes.entries()) if (index > 0) nodes[Math.ceil(index / CHILDREN) - 1]!.children.push(node);
 
 class OpenTree extends NodeView {
-  override isExpanded(): boolean {
-    return true;
+  override isExpanded({ children }: TreeNode): boolean {
+    return children!.length > 0;
   }
 }
 
@@ -28,9 +28,9 @@ export async function inOurTree(): Promise<Times> {
   await nextFrame();
   const start = performance.now();
   const installedBase = new InstalledBase();
-  installedBase.replace(nodes.slice(0, 1), []);
   const tree = viewport().add<OpenTree>(OpenTree.create({ installedBase, width: "100%", height: "100%" }));
-  tree.showNodes();
+  installedBase.on("change", () => tree.showNodes());
+  installedBase.replace(nodes.slice(0, 1), []);
   await painted(tree.element);
   const paint = performance.now() - start;
   const scroll = await scrolled(tree.viewElement);

@@ -1,7 +1,7 @@
 import { KLOR, packageName } from "#lib/utils";
 import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { TableName } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
-import { readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { IS_MISSING, readOrRetry } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { Selection } from "./selections.ts";
 
 /** By table: the column that says whether a row is still in force, and its value then. */
@@ -13,9 +13,6 @@ const IN_FORCE: Partial<Record<TableName, [column: string, value: string]>> = {
   ZAVAZ__Parts_Discount__c: ["ZAVAZ__Active__c", "true"],
   ZAVAZ__Entitlement_History__c: ["ZAVAZ__Inactive_Date__c", ""],
 };
-
-/** The database's message for a missing table or column, as opposed to other failures. */
-const IS_MISSING = /no such (table|column)/;
 
 /**
  * Prices, and the columns that say what a rate applies to. Without them, hourly rates would be charged once, and parts would
@@ -81,8 +78,8 @@ function holdsInForce([column, value]: [column: string, value: string]): Sql {
 }
 
 /**
- * Returns the rows of the first query whose tables and columns are on the device. An ordinary org lacks several of the tables,
- * and the work order is priced without them. Any other failure ends the pricing, since prices would be wrong.
+ * Returns the rows of the first query whose columns are on the device. An ordinary org lacks several of the tables, and the work
+ * order is priced without them. Any other failure ends the pricing, since prices would be wrong.
  */
 export async function read<Row extends object>(queries: Sql | undefined | (Sql | undefined)[]): Promise<Row[]> {
   let missing: unknown;
@@ -93,6 +90,7 @@ export async function read<Row extends object>(queries: Sql | undefined | (Sql |
     } catch (reason) {
       if (!IS_MISSING.test(String(reason))) throw reason;
       missing = `${query}: ${reason}`;
+      if (/no such table/.test(String(reason))) break; // the other queries read it, too
     }
   }
   logger().info(`Priced without what isn't on the device: ${missing}`);

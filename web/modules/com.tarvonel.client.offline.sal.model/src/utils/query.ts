@@ -29,9 +29,18 @@ export function execQuery<Row extends object = SqlRow>(query: Query<Row>): Outco
   return outcome.promise();
 }
 
-/** Runs a SELECT a second time if it fails. For callers that would otherwise go on without the data. */
+/** The database's message for a missing table or column, as opposed to other failures. */
+export const IS_MISSING = /no such (table|column)/;
+
+/**
+ * Runs a SELECT a second time if it fails, unless it names what the database doesn't have. For callers that would otherwise go on
+ * without the data.
+ */
 export function readOrRetry<Row extends object = SqlRow>(select: Query<Row>): Outcome<Row[]> {
-  return execQuery({ ...select, onError: undefined }).then(undefined, () => execQuery(select));
+  const { onError, ...quiet } = select;
+  const tryAgain = (reason: unknown) =>
+    IS_MISSING.test(String(reason)) && !onError ? new Deferred<Row[]>().reject(reason).promise() : execQuery(select);
+  return execQuery(quiet).then(undefined, tryAgain);
 }
 
 /** Runs statements in one transaction, and returns the rows of the last one. */

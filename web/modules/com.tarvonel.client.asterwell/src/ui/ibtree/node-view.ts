@@ -109,9 +109,9 @@ export class NodeView extends MovableTree<NodeViewOptions> {
   }
 
   protected override childrenOf(node?: IBNode): TreeNode[] {
-    const isHidden = (child: TreeNode) => [...this.#nodeFilters].some((name) => NODE_FILTERS[name](child as IBNode));
     const children = this.#allIn(node);
     if (!this.hidesKinds) return children;
+    const isHidden = (child: TreeNode) => [...this.#nodeFilters].some((name) => NODE_FILTERS[name](child as IBNode));
     return children.flatMap((child) => {
       if (!isHidden(child)) return child;
       return (child as IBNode).isSwapped ? [] : this.childrenOf(child as IBNode);
