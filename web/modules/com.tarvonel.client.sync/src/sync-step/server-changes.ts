@@ -7,6 +7,7 @@ import {
 import { isFollowingTime } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/event-fields";
 import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/machine-readings";
 import { noteOwnForm } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/disputes";
+import { shareFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import {
@@ -109,12 +110,14 @@ export class StepServerChanges extends StepRecordDownloads {
   async _findConflicts(this: SyncStep, records: SyncRecord[], { areOnTheirWay = false } = {}): Promise<string[]> {
     const answers = new Map(records.map((record) => [record, this.#answerIn(record)]));
     const computed = await readComputedFields();
+    const fields = await shareFields(getTableForId(String(records[0]?.["Id"])) ?? "");
+    const ofServer = fields.flatMap(({ name, calculated }) => (calculated ? name : []));
     const inExplorer = await readKnownToExplorer(records.map(({ Id }) => String(Id)));
     const mergeRecord = (edits: Edit[], record: SyncRecord) => {
       const id = String(record["Id"]);
       const gone = [answers.get(record)!, ...(inExplorer.get(id) ?? [])].map((mine) => ({ base: {}, mine }));
       const arrived = areOnTheirWay ? edits.flatMap(versionsOf) : [];
-      const kinds = { ...kindsIn(record, computed), ...kindsOfLinks(edits, record, this.#parts.get(id)) };
+      const kinds = { ...kindsIn(record, computed, ofServer), ...kindsOfLinks(edits, record, this.#parts.get(id)) };
       const merged = merge([...edits, ...arrived, ...gone], record, kinds);
       const disputed = Object.keys(merged.disputed);
       if (disputed.length > 0) this.__logger.warning(`Others have changed ${disputed} of ${id}, too`);
@@ -197,11 +200,17 @@ function answerTo({ held, sent = {} }: ServerCopy, record: SyncRecord): SyncReco
   return Object.fromEntries(Object.entries(record).filter(([field]) => isSent(field) || isFilled(field)));
 }
 
-function kindsIn(record: SyncRecord, computed: readonly ComputedFields[]): Record<string, Kind> {
+/** Nobody has to decide about fields that the server computes itself, even if the device has worked them out meanwhile. */
+function kindsIn(
+  record: SyncRecord,
+  computed: readonly ComputedFields[],
+  ofServer: readonly string[],
+): Record<string, Kind> {
   const { values = {} } = computed.find(({ recordId }) => recordId === record["Id"]) ?? {};
   const objectName = getTableForId(String(record["Id"])) ?? "";
   const kinds: [readonly string[], Kind][] = [
     [Object.keys(record).filter((field) => isFollowingTime(objectName, field)), "noted"],
+    [ofServer, "noted"],
     [Object.keys(values), "computed"],
     [answersField() in record ? notesInChecklists() : [], "noted"],
     [[answersField()], "answered"],
