@@ -65,20 +65,33 @@ export class BillingTechnician {
     "agrees on a price": () =>
       this.#edit("WO_PRICE", "All lines", () => named({ Use_Price_From_Pricebook: false, Actual_Price2: 40 })),
     "changes a line and prices it": () =>
-      this.#edit("WO_PRICE", "All lines", () => named({ Actual_Quantity2: this.#quantity })),
+      this.#edit("WO_PRICE", "All lines", () =>
+        named(this.chance.one<Fields>([{ Actual_Quantity2: this.#quantity }, { Actual_Price2: 20 }])),
+      ),
     "adds travel or expenses": () =>
       this.#save("WO_PRICE", async (page) => {
         const kind = this.chance.one([{ Line_Type: "Travel" }, { Line_Type: "Expenses", Expense_Type: "Parking" }]);
-        await page.grid("All lines").add(named({ ...kind, Actual_Price2: 12, Use_Price_From_Pricebook: false }));
+        await page
+          .grid("All lines")
+          .add(named({ ...kind, Actual_Price2: 12, Use_Price_From_Pricebook: this.chance.happens(0.5) }));
       }),
     syncs: () => this.sync(),
   };
 
-  /** Decides all conflicts in one way, and syncs. */
+  /** Decides all conflicts in one way, and syncs. Nobody can decide about the sum of an order, so it is never in conflict. */
   async sync(): Promise<void> {
+    const disputed = JSON.stringify(this.technician.device.read("SELECT disputed FROM ClientSyncConflict"));
+    if (disputed.includes("Proforma_Invoice_Amount")) throw new Error(`In conflict: ${disputed}`);
     const choice = this.chance.one(["CLIENT_OVERRIDE", "SERVER_OVERRIDE"]);
     this.technician.device.run(`UPDATE ClientSyncConflict SET override_flag = '${choice}'`);
     await this.technician.sync();
+  }
+
+  /** Syncs until nothing waits or is in dispute any more. */
+  async syncAll(): Promise<void> {
+    const left = "SELECT Id FROM ClientSyncLog UNION SELECT Id FROM ClientSyncConflict";
+    do await this.sync();
+    while (this.technician.device.read(left).length > 0);
   }
 
   readReport(): Promise<PrintedPrices> {

@@ -2,8 +2,8 @@
 import { expect, it, onTestFailed, onTestFinished } from "vitest";
 import { Chance } from "#modules/com.tarvonel.client.sync/src/testing/chance";
 import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
-import { type Org, startOrg } from "#org/org";
-import { signIn } from "#org/testing/visitor";
+import { startOrg } from "#org/org";
+import { signIn, type Visitor } from "#org/testing/visitor";
 import type { BillingTechnician } from "./billing-technician.ts";
 import { OwnPage } from "./own-page.ts";
 
@@ -14,6 +14,7 @@ const SEED = Number(process.env["VISIT_SEED"] ?? 1);
 
 const ORDER = "ZAVAZ__Service_Order__c";
 const LINE = "ZAVAZ__Service_Order_Line__c";
+const TOTAL = "ZAVAZ__Proforma_Invoice_Amount__c";
 /** An order without a contract, one with a contract and one under warranty. */
 const ORDERS = ["a0W000000000001EAA", "a0W000000000006EAA", "a0W000000000008EAA"];
 
@@ -38,6 +39,7 @@ it.each(Array.from({ length: VISITS }, (_, visit) => SEED + visit))(
     const org = await startOrg();
     const order = chance.one(ORDERS);
     const office = await Office.open(org);
+    const dispatcher = await signIn(org, "dispatch@demo.example");
     await office.change(ORDER, { Id: order, ZAVAZ__Is_Entitlement_Performed__c: true });
     const people: { name: string; page: OwnPage; person: BillingTechnician }[] = [];
     for (const name of ["tablet", "phone"]) {
@@ -49,7 +51,7 @@ it.each(Array.from({ length: VISITS }, (_, visit) => SEED + visit))(
       for (const { page, person } of people) await page.run(() => person.stop());
       await org.stop();
     });
-    const changes = await officeWork(org, office, order, chance);
+    const changes = officeWork(office, dispatcher, order, chance);
 
     for (let step = 0; step < STEPS; step++) {
       if (chance.happens(0.2)) {
@@ -72,6 +74,18 @@ it.each(Array.from({ length: VISITS }, (_, visit) => SEED + visit))(
         }
       });
     }
+
+    // twice, since each device has to learn what the other one has sent
+    for (const { page, person } of [...people, ...people]) await page.run(() => person.syncAll());
+    const [{ [TOTAL]: amount } = {}] = await dispatcher.query<Record<string, unknown>>(
+      `SELECT ${TOTAL} FROM ${ORDER} WHERE Id = '${order}'`,
+    );
+    for (const { name, page, person } of people) {
+      const { lines, texts } = await page.run(() => person.readReport());
+      const [total = ""] = texts.slice(-1);
+      const signed = total.startsWith("Total") ? amountIn(total) : null;
+      expect(amount ?? null, `${name}, all synced: ${lines.join(" + ")}: ${texts.join(" ")}`).toBe(signed);
+    }
   },
 );
 
@@ -81,8 +95,7 @@ function amountIn(text: string): number {
 }
 
 /** What the office does to the lines of an order. Each change returns what it was. */
-async function officeWork(org: Org, office: Office, order: string, chance: Chance): Promise<(() => Promise<string>)[]> {
-  const dispatcher = await signIn(org, "dispatch@demo.example");
+function officeWork(office: Office, dispatcher: Visitor, order: string, chance: Chance): (() => Promise<string>)[] {
   const lines = () => dispatcher.query<{ Id: string }>(`SELECT Id FROM ${LINE} WHERE ${ORDER} = '${order}'`);
   const product = () => chance.one(["01t000000000002AAA", "01t000000000003AAA", "01t000000000004AAA"]);
   const change = (field: string, value: () => unknown) => async () => {
@@ -92,6 +105,8 @@ async function officeWork(org: Org, office: Office, order: string, chance: Chanc
   };
   return [
     change("Actual_Quantity2", () => chance.one([1, 3, 4.5])),
+    change("Actual_Price2", () => chance.one([20, 50])),
+    change("Discount", () => chance.one([0, 50])),
     change("Product", product),
     change("End_Date_and_Time", () => `2027-01-04T1${chance.one([3, 5])}:00:00.000Z`),
     change("Is_Billable", () => chance.happens(0.5)),

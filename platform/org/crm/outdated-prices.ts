@@ -2,8 +2,6 @@ import type { OwnCode, Saving } from "#org/crm/own-code";
 import type { Value } from "#org/crm/values";
 
 const LINE = "ZAVAZ__Service_Order_Line__c";
-const ORDER = "ZAVAZ__Service_Order__c";
-const TOTAL = "ZAVAZ__Proforma_Invoice_Amount__c";
 const ESTIMATE = "ZAVAZ__Estimated_Line_Total__c";
 /** What a line's price was worked out for, as the device has noted it. */
 const BASIS = "ZAVAZ__Priced_For__c";
@@ -15,17 +13,10 @@ const ESTIMATED = ["Product", "Actual_Quantity2", "Actual_Price2", "Is_Billable"
  * customer signs for 3 parts where 5 were used. It doesn't matter who has changed the line, or in which order the changes arrive.
  */
 export const emptyOutdatedPrices: OwnCode = (saving) => {
-  const { object, record, before, crm } = saving;
+  const { object, record, before } = saving;
   if (object !== LINE) return;
-  const isDeleted = Boolean(record["IsDeleted"]);
-  const isOutdated = Boolean(record[BASIS]) && (isDeleted || record[BASIS] !== basisOf(record));
-  if (isOutdated) for (const name of PRICE) record[name] = null;
+  if (record[BASIS] && record[BASIS] !== basisOf(record)) for (const name of PRICE) record[name] = null;
   if (before && hasChanged(saving, ESTIMATED) && !hasChanged(saving, [ESTIMATE])) record[ESTIMATE] = null;
-  if (!isOutdated && (isDeleted || record[BASIS] || !record["ZAVAZ__Is_Billable__c"])) return;
-  return () => {
-    const order = crm.forPrograms.find(record[ORDER]);
-    if (order && (order[TOTAL] ?? null) !== null) crm.forPrograms.update(order.Id, { [TOTAL]: null });
-  };
 };
 
 function hasChanged({ record, before }: Saving, names: string[]): boolean {

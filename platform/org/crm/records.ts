@@ -1,5 +1,6 @@
 import { withCheck } from "#org/crm/ids";
 import { findObject, objectOf } from "#org/crm/objects";
+import { addUpOrders } from "#org/crm/order-total";
 import { emptyOutdatedPrices } from "#org/crm/outdated-prices";
 import type { OwnCode } from "#org/crm/own-code";
 import type { Moment } from "#org/crm/times";
@@ -13,7 +14,7 @@ export interface CrmRecord {
 
 /** All records of the org in memory, whatever a person may see. */
 export class Records {
-  readonly ownCode: OwnCode[] = [emptyOutdatedPrices];
+  readonly ownCode: OwnCode[] = [emptyOutdatedPrices, addUpOrders];
   readonly #tables = new Map<string, Table>();
 
   /** The table of an object, which has to exist. */
