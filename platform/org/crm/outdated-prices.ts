@@ -29,8 +29,7 @@ function basisOf(line: Saving["record"]): string {
   const [start, end] = ["Start", "End"].map((name) => timeIn(valueIn(`${name}_Date_and_Time`)));
   return [
     ...["Line_Type", "Product", "Activity_Type", "Expense_Type"].map(valueIn),
-    Number(valueIn("Actual_Quantity2")),
-    valueIn("Use_Price_From_Pricebook") === true ? "" : Number(valueIn("Actual_Price2")),
+    ...["Actual_Quantity2", "Actual_Price2", "Discount"].map((name) => Number(valueIn(name))),
     start && end ? (end - start) / 60_000 : "",
     valueIn("Is_Billable") === true,
   ].join(" ");
