@@ -13,13 +13,14 @@ const TOTAL = "ZAVAZ__Proforma_Invoice_Amount__c";
  * Works out the invoice amount of an order whenever the order or one of its lines is saved. Devices and the office may know
  * different lines, so none of them can tell what all of them cost.
  */
-export const addUpOrders: OwnCode = ({ object, record, before, crm: { forPrograms: crm } }) => {
-  if (object === ORDER) record[TOTAL] = totalOf(record, crm);
+export const addUpOrders: OwnCode = ({ object, record, before, crm }) => {
+  if (object === ORDER) record[TOTAL] = totalOf(record, crm.forPrograms);
   if (object !== LINE) return;
   return () => {
+    const programs = crm.forPrograms;
     for (const id of new Set([record[ORDER], before?.[ORDER]])) {
-      const order = crm.find(id);
-      if (order && totalOf(order, crm) !== (order[TOTAL] ?? null)) crm.update(order.Id, {});
+      const order = programs.find(id);
+      if (order && totalOf(order, programs) !== (order[TOTAL] ?? null)) programs.update(order.Id, {});
     }
   };
 };
