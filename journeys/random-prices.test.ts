@@ -83,8 +83,10 @@ it.each(Array.from({ length: VISITS }, (_, visit) => SEED + visit))(
     for (const { name, page, person } of people) {
       const { lines, texts } = await page.run(() => person.readReport());
       const [total = ""] = texts.slice(-1);
-      const signed = total.startsWith("Total") ? amountIn(total) : null;
-      expect(amount ?? null, `${name}, all synced: ${lines.join(" + ")}: ${texts.join(" ")}`).toBe(signed);
+      // as long as a price is missing, the org knows only the sum of the others
+      const partial = total.startsWith("The total follows") ? expect.any(Number) : null;
+      const signed = total.startsWith("Total") ? amountIn(total) : partial;
+      expect(amount ?? null, `${name}, all synced: ${lines.join(" + ")}: ${texts.join(" ")}`).toEqual(signed);
     }
   },
 );

@@ -1,9 +1,6 @@
-import { combine } from "#modules/com.tarvonel.client.runtime/src/jsee/advanced-expression";
 import type { Crm } from "#org/crm/crm";
 import type { OwnCode } from "#org/crm/own-code";
 import type { CrmRecord } from "#org/crm/records";
-import type { Value } from "#org/crm/values";
-import { readData } from "#org/data-files";
 
 const LINE = "ZAVAZ__Service_Order_Line__c";
 const ORDER = "ZAVAZ__Service_Order__c";
@@ -25,29 +22,13 @@ export const addUpOrders: OwnCode = ({ object, record, before, crm }) => {
   };
 };
 
-/** The sum of the lines, or nothing as long as one of them has no price, or nobody has priced any. */
+/**
+ * The sum of the lines, or nothing as long as nobody has priced them as they are now. A line that no price book knows adds nothing:
+ * the report says that the total follows.
+ */
 function totalOf(order: CrmRecord, crm: Crm): number | null {
-  const lines = crm.whereAny(LINE, ORDER, [order.Id]);
-  if (!lines.some((line) => line["ZAVAZ__Priced_For__c"]) || lines.some(isUnpriced)) return null;
-  const amounts = [order["ZAVAZ__Travel_Rate__c"], ...lines.map((line) => line["ZAVAZ__Billable_Line_Price__c"])];
+  const billed = crm.whereAny(LINE, ORDER, [order.Id]).filter((line) => line["ZAVAZ__Is_Billable__c"]);
+  if (billed.length === 0 || !billed.every((line) => line["ZAVAZ__Priced_For__c"])) return null;
+  const amounts = [order["ZAVAZ__Travel_Rate__c"], ...billed.map((line) => line["ZAVAZ__Billable_Line_Price__c"])];
   return Number(amounts.reduce<number>((sum, amount) => sum + Number(amount ?? 0), 0).toFixed(2));
 }
-
-/** Asks the same as the report, so that there is no amount where the report has no total. */
-function isUnpriced(line: CrmRecord): boolean {
-  const { EXP_UNPRICED } =
-    readData<Record<string, { logic: string; conditions: string[] }>>("configuration/expressions");
-  const { logic, conditions } = EXP_UNPRICED!;
-  const results = conditions.map((condition) => {
-    const [name = "", operator = "", value] = condition.split(" ");
-    return TESTS[operator]!(line[name] ?? "", value);
-  });
-  return combine(logic, results);
-}
-
-const TESTS: Record<string, (value: Value, wanted?: string) => boolean> = {
-  eq: (value, wanted) => String(value) === wanted,
-  ne: (value, wanted) => String(value) !== wanted,
-  isnull: (value) => value === "",
-  isnotnull: (value) => value !== "",
-};
