@@ -4,7 +4,6 @@ import { join } from "node:path";
 import type { Browser, Locator } from "playwright-core";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
 import type { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
-import { Office } from "#modules/com.tarvonel.client.sync/src/testing/office";
 import { type Org, startOrg } from "#org/org";
 import { textOfPages } from "../platform/testing/pdf-pages.ts";
 import { openBrowser } from "./browser.ts";
@@ -284,35 +283,6 @@ it("has nobody sign or type twice because of the back key or an empty battery, u
   await place("Customer").getByText("(tap to sign)").waitFor();
   await expect.poll(() => device.page.locator(".opdoc-view > .x-mask").count()).toBe(0); // the document stays
   expect(await button("Done").isDisabled()).toBe(true);
-});
-
-it("shows what others have changed while a report is open, before anybody signs it or finishes it", async () => {
-  await openReport("tablet");
-  await askForRemarks();
-  const office = await Office.open(org);
-  const orderPumps = async (quantity: number) => {
-    const line = { ZAVAZ__Actual_Quantity2__c: quantity, ZAVAZ__Estimated_Line_Total__c: quantity * 480 };
-    await office.change("ZAVAZ__Service_Order_Line__c", { Id: "a0L000000000003EAA", ...line });
-    await device.sync();
-  };
-  await file("Parts, estimated: 530.00").waitFor();
-  await orderPumps(2);
-  await file("Parts, estimated: 1,010.00").waitFor();
-
-  await sign("Customer");
-  await orderPumps(3);
-  await device.page.getByLabel("Remarks").fill("Two seals");
-  await button("Done").tap();
-  await file(/^Others have changed what this document says/).waitFor();
-  await button("OK").tap();
-  await file("Parts, estimated: 1,490.00").waitFor();
-  expect(await device.page.getByLabel("Remarks").inputValue()).toBe("Two seals");
-  expect(await button("Done").isDisabled()).toBe(true);
-
-  await sign("Customer");
-  await device.sync(); // without news
-  await button("Done").tap();
-  await file("Service Report").waitFor();
 });
 
 it("says why nobody can finish a report, where signatures are off or the office wants drafts", async () => {

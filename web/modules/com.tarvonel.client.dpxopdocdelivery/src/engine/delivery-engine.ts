@@ -115,19 +115,6 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
     onRendered?.handler.call(onRendered.context, this.#objectLabel, launch?.KLOR_processName);
   }
 
-  /** Whether the document would say something else if it were opened now. */
-  async isOutdated(): Promise<boolean> {
-    const copy = new DeliveryEngineImpl();
-    await connectRequests(copy.#eventBus);
-    copy.#options = { createSignatureButtons: this.#options.createSignatureButtons };
-    copy.#processId = this.#processId;
-    copy.#recordId = this.#recordId;
-    copy.#root = document.createElement("div");
-    const fill = await copy.#prepare();
-    fill();
-    return copy.text !== this.text;
-  }
-
   getEventBus(): EngineEventBus {
     return this.#eventBus;
   }

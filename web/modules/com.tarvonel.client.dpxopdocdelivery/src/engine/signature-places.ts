@@ -16,11 +16,6 @@ export class SignaturePlaces {
 
   constructor(private readonly engine: DeliveryEngineImpl) {}
 
-  /** Whether somebody has signed, or has begun to. */
-  get areUsed(): boolean {
-    return this.signed.size > 0 || this.#tapped >= 0;
-  }
-
   /**
    * Lets somebody sign where the page was tapped. A double tap must not open a second pad. The browser's count alone doesn't
    * reveal one: on a busy device it may include a tap from seconds ago, such as the one that opened the document.

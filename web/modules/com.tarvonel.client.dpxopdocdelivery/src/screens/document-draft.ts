@@ -34,7 +34,6 @@ export class DocumentDraft {
    */
   async takeUp(text: string, page: Element): Promise<CapturedSignature[]> {
     this.#filled = entriesOf(page);
-    this.#entered.writeWaiting();
     const entered = await this.#entered.read();
     const isEntered = !entered || enterAgain(page, entered.entries, entered.filled);
     if (!isEntered) this.#entered.forget();

@@ -1,6 +1,6 @@
 import { Event } from "#lib/api";
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
-import { syncManager, View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/discard-question";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { DocumentKey } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
@@ -15,8 +15,6 @@ import { confineStyle } from "./template-style.ts";
 const PATIENCE = 15_000;
 const NO_SIGNATURES =
   "This document has to be signed, but signatures are switched off on this device. Please contact your system administrator.";
-const CHANGED = "Others have changed what this document says.";
-const TO_REPEAT = "Please check it, and repeat the signatures and entries that are missing now.";
 
 /** "open": the document can be read and signed. "storing": it is finished, and nobody can leave it before it is stored. */
 type Phase = "opening" | "open" | "storing" | "left";
@@ -28,16 +26,9 @@ export abstract class DocumentView extends View {
   #draft?: DocumentDraft;
   #freeStyle?: () => void;
   #phase: Phase = "opening";
-  /** Whether a sync has ended since the document was filled. */
-  #isSynced = false;
 
   protected override prepare(settings: ViewSettings): ViewSettings {
     return super.prepare({ cls: "opdoc-view", ...settings });
-  }
-
-  protected override initialize(): void {
-    super.initialize();
-    this.bind(syncManager(), "SYNC_STOPPED", () => void this.#catchUp());
   }
 
   /** The view stays covered until the document is on its paper. */
@@ -114,35 +105,6 @@ export abstract class DocumentView extends View {
     if (this.#phase === "open") engine.signaturePlaces.showAgain(await this.#draft!.takeUp(engine.text, this.#page));
   }
 
-  /**
-   * Shows what a sync has brought. If somebody has signed or typed something, or is about to, the document stays as it is until
-   * they tap "Done".
-   */
-  async #catchUp(): Promise<void> {
-    this.#isSynced = true;
-    const isUntouched = () =>
-      this.#phase === "open" && !this.engine!.signaturePlaces.areUsed && !this.#draft!.isChanged;
-    if (!isUntouched() || !(await this.#isOutdated()) || !isUntouched()) return;
-    await this.#fillAgain();
-    KLOR.Msg.toast({ text: translateWords(CHANGED) });
-  }
-
-  async #isOutdated(): Promise<boolean> {
-    if (!this.#isSynced && !syncManager().getIsRunning()) return false;
-    return this.engine!.isOutdated().catch(() => false);
-  }
-
-  /** Entries stay, and so do signatures if they are still below the same text. */
-  async #fillAgain(): Promise<void> {
-    this.#phase = "opening";
-    this.#isSynced = false;
-    this.blockApplication();
-    const { scrollTop } = this.root!;
-    await this.#fill();
-    this.root!.scrollTop = scrollTop;
-    this.unblockApplication();
-  }
-
   get #page(): Element {
     return this.root!.querySelector("#document_page")!;
   }
@@ -201,7 +163,7 @@ export abstract class DocumentView extends View {
   }
 
   /** Covers the screen until the document is stored: a second document would count everything twice. */
-  protected async finish(): Promise<void> {
+  protected finish(): void {
     if (this.#phase !== "open") return;
     if (this.#done?.ariaDisabled === "true") {
       this.#showMissing();
@@ -209,11 +171,7 @@ export abstract class DocumentView extends View {
     }
     this.#phase = "storing";
     this.blockApplication();
-    if (await this.#isOutdated()) {
-      await this.#fillAgain();
-      this.unblockApplication();
-      KLOR.Msg.alert({ text: `${translateWords(CHANGED)} ${translateWords(TO_REPEAT)}` });
-    } else this.engine!.handleFinalizeButtonClick();
+    this.engine!.handleFinalizeButtonClick();
   }
 
   requestClose(): void {
