@@ -165,6 +165,7 @@ it("forgets a line that was given up, and removes one that is not wanted any mor
   await button("Parts (3)").waitFor();
   await button("Dosing Pump P-4").tap();
   await button("Remove").tap();
+  await page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
   await button("Yes").tap();
   await button("Parts (2)").waitFor();
   await leave();

@@ -27,8 +27,10 @@ export const addUpOrders: OwnCode = ({ object, record, before, crm }) => {
  * the report says that the total follows.
  */
 function totalOf(order: CrmRecord, crm: Crm): number | null {
-  const billed = crm.whereAny(LINE, ORDER, [order.Id]).filter((line) => line["ZAVAZ__Is_Billable__c"]);
-  if (billed.length === 0 || !billed.every((line) => line["ZAVAZ__Priced_For__c"])) return null;
+  const lines = crm.whereAny(LINE, ORDER, [order.Id]);
+  const isPriced = (line: CrmRecord) => Boolean(line["ZAVAZ__Priced_For__c"]);
+  const billed = lines.filter((line) => line["ZAVAZ__Is_Billable__c"]);
+  if (!lines.some(isPriced) || !billed.every(isPriced)) return null;
   const amounts = [order["ZAVAZ__Travel_Rate__c"], ...billed.map((line) => line["ZAVAZ__Billable_Line_Price__c"])];
   return Number(amounts.reduce<number>((sum, amount) => sum + Number(amount ?? 0), 0).toFixed(2));
 }

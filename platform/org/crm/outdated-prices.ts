@@ -16,7 +16,9 @@ export const emptyOutdatedPrices: OwnCode = (saving) => {
   const { object, record, before } = saving;
   if (object !== LINE) return;
   if (record[BASIS] && record[BASIS] !== basisOf(record)) for (const name of PRICE) record[name] = null;
-  if (before && hasChanged(saving, ESTIMATED) && !hasChanged(saving, [ESTIMATE])) record[ESTIMATE] = null;
+  if (before && hasChanged(saving, ESTIMATED) && !hasChanged(saving, [ESTIMATE])) {
+    record[ESTIMATE] = record["ZAVAZ__Is_Billable__c"] ? null : 0;
+  }
 };
 
 function hasChanged({ record, before }: Saving, names: string[]): boolean {

@@ -38,7 +38,7 @@ const WITHIN_LINE = words(
   var`,
 );
 const HEIGHT = /^(?:border|padding)-(?:top|bottom|block-start|block-end)(?:-width)?$/;
-const THIN = /^(?:\d(?:\.\d+)?p[xt]|0?\.\d+r?em|0|thin|medium|thick)$/;
+const THIN = /^(?:\d(?:\.\d+)?p[xt]|0?\.[01]\d*r?em|0|thin|medium|thick)$/;
 const OWN_PICTURE = /^data:image\//i;
 const WEB_LINK = /^(?:https?|mailto|tel):/i;
 const SIGNATURE_TAP = new RegExp(`^\\s*KLOR\\.${TAP_HANDLER}[\\w$]*\\(event\\);?\\s*$`);

@@ -47,7 +47,13 @@ const LANGUAGE = new Set(
 /** Functions of the page that people take for granted in scripts. A snippet mustn't fail because it logs a line. */
 const USUAL = new Set("alert clearInterval clearTimeout confirm console prompt setInterval setTimeout".split(" "));
 
-const GIVEN = ["context", "callback", "callbackContext", "async", "$EXPR", "$RETURN", ...Object.keys(snippetFunctions)];
+/** What of the language is given to snippets like their other values: they find it more quickly than through their own scope. */
+const BUILT_IN = [...LANGUAGE].filter((name) => !["eval", "undefined", "NaN", "Infinity"].includes(name));
+const GIVEN = [
+  ...["context", "callback", "callbackContext", "async", "$EXPR", "$RETURN"],
+  ...Object.keys(snippetFunctions),
+  ...BUILT_IN,
+];
 
 /**
  * Creates a function that runs a text with `this` as its outermost scope. Stored snippets are written in the language's sloppy
@@ -79,9 +85,13 @@ function executeExpression(
     hasReturned = true;
     callback?.call(callbackContext, value);
   };
-  const given = [KLOR.toObject(context), callback, callbackContext, async, $EXPR, $RETURN];
+  const given = [
+    ...[KLOR.toObject(context), callback, callbackContext, async, $EXPR, $RETURN],
+    ...Object.values(snippetFunctions),
+    ...BUILT_IN.map((name) => Reflect.get(globalThis, name)),
+  ];
   const scope = ownScope();
-  const value = runnerIn.call(scope).call(scope, ...given, ...Object.values(snippetFunctions), expression);
+  const value = runnerIn.call(scope).call(scope, ...given, expression);
   if (!async) callback?.call(callbackContext, value);
   return value;
 }
