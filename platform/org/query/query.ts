@@ -52,15 +52,15 @@ function select(crm: Crm, query: Query, { withDeleted = false, among }: Range = 
   const paths = fields.flatMap((field) => (isCount(field) ? [] : new Path(crm, object, nameOf(field))));
   const scope = { crm, object, selectValues: (inner: Query) => selectValues(crm, inner) };
   const filter = where && createFilter(scope, conditionOf(where));
-  const candidates = among ?? candidatesFor(filter || {}, crm, object.name, { withDeleted });
+  const candidates = among ?? candidatesFor(filter?.narrow, crm, object.name, { withDeleted });
   const found = [...candidates].filter((record) => filter?.test(record) ?? true);
   if (orderBy) sort(found, [orderBy].flat(), (name) => new Path(crm, object, name));
   return { object, fields: paths, records: found.slice(offset, offset + limit) };
 }
 
-/** All records that may pass a filter. */
+/** All records that may pass a filter, which an index can narrow down. */
 function candidatesFor(
-  { narrow }: Partial<Filter>,
+  narrow: Filter["narrow"],
   crm: Crm,
   object: string,
   range: { withDeleted: boolean },

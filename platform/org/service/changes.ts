@@ -87,14 +87,14 @@ export function changesOf(object: string, { crm, request }: Call): CrmRecord[] {
 }
 
 /**
- * Records that name one on the device in this field, as files name their owner: those that have changed, and all whose owner
- * has changed or is new on the device.
+ * Records of these objects that name one on the device in this field, as files name their owner: those that have changed, and all
+ * whose owner has changed or is new on the device.
  */
-export function changedBelongings(object: string, field: string, call: Call): CrmRecord[] {
-  const changed = changesOf(object, call);
+export function changedBelongings(names: string[], field: string, call: Call): CrmRecord[] {
   // if the device asks for everything, all records count as changed
-  const coming = lastSyncOf(call.request) ? changedInCalendar(call).add(changedByCriteria(call)) : [];
-  return belongings([...new Set([...changed, ...call.crm.whereAny(object, field, idsOf(coming))])], field, call);
+  const coming = lastSyncOf(call.request) ? idsOf(changedInCalendar(call).add(changedByCriteria(call))) : [];
+  const found = names.flatMap((name) => [...changesOf(name, call), ...call.crm.whereAny(name, field, coming)]);
+  return belongings([...new Set(found)], field, call);
 }
 
 /** Those of the records that name one on the device in this field. */

@@ -7,7 +7,7 @@ import type { SyncEvent } from "#org/service/sync-event";
 /** The changed files of all records on the device, and the files that were deleted. */
 export const advancedCriteria: SyncEvent = (call) => {
   const handled = new Set(entryOf(call.request.valueMap, "PARTIAL_EXECUTED_OBJECT")?.values);
-  const files = changedBelongings("Attachment", "ParentId", call).filter(
+  const files = changedBelongings(["Attachment"], "ParentId", call).filter(
     (file) => leavesServer(file) && !handled.has(file.Id),
   );
   const deleted = deletedRecords(call).filter(({ Id }) => Id.startsWith("00P") && !handled.has(Id));

@@ -5,7 +5,7 @@ const CHECKLIST = "ZAVAZ__Checklist__c";
 
 /** The changed checklists of all records on the device. */
 export const checklistData: SyncEvent = (call) => {
-  const checklists = changedBelongings(CHECKLIST, "ZAVAZ__What_Id__c", call).map(({ Id }) => ({
+  const checklists = changedBelongings([CHECKLIST], "ZAVAZ__What_Id__c", call).map(({ Id }) => ({
     attributes: { type: CHECKLIST },
     Id,
   }));

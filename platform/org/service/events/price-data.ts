@@ -1,3 +1,4 @@
+import { objectOf } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
 import { belongings, changedBelongings, changesOf, hasChanged, idsOf, lastSyncOf } from "#org/service/changes";
 import { heldAmong } from "#org/service/device-records";
@@ -48,17 +49,16 @@ export const priceData: SyncEvent = (call) => {
 /** The technician's work orders with their entitlements, and the warranties that cover them or the products on their lines. */
 function entitlements(call: Call): CrmRecord[] {
   const { crm } = call;
-  const histories = changedBelongings(HISTORY, ORDER, call);
+  const changed = changedBelongings([HISTORY, LINE], ORDER, call);
   const renewed = idsOf(changesOf("ZAVAZ__Warranty__c", call));
-  const covers = [
-    ...histories,
-    ...changedBelongings(LINE, ORDER, call),
-    ...belongings(crm.whereAny(HISTORY, "ZAVAZ__Warranty__c", renewed), ORDER, call),
-    ...belongings(crm.whereAny(LINE, "ZAVAZ__Product_Warranty__c", renewed), ORDER, call),
+  const coveredAnew = [
+    ...crm.whereAny(HISTORY, "ZAVAZ__Warranty__c", renewed),
+    ...crm.whereAny(LINE, "ZAVAZ__Product_Warranty__c", renewed),
   ];
-  const warranties = covers.flatMap(
+  const warranties = [...changed, ...belongings(coveredAnew, ORDER, call)].flatMap(
     (cover) => crm.find(cover["ZAVAZ__Warranty__c"] ?? cover["ZAVAZ__Product_Warranty__c"]) ?? [],
   );
+  const histories = changed.filter(({ Id }) => objectOf(Id)!.name === HISTORY);
   return [...histories, ...warranties, ...heldAmong(changesOf(ORDER, call), call)];
 }
 
