@@ -194,15 +194,21 @@ it.for([
 });
 
 it("says what the office answers to a step, and asks it once however often it is tapped", async () => {
+  const service = "DemoService.Refuse";
+  const refuse = org.webServices[service]!;
+  let answer = () => {};
+  org.webServices[service] = (...call) =>
+    new Promise<void>((resolve) => (answer = resolve)).then(() => refuse(...call));
   await openOrder("WO-00009");
-  org.switches.delay = 500;
   for (let time = 0; time < 2; time++) {
     await tap("Actions");
     await tap("Send to billing");
   }
+  await page.getByText("The step before is still at work.").waitFor();
+  answer();
   await page.getByText("Billing is closed.").waitFor();
-  org.switches.delay = 0;
-  expect(org.webServiceCalls.filter(({ service }) => service === "DemoService.Refuse")).toHaveLength(1);
+  expect(org.webServiceCalls.filter((call) => call.service === service)).toHaveLength(1);
+  org.webServices[service] = refuse;
   await tap("OK");
   await titleBar().getByRole("button", { name: "Actions" }).tap();
   await page.keyboard.press("Escape");
