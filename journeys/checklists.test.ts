@@ -251,7 +251,6 @@ it("asks before an answer from before a power cut replaces one that somebody has
   await tablet.sync();
   await row("Van stock").tap();
   await expect.poll(() => missing().inputValue()).toBe("Oil");
-  await page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
   await answer("Filter");
   const [checklist] = await page.evaluate(() => {
     const query = "SELECT Id FROM ZAVAZ__Checklist__c WHERE ZAVAZ__ChecklistJSON__c LIKE '%\"Oil\"%'";

@@ -7,6 +7,7 @@ import { type Container, startContainer } from "#container/container";
 import { json, ScriptedOrg } from "#container/testing/scripted-org";
 import type { LoadVersion } from "#lib/core";
 import { openPage } from "./browser.ts";
+import { tapAsPeopleDo } from "./finger.ts";
 
 /** The application as it was built. */
 export const WEB = resolve(process.env["DIST"] ?? "dist", "web");
@@ -73,6 +74,7 @@ export class Device {
     this.#context = await this.browser.newContext({ hasTouch: true, locale, timezoneId, viewport: { width, height } });
     this.#context.setDefaultTimeout(PATIENCE);
     this.page = await openPage(this.#context);
+    tapAsPeopleDo(this.page);
     const version = process.env["LOAD_VERSION"];
     if (version) await chooseScripts(this.page, version as LoadVersion);
     await prepare?.(this.page);

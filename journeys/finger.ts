@@ -1,10 +1,29 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { Locator, Page } from "playwright-core";
 
 /** Milliseconds, longer than the application needs to recognise a long touch. */
 const HOLD = 900;
-/** Milliseconds. A touch in the same place before that would count as the second half of a double tap. */
+/** Milliseconds. A quicker touch in the same place counts as the second half of a double tap. */
 const SECOND_TAP = 300;
 const STEPS = 10;
+
+let tapAtOnce: Locator["tap"] | undefined;
+let lastTap = 0;
+
+/**
+ * Leaves a moment between two taps, as people do who mean both: the application takes quicker ones in the same place for a
+ * double tap, and what a tap has set in motion comes to rest. Whoever wants a double tap says `dblclick`.
+ */
+export function tapAsPeopleDo(page: Page): void {
+  if (tapAtOnce) return;
+  const anyLocator = Object.getPrototypeOf(page.locator("html")) as Locator;
+  tapAtOnce = anyLocator.tap;
+  anyLocator.tap = async function (this: Locator, options) {
+    await wait(lastTap + SECOND_TAP - Date.now());
+    await tapAtOnce!.call(this, options);
+    lastTap = Date.now();
+  };
+}
 
 /**
  * Holds an appointment until it can be moved, and drops it this many pixels further down. Without a distance, only holds it.

@@ -57,7 +57,6 @@ it("begins without a connection, and goes on once it is there", async () => {
   await button("Retry").tap();
   await expect.poll(question).not.toBeOneOf([first, undefined]);
   await phone.setNetwork(true);
-  await phone.page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
   await button("Retry").tap();
   await phone.waitUntilReady();
   expect(await place()).toBe("dpxeventdelivery 0");

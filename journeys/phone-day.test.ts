@@ -5,9 +5,6 @@ import { signIn } from "#org/testing/visitor";
 import { openBrowser } from "./browser.ts";
 import { Device } from "./device.ts";
 
-/** Milliseconds between two taps of a thumb in the same corner. Any sooner, they would be a double tap. */
-const THUMB = 300;
-
 let browser: Browser;
 let org: Org;
 let phone: Device;
@@ -37,7 +34,6 @@ const seen = (text: string | RegExp): Locator => visible(page.getByText(text, { 
 const title = (): Promise<string> => page.locator(".dpx-console-titlelabel").innerText();
 
 async function takeStep(name: RegExp): Promise<void> {
-  await page.waitForTimeout(THUMB); // "Save" was in the same corner
   await visible(page.locator(".ui-klor-contextmenu")).tap();
   await button(name).tap();
 }
@@ -97,7 +93,6 @@ it.each([
     await button(apply).tap();
     await button(apply).waitFor({ state: "hidden" });
     await phone.pressBack();
-    await page.waitForTimeout(THUMB);
     await button(/^(Sync Data|Daten abgleichen)$/).tap();
     const query = "SELECT ZAVAZ__City__c, ZAVAZ__Priority__c FROM ZAVAZ__Service_Order__c WHERE Name = 'WO-00003'";
     const office = await signIn(org);

@@ -8,11 +8,6 @@ import { reachManyButtons } from "./many-buttons.ts";
 import { shareDevice } from "./shared-device.ts";
 import { waitingChanges } from "./waiting-changes.ts";
 
-/**
- * Milliseconds. "Update", "Save" and "Actions" share a corner, where a tap right after a change of screens counts as a mistake.
- */
-const SECOND_TAP = 300;
-
 let filled: FilledDevice;
 let device: Device;
 let page: Page;
@@ -41,7 +36,6 @@ async function edit(order: number): Promise<void> {
 /** Waits until the order is shown, and not being edited. */
 async function waitForOrder(): Promise<void> {
   await button("Summary").waitFor();
-  await page.waitForTimeout(SECOND_TAP);
 }
 
 /** Does everything at once: each step begins before the last one is over. */
@@ -65,7 +59,6 @@ async function choose(label: string, choice: string): Promise<void> {
 
 /** Tries to save, and expects exactly one issue. */
 async function expectRefusal(reason: string | RegExp): Promise<void> {
-  await page.waitForTimeout(SECOND_TAP); // a page that has just opened may still move under the finger
   await button("Save").tap();
   await seen("Missing or Incorrect Entry").waitFor();
   await seen(reason).waitFor();
@@ -80,7 +73,6 @@ const openProblem = () =>
 
 async function confirm(): Promise<void> {
   await button("Update").tap();
-  await page.waitForTimeout(SECOND_TAP);
 }
 
 /** Returns the previous text. */
@@ -165,7 +157,6 @@ it("forgets a line that was given up, and removes one that is not wanted any mor
   await button("Parts (3)").waitFor();
   await button("Dosing Pump P-4").tap();
   await button("Remove").tap();
-  await page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
   await button("Yes").tap();
   await button("Parts (2)").waitFor();
   await leave();
@@ -248,7 +239,6 @@ it("keeps the field in sight that is being filled in, when the phone is turned o
   await button("Cancel").last().tap();
   await button("Discard Changes").tap();
   await button("Save").waitFor();
-  await page.waitForTimeout(SECOND_TAP);
   await leave();
 });
 
@@ -289,7 +279,6 @@ it("goes back one screen at a time, whatever is under way", async () => {
   await button("Discard Changes").tap();
   await expect.poll(depth).toBe(page1);
 
-  await page.waitForTimeout(SECOND_TAP); // the next question has its answer in the same place
   await tapAndPressBack(["Add"], 1);
   await expect.poll(depth).toBe(page1 + 1); // the new line has opened behind the question
   await button("Discard Changes").tap();
@@ -342,7 +331,6 @@ it("leaves the files alone where an order is only shown, since another page edit
   expect(await offersToAdd()).toBe(false);
   await button("Cancel").tap();
   await button("Save").waitFor();
-  await page.waitForTimeout(SECOND_TAP);
   expect(await offersToAdd()).toBe(true);
   await leave();
 });
@@ -383,7 +371,6 @@ it("forgets at once a long text that was given up in a line", async () => {
   await button("Discard Changes").tap();
   await expect.poll(() => device.readDrafts()).not.toContain("Meant for another order");
   await field("Activity Type").waitFor();
-  await page.waitForTimeout(SECOND_TAP);
   await confirm();
   await leave();
 });

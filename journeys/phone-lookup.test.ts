@@ -60,7 +60,6 @@ it("fills a field with the record that was found by its name or its barcode, in 
 /** Expands the list of files by a tap on its heading. */
 async function showFiles(count: number): Promise<void> {
   await page.getByText(`Attachments (${count})`).tap();
-  await page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
 }
 
 it("fetches, takes, shares and deletes the pictures of a work order", async () => {
@@ -109,13 +108,11 @@ it("fetches, takes, shares and deletes the pictures of a work order", async () =
   await row("photo.JPG").tap();
   await button("Share").tap();
   await expect.poll(() => opened.length).toBe(2);
-  await page.waitForTimeout(300); // a quicker tap in the same corner would be a double tap
   await button("Actions").tap();
   await button("Select").tap();
   await row("photo.JPG").tap();
   await button("Delete").tap();
   await page.getByText(/removed from WO-00001/).waitFor();
-  await page.waitForTimeout(300);
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).tap();
   await expect.poll(names).toEqual(["cellar.jpg", "clip.mp4"]);
   await phone.sync();
@@ -135,7 +132,6 @@ it("gives a picture to the order that is being made, and not to the one that it 
   await button("Add").tap();
   await expect.poll(names).toEqual(["leak.jpg"]);
   rmSync(folder, { recursive: true });
-  await page.waitForTimeout(300);
   await button("Menu").tap();
   await button("Calendar").tap();
   const question = page.getByText("You have unsaved changes."); // the picture would be lost with the order

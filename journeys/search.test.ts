@@ -35,7 +35,6 @@ async function openSearch(name: string): Promise<void> {
   await goTo("Search");
   await shown(".klor-list .x-row").filter({ hasText: name }).tap();
   await keyword().waitFor();
-  await page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
 }
 
 /** Expands the results of the first object, if only their title is shown. */

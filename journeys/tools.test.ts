@@ -81,7 +81,6 @@ it("brings a technician by touch through every sync, a conflict, a reset and out
   org.switches.mishaps.length = 0;
   await button("Retry").tap();
   await button("Start Purge").waitFor();
-  await page.waitForTimeout(300); // a quicker tap in the same place would be a double tap
   await button("Start Purge").tap();
   await waitForSuccess("purgeSyncStatus"); // the tools stay on the screen, since there is nothing left to decide
 
@@ -146,7 +145,6 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
   await button("Purge Data Now").tap();
   await button("Start Purge").waitFor();
   void device.sync("CONFIG"); // the purge takes its place, and must cover the screen all the same
-  await page.waitForTimeout(300); // a quicker tap would be a double tap
   container.switches.networkDelay = 1000; // a purge can be cancelled only until its first answer
   await button("Start Purge").tap();
   await page.locator("#purgeCancel:enabled").waitFor();
@@ -166,10 +164,8 @@ it("asks and tells once, and begins later what a sync has delayed", async () => 
   await button("Purge Data Now").tap();
   await button("Start Purge").waitFor();
   container.switches.noNetwork = true;
-  await page.waitForTimeout(300); // a quicker tap would be a double tap
   await button("Start Purge").tap();
   await button("Retry").tap();
-  await page.waitForTimeout(300); // for the same reason
   await button("Cancel").tap(); // closes either the search for a connection or the next question
   await page.locator("#purgeSyncStatus", { hasText: /Canceled|No Connectivity/ }).waitFor();
   container.switches.noNetwork = false;

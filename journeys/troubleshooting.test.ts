@@ -95,7 +95,6 @@ it("fetches a document again whose file has vanished from the device", async () 
   await expect.poll(() => tablet.opened.at(-1)).toContain("_Setup");
   const file = tablet.opened.at(-1)!;
   await rm(file);
-  await page.waitForTimeout(300); // faster would be a double tap
   await row.tap();
   await expect.poll(() => existsSync(file)).toBe(true);
 });
@@ -134,7 +133,6 @@ it("asks colleagues, answers them, and gives a refused text back", async () => {
   await button("Done").tap();
   await page.getByText("You may not see this").waitFor();
   expect(await text.inputValue()).toBe("Seal <b>leaks</b> again");
-  await page.waitForTimeout(300); // faster would be a double tap
   await button("Done").tap();
   await expect.poll(posts).toContain("Seal <b>leaks</b> again");
 
