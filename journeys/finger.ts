@@ -36,7 +36,6 @@ export async function holdAndDrag(page: Page, appointment: Locator, distance = 0
     const view = bar.closest(".calendar-view")!.getBoundingClientRect();
     return { x, y: Math.max(y, view.y) }; // an all-day appointment begins above the screen
   });
-  await page.waitForTimeout(SECOND_TAP);
   await dragFrom(page, { x: x + 100, y: y + 20 }, distance);
 }
 

@@ -71,16 +71,12 @@ const openProblem = () =>
     .filter({ visible: true })
     .tap();
 
-async function confirm(): Promise<void> {
-  await button("Update").tap();
-}
-
 /** Returns the previous text. */
 async function writeProblem(text: string): Promise<string> {
   await openProblem();
   const before = await field("Problem Description").inputValue();
   await field("Problem Description").fill(text);
-  await confirm();
+  await button("Update").tap();
   return before;
 }
 
@@ -252,7 +248,7 @@ it("keeps what is being typed while a sync brings other news of the same order",
   const synced = device.sync();
   await text.pressSequentially(" at the valve");
   await synced;
-  await confirm();
+  await button("Update").tap();
   await button("Save").tap();
   await waitForOrder();
   for (const value of ["Plön", /Leaks at the valve$/, "Medium"]) await seen(value).waitFor();
@@ -356,7 +352,7 @@ it("writes down at once what was looked up for a line", async () => {
   await field("Product").last().tap();
   await seen("Display D-3").tap();
   await expect.poll(() => device.readDrafts()).toContain("Display D-3");
-  await confirm();
+  await button("Update").tap();
   await leave();
 });
 
@@ -371,7 +367,7 @@ it("forgets at once a long text that was given up in a line", async () => {
   await button("Discard Changes").tap();
   await expect.poll(() => device.readDrafts()).not.toContain("Meant for another order");
   await field("Activity Type").waitFor();
-  await confirm();
+  await button("Update").tap();
   await leave();
 });
 
@@ -430,7 +426,7 @@ it("gives back what was typed when the phone goes off in the middle of an edit, 
   await field("Product").last().tap();
   await seen("Display D-3").tap();
   await field("Actual Quantity").waitFor();
-  await confirm();
+  await button("Update").tap();
   await button("Save").tap();
   await waitForOrder();
   for (const text of ["Plön", "Leaks at night"]) await seen(text).first().waitFor();
