@@ -43,7 +43,7 @@ export function deletedAmong(names: string[], since: Moment | undefined, crm: Cr
 export function changedInCalendar(call: Call): RecordSet {
   const since = lastSyncOf(call.request);
   const records = calendarRecords(call);
-  if (!since) return records;
+  if (!since || hasChanged(technicianOf(call.crm), since)) return records; // perhaps they are a colleague's
   const latest = latestStart(Date.parse(since), call.state);
   const wasTooFarAhead = (record: CrmRecord) =>
     Object.values(EVENTS).some(({ start }) => start in record && String(record[start]) > latest);
@@ -57,7 +57,7 @@ export function changedInCalendar(call: Call): RecordSet {
  * Changed records that devices hold by criteria, together with the records that they refer to, except for those that all devices
  * have already. A technician who gets another van gets everything in it.
  */
-function changedByCriteria(call: Call): RecordSet {
+export function changedByCriteria(call: Call): RecordSet {
   const { crm, request } = call;
   const since = lastSyncOf(request);
   if (!since) return new RecordSet(criteriaObjects.flatMap((object) => recordsByCriteria(object, call)));
@@ -68,12 +68,6 @@ function changedByCriteria(call: Call): RecordSet {
   });
   const isThere = (record: CrmRecord) => isEverywhere(objectOf(record.Id)!.name) && !hasChanged(record, since);
   return new RecordSet([...withContext(crm, changed)].filter((record) => !isThere(record)));
-}
-
-/** The changed records by criteria, without those of `changedInCalendar`. */
-export function otherChanges(call: Call): CrmRecord[] {
-  const known = changedInCalendar(call);
-  return [...changedByCriteria(call)].filter((record) => !known.has(record));
 }
 
 /** Whether a record has changed since that time. */

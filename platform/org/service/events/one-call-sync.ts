@@ -1,6 +1,6 @@
 import type { CrmRecord } from "#org/crm/records";
 import { now, syncTime } from "#org/crm/times";
-import { changedInCalendar, deletedRecords, lastSyncOf, otherChanges } from "#org/service/changes";
+import { changedByCriteria, changedInCalendar, deletedRecords, lastSyncOf } from "#org/service/changes";
 import { criteriaObjects, remainingEvents } from "#org/service/device-records";
 import { type Entry, entryOf, type Reply, type SyncRequest, textOf } from "#org/service/envelope";
 import { namedRecords } from "#org/service/id-lists";
@@ -75,7 +75,9 @@ function deletions(call: Call, start: number): Reply | undefined {
 }
 
 function furtherChanges(call: Call, start: number): Reply {
-  const page = pageOf("GET_UPDATE_DC_OPTIMZED", otherChanges, call, start);
+  const known = new RecordSet(call.run.changes?.get("GET_UPDATE") ?? []);
+  const others = () => [...changedByCriteria(call)].filter((record) => !known.has(record));
+  const page = pageOf("GET_UPDATE_DC_OPTIMZED", others, call, start);
   return { valueMap: [{ key: "DOWNLOAD_CRITERIA_OBJECTS", values: criteriaObjects }, ...page] };
 }
 

@@ -18,12 +18,12 @@ declare module "../api.ts" {
   }
 }
 
-/** As many as fit into the address of a query, each with its order. */
-const LINES_PER_QUERY = 200;
+/** As many as fit into the address of a query, even if each is in another order. */
+const LINES_PER_QUERY = 100;
 
 /**
  * Finds lines that have gone to another order, for instance because the office has split one. The server reports them only if
- * the device also has the other order. Otherwise they would stay in the sums of the old one, and in the report that the
+ * the other order is the technician's, too. Otherwise they would stay in the sums of the old one, and in the report that the
  * customer signs. If there is no answer, the next data sync asks again. Syncs that follow a save don't ask, since they have to
  * be short.
  */
@@ -56,15 +56,19 @@ export async function fetchMovedLines(step: SyncStep): Promise<void> {
  * has gone to others.
  */
 async function findMoved(batch: { Id: string; owner: string }[], orders: string, lines: string) {
-  const owners = new Set(batch.map(({ owner }) => owner));
-  const known = `FROM ${lines} WHERE Id IN (${batch.map(({ Id }) => queryLiteral(Id))})`;
-  const present = await queryServer(`SELECT COUNT() ${known} AND ${orders} IN (${Array.from(owners, queryLiteral)})`);
+  const among = (rows: typeof batch) => `Id IN (${rows.map(({ Id }) => queryLiteral(Id))})`;
+  const places = [...new Set(batch.map(({ owner }) => owner))].map((order) => {
+    return `(${orders} = ${queryLiteral(order)} AND ${among(batch.filter(({ owner }) => owner === order))})`;
+  });
+  const present = await queryServer(`SELECT COUNT() FROM ${lines} WHERE ${places.join(" OR ")}`);
   if (present.totalSize === batch.length) return { moved: [], hidden: [] };
-  const { records } = await queryServer<Record<string, string>>(`SELECT Id, ${orders} ${known}`);
+  const { records } = await queryServer<Record<string, string>>(
+    `SELECT Id, ${orders} FROM ${lines} WHERE ${among(batch)}`,
+  );
   const seen = new Map(records.map((line) => [line["Id"], line[orders]!]));
   const seenOwners = new Set(seen.values());
   return {
-    moved: [...seen].flatMap(([id, owner]) => (owners.has(owner) ? [] : id!)),
+    moved: batch.flatMap(({ Id, owner }) => (seen.has(Id) && seen.get(Id) !== owner ? Id : [])),
     hidden: batch.flatMap(({ Id, owner }) => (seen.has(Id) || !seenOwners.has(owner) ? [] : Id)),
   };
 }

@@ -682,29 +682,31 @@ it("takes away the lines of an order that somebody has deleted, except where som
   expect([lines(), conflicts()]).toMatchObject([[{ Id }], [{ Id, operation: "update", override_flag: "" }]]);
 });
 
-it.each([false, true])(
-  "takes a line out of its order when the office has moved it to one that the device doesn't have (hidden: %s)",
-  async (isHidden) => {
-    const unknown = "a0W000000000092EAA";
-    const lines = `SELECT Id FROM ${LINE} WHERE ${ORDER} = '${KNOWN}'`;
-    const [moved, ...others] = device.read<{ Id: string }>(lines);
-    await (await Office.open(org)).change(LINE, { Id: moved!.Id, [ORDER]: unknown });
-    const views = vi.spyOn(Rights.prototype, "viewOf");
-    onTestFinished(() => views.mockRestore());
-    if (isHidden) views.mockReturnValue((record) => ![record.Id, record[ORDER]].includes(unknown));
-    const contact = await device.save("Contact", { LastName: "Olsen", AccountId: CUSTOMER });
-    await device.save(ORDER, { Id: KNOWN, ZAVAZ__Contact__c: contact }); // goes in a second pass
-    const get = vi.spyOn(device.device.technician, "get");
-    const questions = () => get.mock.calls.filter(([path]) => path.includes(`FROM%20${LINE}`));
-    await device.sync();
-    expect(questions()).toHaveLength(2);
-    if (isHidden) await device.sync(); // until its work has gone up, the order keeps its lines
-    expect(device.read(lines)).toEqual(others);
-    get.mockClear();
-    await device.sync();
-    expect(questions()).toHaveLength(1);
-  },
-);
+it.each([
+  { name: "that the device doesn't have", target: "a0W000000000092EAA" },
+  { name: "that the technician may not see", target: "a0W000000000092EAA", isHidden: true },
+  { name: "that has gone to a colleague and is still here", target: "a0W000000000006EAA" },
+])("takes a line out of its order when the office has moved it to one $name", async ({ target, isHidden }) => {
+  const office = await Office.open(org);
+  const lines = `SELECT Id FROM ${LINE} WHERE ${ORDER} = '${KNOWN}'`;
+  const [moved, ...others] = device.read<{ Id: string }>(lines);
+  await office.change(ORDER, { Id: target, OwnerId: "005000000000003AAA" });
+  await office.change(LINE, { Id: moved!.Id, [ORDER]: target });
+  const views = vi.spyOn(Rights.prototype, "viewOf");
+  onTestFinished(() => views.mockRestore());
+  if (isHidden) views.mockReturnValue((record) => ![record.Id, record[ORDER]].includes(target));
+  const contact = await device.save("Contact", { LastName: "Olsen", AccountId: CUSTOMER });
+  await device.save(ORDER, { Id: KNOWN, ZAVAZ__Contact__c: contact }); // goes in a second pass
+  const get = vi.spyOn(device.device.technician, "get");
+  const questions = () => get.mock.calls.filter(([path]) => path.includes(`FROM%20${LINE}`));
+  await device.sync();
+  expect(questions()).toHaveLength(2);
+  if (isHidden) await device.sync(); // until its work has gone up, the order keeps its lines
+  expect(device.read(lines)).toEqual(others);
+  get.mockClear();
+  await device.sync();
+  expect(questions()).toHaveLength(1);
+});
 
 it("asks nothing about a line that the office has locked or changed, and only a formula has changed here", async () => {
   const [locked, typed, priced] = ["a0L000000000001EAA", "a0L000000000002EAA", "a0L000000000003EAA"] as const;
@@ -1990,7 +1992,7 @@ describe("a new record", () => {
     const alone = await explorer.save(machines, { Name: "Pump", ZAVAZ__Company__c: hidden });
     const refused = () => explorer.read<{ Id: string }>("SELECT Id FROM ClientSyncConflict").map(({ Id }) => Id);
     await explorer.sync();
-    expect(refused()).toEqual([part, alone]);
+    expect(refused().sort()).toEqual([part, alone].sort()); // as texts, "_100" comes before "_99"
     await explorer.sync();
     viewing.mockRestore();
     expect(refused()).toEqual([alone]);
