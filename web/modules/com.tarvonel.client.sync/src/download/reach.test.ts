@@ -39,6 +39,7 @@ it.each(Array.from({ length: DAYS }, (_, day) => SEED + day))(
     passSeconds(-OLD);
     const org = await startOrg();
     passSeconds(OLD);
+    org.switches.pageSize = chance.one([10, 2000]);
     const device = await SyncDevice.start(org);
     onTestFailed(() => console.log(diary.join("\n")));
     onTestFinished(async () => {
