@@ -8,6 +8,10 @@ import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { queryServer } from "../server-questions/requests.ts";
+import { downloadFileOf, noteFilesOfServer } from "../sync-step/attachment-files.ts";
+import { readIds } from "../sync-step/described-records.ts";
+import { runSql } from "../sync-step/device-requests.ts";
+import { missingHere } from "../sync-step/record-downloads.ts";
 import type { SyncStep } from "../sync-step.ts";
 
 interface Report {
@@ -34,29 +38,32 @@ export async function fetchPdfs<Done extends Report>(step: SyncStep, reports: Do
   const readMissing = async () => (await readPdfs(step, reports)).filter(({ downloaded }) => downloaded !== "true");
   // an org may name PDFs in its own way, so the latest ones are fetched whatever their names
   const wanted = new Set([...(await readMissing()).map(({ Id }) => Id), ...latest.slice(0, reports.length)]);
-  for (const id of wanted) await step._downloadAttachment(id).catch(() => {}); // if it fails, the report's own page stays
+  for (const id of wanted) await downloadFileOf(step, id).catch(() => {}); // if it fails, the report's own page stays
   const missing = await readMissing();
   return reports.filter(({ Id }) => !missing.some(({ report }) => report === Id));
 }
 
 /** Deletes the PDFs of reports that the technician deleted while the server was making them. */
 export async function deleteUnwantedPdfs(step: SyncStep, reports: readonly Report[]): Promise<void> {
-  const deleted = new Set(await step._readIds(sql`SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'delete'`));
+  const deleted = new Set(await readIds(step, sql`SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'delete'`));
   const unwanted = reports.filter(({ Id }) => deleted.has(Id));
   if (unwanted.length === 0 || !(await noteNewPdfs(step, unwanted))) return;
   const pdfs = selectFrom<string>("SFAttachments", {
     parent_id: unwanted.map(({ record_id }) => record_id),
     name: unwanted.map(({ name }) => pdfNameOf(name)),
   });
-  const ids = await step._readIds(pdfs);
+  const ids = await readIds(step, pdfs);
   if (ids.length > 0) await deleteFiles(ids);
 }
 
 /** The PDFs of these reports that the device knows of. */
 export function readPdfs(step: SyncStep, reports: readonly Report[]): PromiseLike<Pdf[]> {
   const ids = reports.map(({ Id }) => Id);
-  return step._query(sql`SELECT pdf.Id, report.Id AS report, downloaded
-    FROM ${PDFS_OF_REPORTS} WHERE report.Id IN (${ids})`);
+  return runSql(
+    step,
+    sql`SELECT pdf.Id, report.Id AS report, downloaded
+    FROM ${PDFS_OF_REPORTS} WHERE report.Id IN (${ids})`,
+  );
 }
 
 /**
@@ -73,8 +80,8 @@ async function noteNewPdfs(step: SyncStep, reports: readonly Report[]): Promise<
   const answers = await Promise.all(questions).catch(() => undefined);
   if (!answers) return undefined;
   const values = answers.flatMap(({ records }) => records.map(({ Id }) => Id));
-  const news = await step._missingHere({ value: "Attachment", values });
+  const news = await missingHere(step, { value: "Attachment", values });
   const sent = await step._commonSyncObjectRecords([news], "update.incremental");
-  await step._downloadAttachmentsUpsert();
+  await noteFilesOfServer(step);
   return sent.length === news.values.length ? news.values : undefined;
 }

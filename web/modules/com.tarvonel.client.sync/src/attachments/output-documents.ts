@@ -7,7 +7,15 @@ import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import type { ServerRequest } from "../api.ts";
 import { deleteFile } from "../purge/files.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
+import { noteFile } from "../sync-step/attachment-files.ts";
+import { logChange } from "../sync-step/change-log.ts";
+import { readRecords } from "../sync-step/described-records.ts";
+import { runSql, trySql } from "../sync-step/device-requests.ts";
+import { askServer } from "../sync-step/server-requests.ts";
 import type { ServiceData } from "../sync-step/service-data.ts";
+import { serviceDataToObject } from "../sync-step/service-data.ts";
+import { isTableInDatabase } from "../sync-step/tables.ts";
+import { readUserInfo } from "../sync-step/user-info.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { deleteUnwantedPdfs, fetchPdfs, readPdfs } from "./fetch-pdfs.ts";
 
@@ -48,11 +56,11 @@ export class OutputDocuments {
 
   /** Registers each file that hasn't gone up as an attachment of its record. */
   async register(): Promise<void> {
-    const { UserId } = await this.step.getUserInfo();
+    const { UserId } = await readUserInfo(this.step);
     for (const table of TABLES) {
       const isReady = table === "QuillsheetSignature" ? sql`ifnull(html_name, '') <> ''` : sql`1 = 1`;
       const query = sql`SELECT * FROM ${sqlName(table)} WHERE ${isReady}`;
-      for (const row of await this.step._query<Finished>(query)) {
+      for (const row of await runSql<Finished>(this.step, query)) {
         if (row.Id.includes("_local_")) await this.#register(table, row, UserId ?? "");
         else if (row.submitted !== "true") this.#uploaded.get(table)!.push(row.Id);
       }
@@ -78,7 +86,7 @@ export class OutputDocuments {
     const answer = await this.#ask("SUBMIT_DOCUMENT", this.#uploaded);
     if (!answer) return;
     this.step._setState("DOCUMENTS_HAD_BEFORE", answer);
-    await this.step._initSQLServiceRequest({
+    await trySql(this.step, {
       queryArray: [
         update<string>("QuillsheetHTML", { submitted: "true" }, { Id: html! }),
         update<string>("QuillsheetSignature", { submitted: "true" }, { Id: signatures! }),
@@ -90,7 +98,7 @@ export class OutputDocuments {
   /** Has the server make PDFs of submitted documents. That may take longer than the device waits for an answer. */
   async makePdfs(): Promise<void> {
     const readSubmitted = (table: Table) =>
-      this.step._query<Finished>(sql`SELECT * FROM ${sqlName(table)} WHERE submitted = 'true'`);
+      runSql<Finished>(this.step, sql`SELECT * FROM ${sqlName(table)} WHERE submitted = 'true'`);
     const asked = await readSubmitted("QuillsheetHTML");
     if (asked.length === 0) return;
     const submitted = new Map<Table, string[]>([
@@ -101,7 +109,7 @@ export class OutputDocuments {
     if (!answer) return;
     const before = this.step._getState("DOCUMENTS_HAD_BEFORE") ?? {};
     const reports = await this.#readListed("QuillsheetHTML", answer["HTMLID"], before["HTMLID"]);
-    if (!this.step._isTableInDatabase("Attachment")) return this.#keepPages(reports);
+    if (!isTableInDatabase("Attachment")) return this.#keepPages(reports);
     const signatures = await this.#readListed("QuillsheetSignature", answer["SIGNATURE"], before["DELETE_ID"]);
     const here = await fetchPdfs(this.step, reports);
     await deleteUnwantedPdfs(this.step, asked);
@@ -115,7 +123,7 @@ export class OutputDocuments {
       ["QuillsheetSignature", "html_name"],
     ] as const) {
       const query = sql`SELECT Id FROM ${sqlName(table)} WHERE ${sqlName(document)} NOT IN (${INCOMPLETE})`;
-      const rows = await this.step._query<{ Id: string }>(query);
+      const rows = await runSql<{ Id: string }>(this.step, query);
       const complete = new Set(rows.map(({ Id }) => Id));
       this.#uploaded.set(
         table,
@@ -126,7 +134,7 @@ export class OutputDocuments {
 
   async #register(table: Table, { Id, name, record_id }: Finished, created_by_id: string): Promise<void> {
     this.#registered.set(Id, table);
-    await this.step._insertUpdateAttachmentMetadata({
+    await noteFile(this.step, {
       Id,
       parent_id: record_id,
       created_by_id,
@@ -134,7 +142,7 @@ export class OutputDocuments {
       last_modified_date: finishedAt(Id), // the id from the server doesn't tell this
       file_path: `{UploadDirectory}/${name}`,
     });
-    await this.step._insertUpdateSyncRecord({
+    await logChange(this.step, {
       Id,
       record_type: "attachment",
       operation: "insert",
@@ -151,18 +159,18 @@ export class OutputDocuments {
       { key: "HTMLID", values: ids.get("QuillsheetHTML") },
       { key: "SIGNATURE", values: ids.get("QuillsheetSignature") },
     ];
-    const reply = await this.step._initHTTPServiceRequest({
+    const reply = await askServer(this.step, {
       methodName: "DataSyncRequest",
       data: { eventType: "SYNC", eventName, valueMap },
       ...more,
     });
-    const answer = this.step._serviceDataToObject(reply);
+    const answer = serviceDataToObject(reply);
     return Object.keys(answer).length > 0 ? answer : undefined;
   }
 
   /** Reads the rows that the server names in its answers. */
   #readListed(table: Table, ...ids: unknown[]): PromiseLike<Finished[]> {
-    return this.step._readRecords<Finished>(table, ids.flat().filter(Boolean) as string[]);
+    return readRecords<Finished>(this.step, table, ids.flat().filter(Boolean) as string[]);
   }
 
   /**
@@ -177,7 +185,7 @@ export class OutputDocuments {
       deleteFrom("QuillsheetSignature", { html_name: name }),
       deleteFrom("QuillsheetHTML", { Id }),
     ]);
-    if (queryArray.length > 0) await this.step._initSQLServiceRequest({ queryArray, doRollBack: true });
+    if (queryArray.length > 0) await trySql(this.step, { queryArray, doRollBack: true });
   }
 
   /** Removes reports whose PDFs have arrived. A signature stays while the page of a report needs it. */
@@ -185,13 +193,16 @@ export class OutputDocuments {
     const pdfs = await readPdfs(this.step, reports);
     const gone = reports.map(({ Id }) => Id);
     const query = sql`SELECT name FROM QuillsheetHTML WHERE Id NOT IN (${gone})`;
-    const pages = new Set((await this.step._query<{ name: string }>(query)).map(({ name }) => name));
+    const pages = new Set((await runSql<{ name: string }>(this.step, query)).map(({ name }) => name));
     const rows = [...reports, ...signatures.filter(({ html_name }) => !pages.has(html_name ?? ""))];
     // a data sync may have brought the server's records of these files meanwhile
-    const files = ["SFAttachments", "Attachment"].filter((table) => this.step._isTableInDatabase(table));
+    const files = ["SFAttachments", "Attachment"].filter((table) => isTableInDatabase(table));
     const Id = rows.map((row) => row.Id);
     // in one transaction: if the power failed in between, nobody would remove the rest
-    await this.step._query([...TABLES, ...files].map((table) => deleteFrom<string>(table, { Id })));
+    await runSql(
+      this.step,
+      [...TABLES, ...files].map((table) => deleteFrom<string>(table, { Id })),
+    );
     // screens still list them under their old ids
     for (const { Id, report } of pdfs) for (const id of allIdsOf(report)) SyncData.addOpenRecordRemoteId(id, Id);
     for (const { name } of rows) await deleteFile(this.step, `{UploadDirectory}/${name}`);

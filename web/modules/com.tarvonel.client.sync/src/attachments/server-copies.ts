@@ -9,6 +9,7 @@ import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import type { Failure } from "../server-questions/request-base.ts";
 import { type QueryReply, queryServer } from "../server-questions/requests.ts";
 import { type LocalFile, lengthOf } from "../sync-step/attachment-files.ts";
+import { runSql } from "../sync-step/device-requests.ts";
 import type { SyncStep } from "../sync-step.ts";
 
 interface Copy {
@@ -108,7 +109,8 @@ export function notingAsTaken(id: string): Sql {
 
 /** Returns files that the technician deleted before the device could tell whether the server has them. */
 export async function deletedOnTheirWay(step: SyncStep): Promise<LocalFile[]> {
-  const rows = await step._query<{ file: string }>(
+  const rows = await runSql<{ file: string }>(
+    step,
     sql`SELECT json_extract(value, '$.file') AS file FROM ClientCache
       WHERE key LIKE ${`${PREFIX}%`} AND json_extract(value, '$.file.Id') NOT IN (SELECT Id FROM SFAttachments)`,
   );

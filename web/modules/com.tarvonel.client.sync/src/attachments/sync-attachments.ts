@@ -3,7 +3,11 @@ import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { purgeFiles } from "../purge/files.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
-import type { Attachment } from "../sync-step/attachment-files.ts";
+import { type Attachment, downloadFile, downloadFiles, downloadMissingFiles } from "../sync-step/attachment-files.ts";
+import { describeOf } from "../sync-step/described-records.ts";
+import { runSql, trySql } from "../sync-step/device-requests.ts";
+import { writeLastingCache } from "../sync-step/sync-times.ts";
+import { columnsOf, copyOf, hasCopy } from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";
 
 /** The cache key of the ids of pictures that the configuration sync could not fetch. */
@@ -23,7 +27,7 @@ export class SyncAttachments extends SyncStep {
   #label = "Attachments";
 
   protected override async perform(): Promise<void> {
-    const describe = await this._describeObjectByName("Attachment");
+    const describe = await describeOf(this, "Attachment");
     this.#label = (describe?.["labelPlural"] as string | undefined) || this.#label;
     await this._afterObjectDescribe();
     await this.getTotalCount();
@@ -34,25 +38,25 @@ export class SyncAttachments extends SyncStep {
   protected async _afterObjectDescribe(): Promise<void> {}
 
   protected async start(): Promise<void> {
-    await this._downloadAttachmentsOptimized();
+    await downloadMissingFiles(this);
     const missing = await Cache.readObjectFromDBCache<string[] | null>(MISSING_PICTURES);
     if (missing?.length) await this._downloadPictures("Document", sql`Id IN (${missing})`);
   }
 
   /** Downloads the pictures of documents. Those that fail are asked for again with the next files. */
   protected async _downloadPictures(table: string, where = sql`true`): Promise<void> {
-    const isVisible = (await this._getColumns(table))["Id"];
+    const isVisible = (await columnsOf(this, table))["Id"];
     const query = sql`SELECT * FROM ${sqlName(table)} WHERE ${where}`;
-    const pictures = isVisible ? await this._query<Picture>(query) : [];
+    const pictures = isVisible ? await runSql<Picture>(this, query) : [];
     if (this._getState("FAILED")) return; // the device keeps its old documents, and the same pictures are still missing
     const missing: string[] = [];
     for (const { Id, DeveloperName, Type, BodyLength } of pictures) {
       const file = `${Id}_${DeveloperName}.${Type}`;
       const asked = { sourceObject: "Document", recordId: Id, file } as const;
-      const isThere = !this.__stopped && (await this._downloadFile(asked, file, BodyLength));
+      const isThere = !this.__stopped && (await downloadFile(this, asked, file, BodyLength));
       if (!isThere) missing.push(Id);
     }
-    await this._setTempCache(MISSING_PICTURES, JSON.stringify(missing));
+    await writeLastingCache(this, MISSING_PICTURES, JSON.stringify(missing));
   }
 
   /** The number of files and documents to transfer. */
@@ -81,7 +85,7 @@ export class SyncAttachments extends SyncStep {
 
   /** If what waits for upload can't be counted, there may be something. */
   async #count(query: Sql, ifUnknown = 1): Promise<number> {
-    const [row = {}] = await withFallback(this._query(query, { canFail: true }), () => [{ count: ifUnknown }]);
+    const [row = {}] = await withFallback(runSql(this, query, { canFail: true }), () => [{ count: ifUnknown }]);
     return Number(Object.values(row)[0]) || 0;
   }
 }
@@ -92,7 +96,7 @@ export class SyncAttachments extends SyncStep {
  */
 export class SyncAttachmentsInitial extends SyncAttachments {
   protected override async _afterObjectDescribe(): Promise<void> {
-    await this._initSQLServiceRequest({
+    await trySql(this, {
       query: sql`DELETE FROM SFAttachments WHERE Id NOT IN (SELECT Id FROM ClientSyncLog WHERE record_type = 'attachment')
         AND Id NOT IN (SELECT Id FROM ClientSuccSyncLog WHERE record_type = 'attachment')
         AND parent_id NOT IN (SELECT Id FROM SFDocTemplate)`,
@@ -105,21 +109,22 @@ export class SyncAttachmentsInitial extends SyncAttachments {
 /** Fetches what output documents are made of: their templates, and the pictures in them. */
 export class SyncAttachmentsConfig extends SyncAttachments {
   protected override async perform(): Promise<void> {
-    const tableOf = (name: string) => (this._tempTableCreated(name) ? this._getTempTableName(name) : name);
-    if ((await this._getColumns(tableOf("Attachment")))["ParentId"]) {
+    const tableOf = (name: string) => (hasCopy(this, name) ? copyOf(name) : name);
+    if ((await columnsOf(this, tableOf("Attachment")))["ParentId"]) {
       await this.#fetchTemplates(sqlName(tableOf("Attachment")), sqlName(tableOf("SFDocTemplate")));
     }
     await this._downloadPictures(tableOf("Document"));
   }
 
   async #fetchTemplates(attachments: Sql, templates: Sql): Promise<void> {
-    const files = await this._query<Attachment>(
+    const files = await runSql<Attachment>(
+      this,
       sql`SELECT * FROM ${attachments} WHERE ParentId IN (SELECT Id FROM ${templates}) ORDER BY LastModifiedDate`,
     );
     const latest = new Map(files.map((file) => [file.ParentId, file]));
-    await this._downloadAttachmentsArray([...latest.values()], true);
+    await downloadFiles(this, [...latest.values()], true);
     // a replaced template is deleted only once the new one has arrived
-    await this._initSQLServiceRequest({
+    await trySql(this, {
       query: sql`DELETE FROM SFAttachments WHERE parent_id IN (SELECT Id FROM ${templates})
         AND Id NOT IN (SELECT Id FROM ${attachments})
         AND parent_id NOT IN (SELECT parent_id FROM SFAttachments WHERE ifnull(downloaded, '') <> 'true'

@@ -19,6 +19,10 @@ import { translate, translateWords } from "#toolkit/core/texts";
 import { deleteFile } from "../purge/files.ts";
 import { FILES_AT_ONCE, type LocalFile, MISSING_FILES } from "../sync-step/attachment-files.ts";
 import { takeCallbacks } from "../sync-step/callbacks.ts";
+import { readConflicts, storeConflict } from "../sync-step/change-log.ts";
+import { askDevice, runSql } from "../sync-step/device-requests.ts";
+import { hasConnection, waitForConnection } from "../sync-step/server-requests.ts";
+import { isTableInDatabase } from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";
 import { askAgainAfterFiles, learnFromRefusedFile } from "../upload/awaited-files.ts";
 import { OutputDocuments } from "./output-documents.ts";
@@ -61,7 +65,8 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
   async _uploadAttachments(): Promise<void> {
     const onTheirWay = this._getState("UPLOADS") ?? new Set();
     await Promise.allSettled(onTheirWay); // they may be sending the same files
-    const files = await this._query<LocalFile>(
+    const files = await runSql<LocalFile>(
+      this,
       sql`SELECT f.* FROM SFAttachments f JOIN ClientSyncLog l ON l.Id = f.Id
         WHERE l.record_type = 'attachment' AND f.parent_id <> '' AND f.parent_id NOT LIKE '%local%'`,
     );
@@ -105,7 +110,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
           if (!(await this.#isAskedAbout(file))) await this.#report(file, refused(), waits());
           return;
         }
-        if (!(await this._checkConnectivity())) await this._waitForConnection();
+        if (!(await hasConnection())) await waitForConnection(this);
         else if (++attempts === ATTEMPTS) {
           if (isMissing(error) && !(await this.#isDeleted(file))) return this.#report(file, missing());
           throw error; // tried again in the next run
@@ -116,7 +121,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
 
   /** Whether the technician has deleted the file while it waited. Its path may hold another file by now. */
   async #isDeleted({ Id }: LocalFile): Promise<boolean> {
-    return (await this._query(selectFrom("SFAttachments", { Id }), { canFail: true })).length === 0;
+    return (await runSql(this, selectFrom("SFAttachments", { Id }), { canFail: true })).length === 0;
   }
 
   /**
@@ -124,7 +129,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
    * files, too.
    */
   async #isAskedAbout({ parent_id }: LocalFile): Promise<boolean> {
-    const conflict = (await this._getSyncConflicts("update"))[String(parent_id)];
+    const conflict = (await readConflicts(this, "update"))[String(parent_id)];
     return conflict?.error_type === "conflict";
   }
 
@@ -150,7 +155,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
     const targetFile = storedFileName(Id, String(name));
     const isMoved =
       !ofDocument &&
-      (await this._initNativeServiceRequest("File", {
+      (await askDevice(this, "File", {
         operation: "COPY",
         file: String(file_path),
         targetPath: "{DownloadDirectory}",
@@ -158,8 +163,9 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
       })) !== null;
     const target = `{DownloadDirectory}/${targetFile}`;
     SyncData.addOpenRecordRemoteId(localId, Id); // screens still list it under its old id
-    const isShown = this._isTableInDatabase("Attachment"); // a technician who can't see files may still add them
-    const noted = await this._query(
+    const isShown = isTableInDatabase("Attachment"); // a technician who can't see files may still add them
+    const noted = await runSql(
+      this,
       [
         deleteFrom("SFAttachments", { Id }), // the last data sync may have brought a row for it
         deleteFrom("ClientSyncLog", { Id, operation: "delete" }),
@@ -184,14 +190,14 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
 
   /** Sends a refused change of the record again: perhaps the server was only missing this file. */
   async #letTryAgain(recordId: string): Promise<void> {
-    const refusal = (await this._getSyncConflicts("update"))[recordId];
+    const refusal = (await readConflicts(this, "update"))[recordId];
     if (!refusal || standingOf(refusal) !== "refused" || isNotice(refusal.error_message)) return;
     await askAgainAfterFiles(this, [recordId]);
   }
 
   async #report({ Id, parent_id, name }: LocalFile, reason: string, advice = ""): Promise<void> {
     const sentences = [`${reason} (${name})`, advice, this.#documents.isSignature(Id) ? partOfReport() : ""];
-    await this._insertUpdateSyncConflict({
+    await storeConflict(this, {
       Id,
       parent_id,
       operation: "insert",

@@ -2,7 +2,12 @@ import { KLOR } from "#lib/utils";
 import { hasMore } from "../download/get-download-criteria.ts";
 import { SQLSchema } from "../sqlschema.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
+import { renewDescribe } from "../sync-step/object-describes.ts";
+import { storeReply } from "../sync-step/record-downloads.ts";
+import { askServer } from "../sync-step/server-requests.ts";
 import type { ServiceData } from "../sync-step/service-data.ts";
+import { serviceDataToObject } from "../sync-step/service-data.ts";
+import { addMetadata, ensureEmptyCopy, ensureObjectCopy } from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";
 import { inOurSpelling } from "./our-spelling.ts";
 
@@ -23,7 +28,7 @@ export abstract class ConfigurationDownload extends SyncStep {
   protected override async perform(): Promise<void> {
     let place: unknown = "0";
     for (let isFirst = true, isLast = false; !isLast; isFirst = false) {
-      const reply = await this._initHTTPServiceRequest({
+      const reply = await askServer(this, {
         methodName: "MetaSyncRequest",
         data: {
           eventType: "SYNC",
@@ -34,7 +39,7 @@ export abstract class ConfigurationDownload extends SyncStep {
         },
       });
       if (!reply) return; // the run has failed
-      const page = this._serviceDataToObject(reply);
+      const page = serviceDataToObject(reply);
       if (!("TABLES" in page || "RECORDS" in page)) throw new Error("The server sends no configuration");
       await this.#store(page, isFirst);
       place = page["LAST_INDEX"];
@@ -48,9 +53,10 @@ export abstract class ConfigurationDownload extends SyncStep {
     await Promise.all((OBJECTS ?? []).map((name) => this.#describe(name)));
     for (const [table, texts] of Object.entries(TABLES ?? {})) {
       if (!SQLSchema.tables[table]) continue; // a newer org may send tables that this application doesn't know
-      if (isFirst) await this._ensureTempTableIsEmpty(table);
+      if (isFirst) await ensureEmptyCopy(this, table);
       const rows = (texts ?? []).map((text): SyncRecord => JSON.parse(text));
-      await this._insertMetadata(
+      await addMetadata(
+        this,
         table,
         rows.map((row) => inOurSpelling(table, row, SQLSchema.tables)),
       );
@@ -58,15 +64,15 @@ export abstract class ConfigurationDownload extends SyncStep {
     for (const [objectName, texts] of Object.entries(RECORDS ?? {})) {
       // this table also holds the files of the technician's records
       const isLive = objectName === "Attachment" && !this._isInitialSync();
-      if (!isLive) await this._ensureSObjectTempTableExists(objectName);
-      await this._processTXFetchResult(objectName, isLive ? "update.incremental" : "insert", { 0: texts });
+      if (!isLive) await ensureObjectCopy(this, objectName);
+      await storeReply(this, objectName, isLive ? "update.incremental" : "insert", { 0: texts });
     }
   }
 
   /** An initial sync gives each object an empty table. Later ones leave the records where they are. */
   async #describe(objectName: string): Promise<void> {
-    if (this._isInitialSync()) await this._ensureSObjectTempTableExists(objectName);
-    else await this._ensureSObjectDescribeExists(objectName);
+    if (this._isInitialSync()) await ensureObjectCopy(this, objectName);
+    else await renewDescribe(this, objectName);
   }
 }
 

@@ -4,6 +4,20 @@ import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.mo
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import { fieldRows, SQLSchema } from "../sqlschema.ts";
+import { readIds } from "../sync-step/described-records.ts";
+import { runSql } from "../sync-step/device-requests.ts";
+import { readDescribe, renewDescribe } from "../sync-step/object-describes.ts";
+import {
+  addMetadata,
+  columnsOf,
+  copyOf,
+  describedObjects,
+  ensureCopy,
+  ensureEmptyCopy,
+  ensureObjectCopy,
+  hasCopy,
+  renewColumns,
+} from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";
 import { tellOfClosedFields } from "../upload/closed-fields.ts";
 
@@ -17,23 +31,22 @@ export class SyncLocalData extends SyncStep {
   protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
 
   protected override async perform(): Promise<void> {
-    if (!this._tempTableCreated("SFObjectDescribe")) return; // the run has described nothing
-    const objectNames: string[] = [];
-    await this._forEachSFObjectDescribe(true, (name) => objectNames.push(name));
+    if (!hasCopy(this, "SFObjectDescribe")) return; // the run has described nothing
+    const objectNames = await describedObjects(this, true);
     const hidden = this._isInitialSync() ? [] : await this.#keepNeededDescribes();
-    await this._ensureTempTableExists("SFObjectLayoutDescribe"); // even if no object has layouts any more
-    await this._ensureTempTableIsEmpty("SFObjectField");
+    await ensureCopy(this, "SFObjectLayoutDescribe"); // even if no object has layouts any more
+    await ensureEmptyCopy(this, "SFObjectField");
     let count = 0;
     for (const objectName of [...objectNames, ...hidden]) {
       if (this.__stopped) return; // the temporary tables may already belong to the next run
-      const before = await this._getObjectDescribe(objectName);
+      const before = await readDescribe(this, objectName);
       const isHidden = hidden.includes(objectName);
       if (!isHidden) await this.#prepareTable(objectName, before);
       // this run has already fetched it
-      const describe = isHidden ? before : await this._ensureSObjectDescribeExists(objectName);
+      const describe = isHidden ? before : await renewDescribe(this, objectName);
       if (before?.fields && describe) await tellOfClosedFields(this, before, describe);
       const rows = fieldRows(objectName, describe, count + 1);
-      await this._insertMetadata("SFObjectField", rows);
+      await addMetadata(this, "SFObjectField", rows);
       count += rows.length;
     }
   }
@@ -43,7 +56,7 @@ export class SyncLocalData extends SyncStep {
    * that work would neither go up nor be refused, and nobody would hear of it. Returns the names of these objects.
    */
   async #keepNeededDescribes(): Promise<string[]> {
-    const copy = this._getTempTableName("SFObjectDescribe");
+    const copy = copyOf("SFObjectDescribe");
     const columns = sql`object_name, key_prefix, label, object_describe`;
     const statements = [
       sql`INSERT INTO ${sqlName(copy)} (${columns})
@@ -52,18 +65,18 @@ export class SyncLocalData extends SyncStep {
         (SELECT substr(Id, 1, 3) FROM (${UNSENT_IDS_OF_APPLICATION} UNION SELECT Id FROM ClientSyncConflict))`,
       sql`SELECT object_name FROM ${sqlName(copy)} WHERE object_describe ->> ${HIDDEN}`,
     ];
-    const rows = await this._query<{ object_name: string }>(statements);
+    const rows = await runSql<{ object_name: string }>(this, statements);
     return rows.map(({ object_name }) => object_name);
   }
 
   async #prepareTable(objectName: string, before: ObjectDescribe | null): Promise<void> {
-    if (this._tempTableCreated(objectName)) return;
+    if (hasCopy(this, objectName)) return;
     if (this._isInitialSync()) {
-      await this._ensureSObjectTempTableExists(objectName);
+      await ensureObjectCopy(this, objectName);
       return;
     }
     const seen = before?.fields && new Map(before.fields.map(({ name, type }) => [name, type]));
-    const columns = await this._getColumns(objectName);
+    const columns = await columnsOf(this, objectName);
     const { fields } = SQLSchema.getTableSchema(objectName);
     // a field that was hidden for a while still has its column, but lacks the values that arrived meanwhile. A field whose type
     // has changed holds values of the old type: a column of numbers has turned "0012" into 12
@@ -71,13 +84,13 @@ export class SyncLocalData extends SyncStep {
       columns[field] === fields[field]!.type && (!seen || field === "Id" || seen.get(field) === fields[field]!.sftype);
     const outdated = Object.keys(fields).filter((field) => !isCurrent(field));
     if (outdated.length === 0) return;
-    await this._renewColumns(objectName, outdated);
+    await renewColumns(this, objectName, outdated);
     if (Object.keys(columns).length > 0) await this.#fetchNewFields(objectName);
   }
 
   /** An upload may send whole records: a field that is empty only here would then be emptied on the server. */
   async #fetchNewFields(objectName: string): Promise<void> {
-    const ids = await this._readIds(sql`SELECT Id FROM ${sqlName(objectName)}`);
+    const ids = await readIds(this, sql`SELECT Id FROM ${sqlName(objectName)}`);
     const values = ids.filter((id) => !isLocalId(id));
     await this._commonSyncObjectRecords([{ value: objectName, values }], "update");
   }

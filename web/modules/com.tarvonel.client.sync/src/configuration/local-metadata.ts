@@ -3,6 +3,10 @@ import { joined, sql, sqlName } from "#lib/utils/sql";
 import { findTable } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { renewingForms } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/former-forms";
 import { SQLSchema, type TableSchema } from "../sqlschema.ts";
+import { runSql, trySql } from "../sync-step/device-requests.ts";
+import { writeCache } from "../sync-step/sync-times.ts";
+import { describedObjects, ensureCopy, ensureObjectTable, swapTables, upgradeTable } from "../sync-step/tables.ts";
+import { keepUserInfo, readUserInfo } from "../sync-step/user-info.ts";
 import { SyncStep } from "../sync-step.ts";
 
 /** If one of these is missing, the device has never had a complete configuration. */
@@ -50,12 +54,11 @@ export class SyncLocalMetadata extends SyncStep {
     }
     if (!this._isMetadataValid(columns) || !(await this._isTableDataValid())) return false;
     // if there is no room for what follows, the next start does it
-    await this._forEachSFObjectDescribe(async (objectName) => {
-      if (!columns.has(objectName)) await this._ensureSObjectTableExists(objectName).catch(() => undefined);
-    });
-    await this._initSQLServiceRequest({ queryArray: renewingForms(), doRollBack: true });
+    const missing = (await describedObjects(this)).filter((name) => !columns.has(name));
+    await Promise.all(missing.map((name) => ensureObjectTable(this, name).catch(() => undefined)));
+    await trySql(this, { queryArray: renewingForms(), doRollBack: true });
     if (!lacksConfiguration) return true;
-    await this._setCache("IS_CONFIG_SYNC_DUE", "true").catch(() => undefined); // kept in case the sync that follows fails
+    await writeCache(this, "IS_CONFIG_SYNC_DUE", "true").catch(() => undefined); // kept in case the sync that follows fails
     return false;
   }
 
@@ -69,13 +72,13 @@ export class SyncLocalMetadata extends SyncStep {
   async _createAlwaysPresentMetaTables(): Promise<void> {
     this._setState("KNOWS_OBJECTS", true); // an empty device has none
     for (const { table } of this._getAlwaysPresentMetaTables(await this.#readColumns())) {
-      await this._ensureTempTableExists(table);
+      await ensureCopy(this, table);
     }
   }
 
   async _cacheUserInfo(): Promise<void> {
-    const userInfo = await this.getUserInfo();
-    if (userInfo.UserId) await this.setUserInfo(userInfo, true);
+    const userInfo = await readUserInfo(this);
+    if (userInfo.UserId) await keepUserInfo(this, userInfo, true);
     else this.__onInfo(`User Info not set :${JSON.stringify(userInfo)}`);
   }
 
@@ -94,23 +97,23 @@ export class SyncLocalMetadata extends SyncStep {
       FILLED.map((table) => sql`EXISTS (SELECT 1 FROM ${sqlName(table)})`),
       " AND ",
     )} AS isFilled`;
-    const [row] = await this._query<{ isFilled: number }>(query);
+    const [row] = await runSql<{ isFilled: number }>(this, query);
     return Boolean(row?.isFilled);
   }
 
   async #upgrade(schemas: TableSchema[]): Promise<void> {
     try {
       // without its copy, a table stays as it is
-      for (const { table } of schemas)
-        await this._upgradeSchemaTable(table).catch((error) => this.__logger.error(error));
-      await this._convertTempTables();
+      for (const { table } of schemas) await upgradeTable(this, table).catch((error) => this.__logger.error(error));
+      await swapTables(this);
     } catch (error) {
       this.__logger.error(error); // the old tables are still there
     }
   }
 
   async #readColumns(): Promise<Columns> {
-    const rows = await this._query<{ table_name: string; column_name: string }>(
+    const rows = await runSql<{ table_name: string; column_name: string }>(
+      this,
       sql`SELECT tables.name AS table_name, columns.name AS column_name
         FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns WHERE tables.type = 'table'`,
     );
@@ -127,8 +130,9 @@ export class SyncLocalMetadata extends SyncStep {
 export class SyncLocalDataIncremental extends SyncStep {
   protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
 
-  protected override perform(): Promise<void> {
-    return this._forEachSFObjectDescribe((objectName) => this._ensureSObjectTableExists(objectName));
+  protected override async perform(): Promise<void> {
+    const objectNames = await describedObjects(this);
+    await Promise.all(objectNames.map((name) => ensureObjectTable(this, name)));
   }
 }
 

@@ -3,11 +3,14 @@ import { insertInto, update } from "#modules/com.tarvonel.client.offline.sal.mod
 import { findObject } from "#org/crm/objects";
 import { signIn } from "#org/testing/visitor";
 import type { SyncType } from "../api.ts";
+import { refreshRecords } from "../sync-step/server-changes.ts";
 import type { SyncStep } from "../sync-step.ts";
+import { atNextCall } from "../testing/at-next-call.ts";
 import { Office } from "../testing/office.ts";
 import { startDevice } from "../testing/start-device.ts";
 import { InterruptedRenamingExtension } from "../upload/interrupted-renaming.ts";
-import { SyncPutInsert } from "../upload/put-insert.ts";
+
+vi.mock(import("../sync-step/server-changes.ts"), { spy: true });
 
 const ORDERS = "ZAVAZ__Service_Order__c";
 const ORDER = "a0W000000000003EAA";
@@ -193,7 +196,7 @@ it("says so also of a new record with which the power goes as soon as it has its
   device.run(insertInto("ClientSyncLog", { Id: created.Id, operation: "insert", record_type: "master" }));
   await configureWith((fields) => fields.filter(({ name }) => name !== city));
   const isSent = new Promise<void>((resolve) => {
-    vi.spyOn(SyncPutInsert.prototype, "_refreshRecordsFromServer").mockImplementationOnce(async () => {
+    atNextCall(refreshRecords, "SyncPutInsert", async () => {
       device.requestsLeft = 0;
       resolve();
       return [];

@@ -1,7 +1,7 @@
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { queryServer } from "../server-questions/requests.ts";
-import { absentFrom, type ObjectRequest, recordsIn } from "../sync-step/record-downloads.ts";
+import { absentFrom, fetchRecords, type ObjectRequest, recordsIn } from "../sync-step/record-downloads.ts";
 import type { SyncStep } from "../sync-step.ts";
 
 /**
@@ -27,7 +27,7 @@ export async function idsAtServer(
 export async function* readAtServer(step: SyncStep, requests: readonly ObjectRequest[]) {
   for (const { value: objectName, values } of requests) {
     for (const batch of batchesOf(values)) {
-      const reply = await step._commonSyncObjectRecordBatch(objectName, batch);
+      const reply = await fetchRecords(step, objectName, batch);
       yield { objectName, reply, records: recordsIn(reply[0]), absent: absentFrom(reply, objectName) };
     }
   }

@@ -1,6 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
+import { readIds } from "../sync-step/described-records.ts";
+import { columnsOf } from "../sync-step/tables.ts";
 import type { SyncStep } from "../sync-step.ts";
 
 /** The object of checklists, and its field for the record that a checklist is about. */
@@ -19,7 +21,7 @@ async function belongingTo(step: SyncStep, ids: readonly string[], names: [strin
   const place = ids.length > 0 && (await ownerIn(step, names));
   if (!place) return [];
   const isOwned = sql`${sqlName(place.field)} IN (${ids})`;
-  return step._readIds(sql`SELECT Id FROM ${sqlName(place.table)} WHERE ${isOwned}`);
+  return readIds(step, sql`SELECT Id FROM ${sqlName(place.table)} WHERE ${isOwned}`);
 }
 
 /** Returns the table of records and its field for their owner, or nothing if the office hides the field. */
@@ -28,5 +30,5 @@ export async function ownerIn(
   names: [string, string],
 ): Promise<{ table: string; field: string } | undefined> {
   const [table, field] = names.map(KLOR.getCustomObjectName) as [string, string];
-  return (await step._getColumns(table))[field] ? { table, field } : undefined;
+  return (await columnsOf(step, table))[field] ? { table, field } : undefined;
 }

@@ -3,6 +3,9 @@ import type { ServerReply, ServerRequestBody, ValueMapEntry } from "../api.ts";
 import { runExtension } from "../extensions/run-extension.ts";
 import { declareSteps } from "../sync-step/declare-steps.ts";
 import type { DownloadAction, ObjectRequest } from "../sync-step/record-downloads.ts";
+import { askServer } from "../sync-step/server-requests.ts";
+import { readLastSyncTime } from "../sync-step/sync-times.ts";
+import { copyOf, hasCopy } from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";
 import { namedIn } from "./get-events.ts";
 
@@ -21,7 +24,7 @@ export class SyncGetChecklistData extends SyncStep {
 
   protected override async perform(): Promise<void> {
     // if the device has no such table, the technician isn't allowed to see checklists
-    if (!this._tempTableCreated(KLOR.getCustomObjectName("Checklist"))) return;
+    if (!hasCopy(this, KLOR.getCustomObjectName("Checklist"))) return;
     await this._syncGetChecklistData();
   }
 
@@ -36,7 +39,7 @@ export class SyncGetChecklistData extends SyncStep {
     const listed: ObjectRequest = { value: KLOR.getCustomObjectName("Checklist"), values: [] };
     let question: ServerRequestBody | undefined = { valueMap: since };
     while (question) {
-      const reply: ServerReply | null = await this._initHTTPServiceRequest({
+      const reply: ServerReply | null = await askServer(this, {
         methodName: "DataSyncRequest",
         data: { eventType: "SYNC", eventName: "SYNC_CHECKLIST_DATA", ...question },
       });
@@ -53,7 +56,7 @@ export class SyncGetChecklistData extends SyncStep {
 /** Downloads what has changed since the last sync. */
 export class SyncChecklistIncremental extends SyncGetChecklistData {
   protected override async perform(): Promise<void> {
-    const lastSyncTime = await this._getLastSyncTime("UPDATE");
+    const lastSyncTime = await readLastSyncTime(this, "UPDATE");
     if (lastSyncTime) await this._syncGetChecklistData({ lastSyncTime, action: "update.incremental" });
   }
 }
@@ -64,7 +67,7 @@ export class PopulateTarvonelProcessForChecklist extends SyncStep {
 
   protected override async perform(): Promise<void> {
     const tables = ["SFProcess", KLOR.getCustomObjectName("Tarvonel_Processes")].map((table) =>
-      this._tempTableCreated(table) ? this._getTempTableName(table) : table,
+      hasCopy(this, table) ? copyOf(table) : table,
     );
     await runExtension(this, "TarvonelProcessForChecklistExtension", { tables });
   }

@@ -3,6 +3,8 @@ import { sql, sqlName } from "#lib/utils/sql";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
 import { SQLSchema } from "../sqlschema.ts";
+import { runSql, trySql } from "../sync-step/device-requests.ts";
+import { columnsOf, copyOf, ensureCopy, hasCopy, isTableInDatabase } from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";
 
 const MAPPING = "TarvonelEventIdMapping";
@@ -23,10 +25,10 @@ export class UpdateTarvonelEvents extends SyncStep {
 
   protected override async perform(): Promise<void> {
     const events = KLOR.getCustomObjectName("KLOR_Event");
-    const mapped = this._isTableInDatabase(events) ? await this._mapIdsIn(events) : [];
+    const mapped = isTableInDatabase(events) ? await this._mapIdsIn(events) : [];
     const queryArray = [sql`DELETE FROM ${sqlName(MAPPING)}`];
     if (mapped.length > 0) queryArray.push(SQLSchema.getInsertQuery(MAPPING, mapped, true));
-    await this._initSQLServiceRequest({ queryArray });
+    await trySql(this, { queryArray });
   }
 
   /** The long form of each short id; lines that hold anything else are dropped. */
@@ -40,8 +42,9 @@ export class UpdateTarvonelEvents extends SyncStep {
 
   async _mapIdsIn(table: string): Promise<MappedId[]> {
     const field = KLOR.getCustomFieldName("WhatId");
-    if (!(await this._getColumns(table))[field]) return []; // the technician may not see what events are about
-    const events = await this._query<{ Id: string; originalId: string }>(
+    if (!(await columnsOf(this, table))[field]) return []; // the technician may not see what events are about
+    const events = await runSql<{ Id: string; originalId: string }>(
+      this,
       sql`SELECT Id, ${sqlName(field)} AS originalId FROM ${sqlName(table)} WHERE length(${sqlName(field)}) = 15`,
     );
     const mapped = events.map((event) => ({ ...event, mappedId: this._convertToSfdcId(event.originalId) }));
@@ -49,7 +52,7 @@ export class UpdateTarvonelEvents extends SyncStep {
     const queryArray = mapped.map(({ Id, originalId, mappedId }) =>
       update(table, { [field]: mappedId }, { Id, [field]: originalId }),
     );
-    if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray });
+    if (queryArray.length > 0) await trySql(this, { queryArray });
     return mapped;
   }
 }
@@ -58,11 +61,11 @@ export class UpdateTarvonelEvents extends SyncStep {
 export class UpdateTarvonelEventsInitial extends UpdateTarvonelEvents {
   protected override async perform(): Promise<void> {
     const events = KLOR.getCustomObjectName("KLOR_Event");
-    if (!this._tempTableCreated(events)) return;
-    const mapped = await this._mapIdsIn(this._getTempTableName(events));
-    const copy = await this._ensureTempTableExists(MAPPING);
+    if (!hasCopy(this, events)) return;
+    const mapped = await this._mapIdsIn(copyOf(events));
+    const copy = await ensureCopy(this, MAPPING);
     if (mapped.length === 0) return;
-    await this._initSQLServiceRequest({ query: SQLSchema.getInsertQuery(MAPPING, mapped, true, copy) });
+    await trySql(this, { query: SQLSchema.getInsertQuery(MAPPING, mapped, true, copy) });
   }
 }
 

@@ -1,6 +1,9 @@
 import { KLOR } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
+import { groupByObject } from "../sync-step/described-records.ts";
+import { trySql } from "../sync-step/device-requests.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { readCache, writeCache } from "../sync-step/sync-times.ts";
 import { SyncStep } from "../sync-step.ts";
 import { findUntoldClosedFields } from "../upload/taken-changes.ts";
 import { findDeletedUploads, findUntoldDeletions } from "./untold-deletions.ts";
@@ -21,14 +24,14 @@ export class SyncFetchUpdatedRecords extends SyncStep {
     const fetched = this._getState("TX_FETCH_RECORD_IDS") ?? {};
     const locked = this._getState("IGNORE_OBJECTS") ?? {};
     const freed = Object.keys(await readLeftOut(this)).filter((id) => !locked[id]);
-    const ids = new Set([...Object.values(uploaded).flat(), ...freed]);
-    const requests = await this._byObject([...ids].filter((id) => !fetched[id]));
+    const ids = [...new Set([...Object.values(uploaded).flat(), ...freed])].filter((id) => !fetched[id]);
+    const requests = await groupByObject(this, ids);
     try {
       await this._commonSyncObjectRecords(requests, "update.incremental");
       await findDeletedUploads(this, requests);
       await findUntoldDeletions(this);
       await findUntoldClosedFields(this);
-      await this._setCache(LEFT_OUT, JSON.stringify(locked));
+      await writeCache(this, LEFT_OUT, JSON.stringify(locked));
     } finally {
       if (this._getState("FAILED")) await fetchNextTime(this, requests);
     }
@@ -41,13 +44,13 @@ export async function fetchNextTime(step: SyncStep, requests: readonly ObjectReq
   const objects = Object.fromEntries(requests.flatMap(({ value, values }) => values.map((id) => [id, value])));
   const known = sql`SELECT value FROM ClientCache WHERE key = ${LEFT_OUT} AND json_valid(value)`;
   const value = sql`json_patch(coalesce((${known}), '{}'), ${JSON.stringify(objects)})`;
-  await step._initSQLServiceRequest({
+  await trySql(step, {
     query: sql`INSERT OR REPLACE INTO ClientCache (key, value) VALUES (${LEFT_OUT}, ${value})`,
   });
 }
 
 async function readLeftOut(step: SyncStep): Promise<LockedRecords> {
-  return KLOR.toObject<LockedRecords>((await step._getCache(LEFT_OUT)) || "{}");
+  return KLOR.toObject<LockedRecords>((await readCache(step, LEFT_OUT)) || "{}");
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncFetchUpdatedRecords", SyncFetchUpdatedRecords);

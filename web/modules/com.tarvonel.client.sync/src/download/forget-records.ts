@@ -3,6 +3,10 @@ import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tab
 import { PARTS_OF_REPORTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/signed-reports";
 import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { deleteFile } from "../purge/files.ts";
+import { forgetRecentItems, forgetWebServices } from "../sync-step/change-log.ts";
+import { runSql, trySql } from "../sync-step/device-requests.ts";
+import { deleteRecords } from "../sync-step/record-writes.ts";
+import { isTableInDatabase } from "../sync-step/tables.ts";
 import type { SyncStep } from "../sync-step.ts";
 
 /** The condition that the technician is being asked about something that was saved after the upload had begun. */
@@ -16,8 +20,8 @@ const IS_ABOUT_LATER = sql`(error_type = 'conflict' AND coalesce(override_flag, 
 export async function forgetRecords(step: SyncStep, objectName: string, ids: string[]): Promise<void> {
   if (ids.length === 0) return;
   if (objectName === "Attachment") await forgetFiles(step, ids);
-  await step._deleteRecentItems(ids);
-  await step._deleteWebserviceActionsLog(ids);
+  await forgetRecentItems(step, ids);
+  await forgetWebServices(step, ids);
   await settle(step, ids, { deletedFrom: objectName }); // last: if the power fails before that, all this is done once more
 }
 
@@ -38,12 +42,12 @@ export async function settle(
     deleteFrom("ClientSyncConflict", { Id: ids }, ...(deletedFrom ? [] : [sql`NOT ${IS_ABOUT_LATER}`])),
   ];
   if (deletedFrom) {
-    const isGone = step._isTableInDatabase(deletedFrom)
+    const isGone = isTableInDatabase(deletedFrom)
       ? sql`Id NOT IN (SELECT Id FROM ${sqlName(deletedFrom)})`
       : sql`1 = 1`;
     queryArray.push(deleteFrom("ClientSuccSyncLog", { Id: ids }, isGone));
   }
-  await step._initSQLServiceRequest({ queryArray, doRollBack: true });
+  await trySql(step, { queryArray, doRollBack: true });
 }
 
 /**
@@ -54,12 +58,14 @@ export async function settle(
 export async function forgetFiles(step: SyncStep, ids: string[]): Promise<void> {
   const listed = sql`Id IN (${ids})`;
   const others = sql`SELECT parent_id FROM SFAttachments WHERE downloaded = 'true' AND NOT ${listed}`;
-  const files = await step._query<Row<"SFAttachments">>(
+  const files = await runSql<Row<"SFAttachments">>(
+    step,
     sql`SELECT Id, file_path FROM SFAttachments WHERE ${listed}
       AND ifnull(parent_id, '') NOT IN (SELECT Id FROM SFDocTemplate EXCEPT ${others})
       AND Id NOT IN (${PARTS_OF_REPORTS})`,
   );
-  await step._deleteRecord(
+  await deleteRecords(
+    step,
     "SFAttachments",
     files.map(({ Id }) => Id),
   );

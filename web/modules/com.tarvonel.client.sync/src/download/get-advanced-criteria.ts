@@ -1,8 +1,11 @@
 import { KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import type { ValueMapEntry } from "../api.ts";
+import { readIds } from "../sync-step/described-records.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
-import { partsOf, type ServiceData } from "../sync-step/service-data.ts";
+import { deleteRecordById } from "../sync-step/record-writes.ts";
+import { askServer } from "../sync-step/server-requests.ts";
+import { partsOf, type ServiceData, serviceDataToObject } from "../sync-step/service-data.ts";
 import { SyncStep } from "../sync-step.ts";
 import { hasMore } from "./get-download-criteria.ts";
 
@@ -27,7 +30,7 @@ export class SyncGetAdvDownloadCriteria extends SyncStep {
   protected override async perform(): Promise<void> {
     await this._syncGetAdvDownloadCriteria({
       insertHandler: (requests) => this._commonSyncObjectRecords(requests, "insert"),
-      deleteHandler: (ids) => Promise.all(ids.map((id) => this._deleteRecordById(id))),
+      deleteHandler: (ids) => Promise.all(ids.map((id) => deleteRecordById(this, id))),
     });
   }
 
@@ -38,7 +41,7 @@ export class SyncGetAdvDownloadCriteria extends SyncStep {
     let values: string[] | undefined;
     for (let isLast = false; !isLast; ) {
       const since: ValueMapEntry[] = lastSyncTime ? [{ key: "LAST_SYNC_TIME", value: lastSyncTime }] : [];
-      const reply = await this._initHTTPServiceRequest({
+      const reply = await askServer(this, {
         methodName: "DataSyncRequest",
         data: {
           eventType: "SYNC",
@@ -48,7 +51,7 @@ export class SyncGetAdvDownloadCriteria extends SyncStep {
           valueMap: [...since, ...partial],
         },
       });
-      const result = this._serviceDataToObject(reply);
+      const result = serviceDataToObject(reply);
       work.push(this._guard(() => this._handleInserts(result, question)));
       work.push(this._guard(() => this._handleDeletes(result, question)));
       const key = "PARTIAL_EXECUTED_OBJECT";
@@ -76,7 +79,7 @@ export class SyncGetAdvDownloadCriteria extends SyncStep {
     for (const { value, values } of requests) {
       const query = sql`SELECT Id FROM ${sqlName(value)} WHERE Id IN (${values})`;
       // if that can't be read, all count as updates: these also add missing records, while inserts wouldn't change old ones
-      const known = new Set(await this._readIds(query, { canFail: true }).catch(() => values));
+      const known = new Set(await readIds(this, query, { canFail: true }).catch(() => values));
       const [old, fresh] = [values.filter((id) => known.has(id)), values.filter((id) => !known.has(id))];
       if (old.length > 0) updates.push({ value, values: old });
       if (fresh.length > 0) inserts.push({ value, values: fresh });

@@ -1,7 +1,11 @@
 /** Steps that bring other people's changes to the records that the org's criteria choose. */
 import { KLOR } from "#lib/utils";
 import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { groupByObject, readRecords } from "../sync-step/described-records.ts";
+import { trySql } from "../sync-step/device-requests.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { readLastSyncTime } from "../sync-step/sync-times.ts";
+import { isTableInDatabase } from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";
 import type { Responder } from "../upload/upload-step.ts";
 import { forgetFiles } from "./forget-records.ts";
@@ -41,7 +45,7 @@ export class SyncGetDeleteDownloadCriteria extends SyncStep implements Responder
 export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCriteria {
   protected override async perform(): Promise<void> {
     await this._syncGetAdvDownloadCriteria({
-      lastSyncTime: await this._getLastSyncTime("UPDATE"),
+      lastSyncTime: await readLastSyncTime(this, "UPDATE"),
       insertHandler: (requests) => this._commonSyncObjectRecords(requests, "insert.incremental"),
       updateHandler: (requests) => this.#update(requests),
       deleteHandler: (ids) => this.#delete(ids),
@@ -53,16 +57,16 @@ export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCri
    * downloaded.
    */
   async _updateLocalAttachments(ids: string[]): Promise<void> {
-    if (!this._isTableInDatabase("Attachment")) return; // the technician may not see the server's files
-    for (const { Id, Name, Description } of await this._readRecords<Attachment>("Attachment", ids)) {
+    if (!isTableInDatabase("Attachment")) return; // the technician may not see the server's files
+    for (const { Id, Name, Description } of await readRecords<Attachment>(this, "Attachment", ids)) {
       const values = { name: Name, description: Description };
-      await this._initSQLServiceRequest({ query: update<string>("SFAttachments", values, { Id }) });
+      await trySql(this, { query: update<string>("SFAttachments", values, { Id }) });
     }
   }
 
   /** For steps of other modules: deletes the files among these records from the device. */
   async _removeLocalAttachments(ids: string[]): Promise<void> {
-    const files = (await this._byObject(ids)).filter(({ value }) => value === "Attachment");
+    const files = (await groupByObject(this, ids)).filter(({ value }) => value === "Attachment");
     await forgetFiles(
       this,
       files.flatMap(({ values }) => values),
@@ -76,7 +80,7 @@ export class SyncGetAdvDownloadCriteriaIncremental extends SyncGetAdvDownloadCri
   }
 
   async #delete(ids: string[]): Promise<void> {
-    for (const { value, values } of await this._byObject(ids)) await takeAway(this, value, values);
+    for (const { value, values } of await groupByObject(this, ids)) await takeAway(this, value, values);
   }
 }
 

@@ -1,7 +1,10 @@
 import { isTrue, KLOR } from "#lib/utils";
 import type { ValueMapEntry } from "../api.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { askServer } from "../sync-step/server-requests.ts";
 import type { ServiceData } from "../sync-step/service-data.ts";
+import { serviceDataToObject } from "../sync-step/service-data.ts";
+import { readLastSyncTime } from "../sync-step/sync-times.ts";
 import { SyncStep } from "../sync-step.ts";
 import { listedIn } from "./get-events.ts";
 
@@ -28,7 +31,7 @@ export class SyncGetDownloadCriteria extends SyncStep {
 
   /** Asks for new or changed records since the last sync. */
   async _syncGetChosenChanges(kind: "INSERT" | "UPDATE", handler: CriteriaQuestion["handler"]): Promise<void> {
-    const lastSyncTime = await this._getLastSyncTime(kind);
+    const lastSyncTime = await readLastSyncTime(this, kind);
     await this._syncGetDownloadCriteria({ eventName: `GET_${kind}_DOWNLOAD_CRITERIA`, lastSyncTime, handler });
   }
 
@@ -43,8 +46,8 @@ export class SyncGetDownloadCriteria extends SyncStep {
       if (place !== undefined) valueMap.push({ key: "LAST_INDEX", value: place });
       const values = [...this.__processedIds];
       const data = { eventType: "SYNC", eventName, value: this._getClientId(), values, valueMap };
-      const reply = await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data });
-      const result = this._serviceDataToObject(reply);
+      const reply = await askServer(this, { methodName: "DataSyncRequest", data });
+      const result = serviceDataToObject(reply);
       const named = result["DOWNLOAD_CRITERIA_OBJECTS"] as string | string[] | undefined;
       if (named) objectNames = [named].flat();
       else downloads.push(this._guard(() => handler.call(this, this._objectsToObjectReqs(result, objectNames))));

@@ -5,8 +5,10 @@
 import { KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import { IS_LOCAL, PENDING_IDS } from "../purge/pending-work.ts";
-import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { trySql } from "../sync-step/device-requests.ts";
+import { missingHere, type ObjectRequest } from "../sync-step/record-downloads.ts";
 import type { ServiceData } from "../sync-step/service-data.ts";
+import { isTableInDatabase } from "../sync-step/tables.ts";
 import type { Responder } from "../upload/upload-step.ts";
 import { listedIn, SyncGetEvents } from "./get-events.ts";
 import { takeDeletions } from "./take-deletions.ts";
@@ -56,7 +58,7 @@ export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
     for (const calendar of calendars) await this.#purgeExtraEvents(calendar);
     await this._commonSyncObjectRecords(this._resultToObjectReqs(changes), "update.incremental");
     // if the office lets devices see further ahead, the list names appointments that haven't changed
-    const missing = await Promise.all(calendars.map((calendar) => this._missingHere(calendar)));
+    const missing = await Promise.all(calendars.map((calendar) => missingHere(this, calendar)));
     await this._commonSyncObjectRecords(missing, "update.incremental");
   }
 
@@ -64,14 +66,14 @@ export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
   #calendarsIn(changes: ServiceData): ObjectRequest[] {
     return ["Event", KLOR.getCustomObjectName("KLOR_Event")].flatMap((value) => {
       const { allowed } = listedIn(changes[value]);
-      return allowed && this._isTableInDatabase(value) ? { value, values: [...allowed] } : [];
+      return allowed && isTableInDatabase(value) ? { value, values: [...allowed] } : [];
     });
   }
 
   async #purgeExtraEvents({ value, values }: ObjectRequest): Promise<void> {
     const query = sql`DELETE FROM ${sqlName(value)}
       WHERE Id NOT IN (${values}) AND NOT ${IS_LOCAL} AND Id NOT IN (${PENDING_IDS})`;
-    await this._initSQLServiceRequest({ query });
+    await trySql(this, { query });
   }
 }
 

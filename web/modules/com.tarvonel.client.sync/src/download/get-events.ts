@@ -2,8 +2,10 @@ import { KLOR } from "#lib/utils";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { takeCallbacks } from "../sync-step/callbacks.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { askServer } from "../sync-step/server-requests.ts";
 import type { ServiceData } from "../sync-step/service-data.ts";
-import type { ChangeKind } from "../sync-step/sync-times.ts";
+import { serviceDataToObject } from "../sync-step/service-data.ts";
+import { type ChangeKind, noteServerTime, readLastSyncTime } from "../sync-step/sync-times.ts";
 import { SyncStep } from "../sync-step.ts";
 
 /** Members of a reply that don't name objects. */
@@ -53,13 +55,13 @@ export class SyncGetEvents extends SyncStep {
   async #askForEvents(question: EventQuestion): Promise<ServiceData> {
     const { eventName, clientId, lastSyncTime, lastSyncTimeType } = question;
     const valueMap: ValueMapEntry[] = lastSyncTime ? [{ key: "LAST_SYNC_TIME", value: lastSyncTime }] : [];
-    const reply = await this._initHTTPServiceRequest({
+    const reply = await askServer(this, {
       methodName: "DataSyncRequest",
       data: { eventType: "SYNC", eventName, value: clientId, valueMap },
     });
-    const result = this._serviceDataToObject(reply);
+    const result = serviceDataToObject(reply);
     if (reply && Object.keys(result).length === 0) throw new Error(`The server has no answer to ${eventName}`);
-    this._setLastSyncTime(result["LAST_SYNC"], lastSyncTimeType);
+    noteServerTime(this, result["LAST_SYNC"], lastSyncTimeType);
     if (eventName === "EVENT_SYNC") await this.__filterExtraEvents(result);
     await question.handler?.call(this, result, reply);
     return result;
@@ -67,7 +69,7 @@ export class SyncGetEvents extends SyncStep {
 
   /** Asks what has happened at the server since the last sync, or since another time. */
   async _syncGetChanges(kind: "DELETE" | "INSERT" | "UPDATE", since?: unknown): Promise<ServiceData> {
-    const lastSyncTime = since ? String(since) : await this._getLastSyncTime(kind);
+    const lastSyncTime = since ? String(since) : await readLastSyncTime(this, kind);
     const question = { eventName: `GET_${kind}`, clientId: this._getClientId(), lastSyncTime, lastSyncTimeType: kind };
     return this._syncGetEvents(question);
   }

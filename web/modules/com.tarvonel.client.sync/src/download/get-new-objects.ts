@@ -7,8 +7,10 @@
 import { KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import { HIDDEN } from "../configuration/local-data.ts";
-import type { ObjectRequest } from "../sync-step/record-downloads.ts";
-import { BEGINNING } from "../sync-step/sync-times.ts";
+import { runSql } from "../sync-step/device-requests.ts";
+import { missingHere, type ObjectRequest } from "../sync-step/record-downloads.ts";
+import { BEGINNING, writeCache } from "../sync-step/sync-times.ts";
+import { copiedTables, copyOf, hasCopy, isTableInDatabase } from "../sync-step/tables.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { SyncGetChecklistData } from "./checklists.ts";
 import { fetchNextTime } from "./fetch-updated-records.ts";
@@ -20,7 +22,7 @@ import { askForDeletions } from "./untold-deletions.ts";
 export class SyncGetNewObjects extends SyncGetDownloadCriteria {
   protected override async perform(): Promise<void> {
     const news = await findNews(this);
-    if (hasObjects(news)) await this._setCache("LAST_SYNC_TIME_PRICE", BEGINNING); // prices may be worked out from them, too
+    if (hasObjects(news)) await writeCache(this, "LAST_SYNC_TIME_PRICE", BEGINNING); // prices may be worked out from them, too
     await askForDeletions(this, news.seenAgain); // the server reports no deletions of records that the technician can't see
     const found: ObjectRequest[] = [];
     await this._syncGetDownloadCriteria({
@@ -68,7 +70,7 @@ interface News {
 }
 
 async function findNews(step: SyncStep): Promise<News> {
-  const tables = Object.keys(step._tempTableCreated()).filter((table) => !step._isTableInDatabase(table));
+  const tables = Object.keys(copiedTables(step)).filter((table) => !isTableInDatabase(table));
   const news = { tables, seenAgain: await objectsSeenAgain(step) };
   // an org may fail to list so much at once. If there are no new objects, the device takes the new configuration all the same
   step.canFail = !hasObjects(news);
@@ -80,13 +82,13 @@ function hasObjects({ tables, seenAgain }: News): boolean {
 }
 
 async function objectsSeenAgain(step: SyncStep): Promise<string[]> {
-  if (!step._tempTableCreated("SFObjectDescribe")) return [];
+  if (!hasCopy(step, "SFObjectDescribe")) return [];
   const seenIn = (table: string) =>
     sql`SELECT object_name FROM ${sqlName(table)} WHERE object_describe ->> ${HIDDEN} IS NULL`;
-  const query = sql`${seenIn(step._getTempTableName("SFObjectDescribe"))}
+  const query = sql`${seenIn(copyOf("SFObjectDescribe"))}
     AND object_name NOT IN (${seenIn("SFObjectDescribe")})`;
-  const rows = await step._query<{ object_name: string }>(query);
-  return rows.map(({ object_name }) => object_name).filter((table) => step._isTableInDatabase(table));
+  const rows = await runSql<{ object_name: string }>(step, query);
+  return rows.map(({ object_name }) => object_name).filter((table) => isTableInDatabase(table));
 }
 
 async function bring(step: SyncStep, { tables, seenAgain }: News, found: readonly ObjectRequest[]): Promise<void> {
@@ -94,9 +96,9 @@ async function bring(step: SyncStep, { tables, seenAgain }: News, found: readonl
   await step._commonSyncObjectRecords(added, "insert");
   const missed: ObjectRequest[] = [];
   for (const { value, values } of found) {
-    if (tables.includes(value) || !step._isTableInDatabase(value)) continue;
+    if (tables.includes(value) || !isTableInDatabase(value)) continue;
     // new records may bring others of known objects with them, such as an appointment its order
-    missed.push(seenAgain.includes(value) ? { value, values } : await step._missingHere({ value, values }));
+    missed.push(seenAgain.includes(value) ? { value, values } : await missingHere(step, { value, values }));
   }
   await fetchNextTime(step, missed);
 }

@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
+import { runSql } from "../sync-step/device-requests.ts";
 import { SyncStep } from "../sync-step.ts";
 
 declare module "../api.ts" {
@@ -17,7 +18,7 @@ declare module "../api.ts" {
 export class PopulateIgnoreList extends SyncStep {
   protected override async perform(): Promise<void> {
     const query = sql`SELECT * FROM InstallBaseLock`;
-    const rows = this._isInitialSync() ? [] : await this._query<Row<"InstallBaseLock">>(query);
+    const rows = this._isInitialSync() ? [] : await runSql<Row<"InstallBaseLock">>(this, query);
     this._setState("IGNORE_OBJECTS", Object.fromEntries(rows.map(({ Id, Object_Name }) => [Id, Object_Name])));
   }
 }

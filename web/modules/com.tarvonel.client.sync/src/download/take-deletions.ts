@@ -10,6 +10,10 @@ import {
   noteDeleted,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { DRAFTED_IDS, IS_LOCAL, inWork } from "../purge/pending-work.ts";
+import { storeConflict } from "../sync-step/change-log.ts";
+import { readIds } from "../sync-step/described-records.ts";
+import { runSql, trySql } from "../sync-step/device-requests.ts";
+import { isTableInDatabase } from "../sync-step/tables.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { CHECKLISTS, linesOf, ownerIn } from "./belonging-records.ts";
 import { forgetRecords } from "./forget-records.ts";
@@ -55,10 +59,10 @@ export async function takeDeletions(step: SyncStep, objectName: string, ids: str
   if (!removed) return;
   forgetDeleted(removed.kept);
   const question = { operation: "update", error_type: "conflict", disputed: "" } as const;
-  const saved = await step._readIds(sql`SELECT Id FROM (${work}) WHERE Id IN (${removed.kept})`);
+  const saved = await readIds(step, sql`SELECT Id FROM (${work}) WHERE Id IN (${removed.kept})`);
   const typed = removed.kept.filter((id) => !saved.includes(id));
-  await step._insertUpdateSyncConflict({ ...question, Id: saved, error_message: DELETED });
-  await step._insertUpdateSyncConflict({ ...question, Id: typed, error_message: DELETED_WHILE_TYPING });
+  await storeConflict(step, { ...question, Id: saved, error_message: DELETED });
+  await storeConflict(step, { ...question, Id: typed, error_message: DELETED_WHILE_TYPING });
   await takeDeletions(step, KLOR.getCustomObjectName("Service_Order_Line"), await linesOf(step, removed.gone));
 }
 
@@ -72,7 +76,7 @@ export async function reviewDeletedWhileTyping(step: SyncStep): Promise<void> {
     update("ClientSyncConflict", { error_message: DELETED }, asked, sql`Id IN (${await worked(step)})`),
     update("ClientSyncConflict", { override_flag: "SERVER_OVERRIDE" }, asked, sql`Id NOT IN (${DRAFTED_IDS})`),
   ];
-  await step._initSQLServiceRequest({ queryArray });
+  await trySql(step, { queryArray });
 }
 
 /**
@@ -92,13 +96,13 @@ export async function takeAway(step: SyncStep, objectName: string, ids: string[]
  * those that `staying` selects after the deletion.
  */
 async function remove(step: SyncStep, objectName: string, ids: string[], needed: Sql, staying = needed) {
-  if (ids.length === 0 || !step._isTableInDatabase(objectName)) return undefined;
+  if (ids.length === 0 || !isTableInDatabase(objectName)) return undefined;
   const listed = sql`Id IN (${ids})`;
   const statements = [
     sql`DELETE FROM ${sqlName(objectName)} WHERE ${listed} AND coalesce(Id IN (${needed}), 0) = 0`,
     sql`SELECT DISTINCT Id FROM (${staying}) WHERE ${listed}`,
   ];
-  const kept = new Set((await step._query<{ Id: string }>(statements)).map(({ Id }) => Id));
+  const kept = new Set((await runSql<{ Id: string }>(step, statements)).map(({ Id }) => Id));
   const gone = ids.filter((id) => !kept.has(id));
   await forgetRecords(step, objectName, gone);
   return { kept: [...kept], gone };

@@ -11,7 +11,9 @@ import { WAITING_COUNTS } from "#modules/com.tarvonel.client.offline.sal.model/s
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { queryServer } from "../server-questions/requests.ts";
 import { toStoredTime } from "../sqlschema.ts";
-import type { SyncRecord } from "../sync-step/described-records.ts";
+import { groupByObject, readIds, readRecords, type SyncRecord } from "../sync-step/described-records.ts";
+import { readTimeOfLastAnswer } from "../sync-step/sync-times.ts";
+import { columnsOf } from "../sync-step/tables.ts";
 import { DISPUTED } from "../sync-step/waiting-edits.ts";
 import { SyncStep } from "../sync-step.ts";
 import { readChangedLines, refreshWaitingHeaders } from "../upload/completed-orders.ts";
@@ -37,13 +39,13 @@ export class SyncFetchUntoldChanges extends SyncStep {
     await reviewDeletedWhileTyping(this);
     const query = sql`SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'update'
       EXCEPT SELECT Id FROM ClientSyncLog WHERE operation <> 'update'`;
-    const ids = await this._readIds(query);
+    const ids = await readIds(this, query);
     // the org's own code may have changed an order in the second in which lines or files arrived, and another device may
     // have counted a visit
     const headers = (await readChangedLines(this)).map(({ header }) => header);
     const watched = new Set([...headers, ...(await readShared(this))]);
     const isWatched = (id: string) => watched.has(id) || Boolean(this._getState("FILES_LEFT_BEHIND"));
-    for (const { value, values: own } of await this._byObject(ids)) {
+    for (const { value, values: own } of await groupByObject(this, ids)) {
       const answers = batchesOf(own, IDS_PER_QUERY).map((batch) => this.#untoldAmong(value, batch, isWatched));
       const values = (await Promise.all(answers)).flat();
       await this._commonSyncObjectRecords([{ value, values }], "update.incremental");
@@ -58,15 +60,15 @@ export class SyncFetchUntoldChanges extends SyncStep {
     const question = `SELECT Id, LastModifiedDate, LastModifiedById FROM ${objectName} WHERE Id IN (${ids.map(queryLiteral)})`;
     const answer = await queryServer<LastChange>(question).catch(() => undefined);
     if (!answer?.records) return ids;
-    const lastSync = (await this._getTimeOfLastAnswer()) ?? "";
-    const isDated = Boolean((await this._getColumns(objectName))["CreatedDate"]);
+    const lastSync = (await readTimeOfLastAnswer(this)) ?? "";
+    const isDated = Boolean((await columnsOf(this, objectName))["CreatedDate"]);
     const columns = ["Id", "LastModifiedDate", ...(isDated ? ["CreatedDate"] : [])];
-    const rows = await this._readRecords<SyncRecord>(objectName, ids, columns);
+    const rows = await readRecords<SyncRecord>(this, objectName, ids, columns);
     const known = new Map(rows.map(({ Id, LastModifiedDate }) => [Id, LastModifiedDate]));
     // if the power failed right after a new record had got its id, it lacks the values that the server filled in
     const incomplete = new Set(rows.flatMap(({ Id, CreatedDate }) => (isDated && !CreatedDate ? Id : [])));
     // the server may have the values that the technician wants by now, and then they needn't be asked
-    const disputed = new Set(await this._readIds(DISPUTED));
+    const disputed = new Set(await readIds(this, DISPUTED));
     // before a record is sent again, the device needs the server's latest version of it
     const turns = this._getState("TURNS") ?? {};
     // if the server objects to a change of these, the office's version counts
@@ -93,7 +95,7 @@ export async function readShared(step: SyncStep): Promise<string[]> {
     (field) => sql`instr(new_values, ${field}) > 0`,
   );
   const query = sql`SELECT Id FROM ClientSyncLog WHERE operation = 'update' AND (${joined(isShared, " OR ")})`;
-  return step._readIds(sql`${query} UNION ${WAITING_COUNTS}`);
+  return readIds(step, sql`${query} UNION ${WAITING_COUNTS}`);
 }
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncFetchUntoldChanges", SyncFetchUntoldChanges);

@@ -3,7 +3,11 @@ import { sql, sqlName } from "#lib/utils/sql";
 import { isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
 import { selectOwnLines } from "../on-demand/own-lines.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
+import { readIds } from "../sync-step/described-records.ts";
+import { runSql } from "../sync-step/device-requests.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { readLastSyncTime } from "../sync-step/sync-times.ts";
+import { isTableInDatabase } from "../sync-step/tables.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { idsAtServer, readAtServer } from "./at-server.ts";
 import { takeDeletions } from "./take-deletions.ts";
@@ -14,9 +18,9 @@ import { takeDeletions } from "./take-deletions.ts";
  * every sync, because the server doesn't report those that have gone to a colleague, and no purge removes them.
  */
 export async function findUntoldDeletions(step: SyncStep): Promise<void> {
-  const [last, now] = [await step._getLastSyncTime("DELETE"), step._getState("LAST_SYNC_TIME_DELETE")];
+  const [last, now] = [await readLastSyncTime(step, "DELETE"), step._getState("LAST_SYNC_TIME_DELETE")];
   if (!isLongAgo(String(last), String(now))) return findGoneTasks(step);
-  const own = await step._query<{ name: string }>(selectOwnLines());
+  const own = await runSql<{ name: string }>(step, selectOwnLines());
   const objects = new Set([
     ...["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName),
     "Case",
@@ -28,8 +32,8 @@ export async function findUntoldDeletions(step: SyncStep): Promise<void> {
 
 /** If there is no answer, the next data sync asks again. */
 async function findGoneTasks(step: SyncStep): Promise<void> {
-  if (!step._isTableInDatabase("Task")) return;
-  const ids = await step._readIds(sql`SELECT Id FROM Task WHERE NOT ${IS_LOCAL}`);
+  if (!isTableInDatabase("Task")) return;
+  const ids = await readIds(step, sql`SELECT Id FROM Task WHERE NOT ${IS_LOCAL}`);
   const there = new Set(await idsAtServer("Task", ids).catch(() => ids));
   const gone = ids.filter((id) => !there.has(id));
   await takeDeletions(step, "Task", gone);
@@ -55,8 +59,8 @@ export function deletedAmong(objectName: string, ids: readonly string[]): Promis
 
 /** Deletes the device's records of these objects that the server no longer has. */
 export async function askForDeletions(step: SyncStep, objects: readonly string[]): Promise<void> {
-  for (const value of objects.filter((name) => step._isTableInDatabase(name))) {
-    const values = await step._readIds(sql`SELECT Id FROM ${sqlName(value)} WHERE NOT ${IS_LOCAL}`);
+  for (const value of objects.filter((name) => isTableInDatabase(name))) {
+    const values = await readIds(step, sql`SELECT Id FROM ${sqlName(value)} WHERE NOT ${IS_LOCAL}`);
     for await (const { absent } of readAtServer(step, [{ value, values }])) await takeDeletions(step, value, absent);
   }
 }

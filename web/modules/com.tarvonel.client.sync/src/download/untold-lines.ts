@@ -8,6 +8,9 @@ import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.mod
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { IS_LOCAL } from "../purge/pending-work.ts";
 import { queryServer } from "../server-questions/requests.ts";
+import { readIds } from "../sync-step/described-records.ts";
+import { runSql } from "../sync-step/device-requests.ts";
+import { columnsOf, isTableInDatabase } from "../sync-step/tables.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { idsAtServer, readAtServer } from "./at-server.ts";
 import { takeAway } from "./take-deletions.ts";
@@ -33,13 +36,13 @@ export async function fetchMovedLines(step: SyncStep): Promise<void> {
   if (step._getState("HAS_LOOKED_FOR_MOVED_LINES")) return;
   step._setState("HAS_LOOKED_FOR_MOVED_LINES", true);
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
-  if (!step._isTableInDatabase(orders) || !(await step._getColumns(lines))[orders]) return;
+  if (!isTableInDatabase(orders) || !(await columnsOf(step, lines))[orders]) return;
   // looks up the order of each line, since "IN" would go through all orders on the device
   const isHere = sql`EXISTS (SELECT 1 FROM ${sqlName(orders)}
     WHERE Id = ${sqlName(lines)}.${sqlName(orders)} AND NOT ${IS_LOCAL})`;
   const query = sql`SELECT Id, ${sqlName(orders)} AS owner FROM ${sqlName(lines)}
     WHERE NOT ${IS_LOCAL} AND ${isHere} ORDER BY owner`;
-  const rows = await step._query<{ Id: string; owner: string }>(query);
+  const rows = await runSql<{ Id: string; owner: string }>(step, query);
   const answers = batchesOf(rows, LINES_PER_QUERY).map((batch) =>
     findMoved(batch, orders, lines).catch(() => undefined),
   );
@@ -81,11 +84,11 @@ export async function fetchOthersLines(step: SyncStep): Promise<void> {
   if (step._getState("HAS_COMPUTED_ANEW")) return; // sums are recomputed in one pass only
   const computed = (await readComputedFields()).map(({ recordId }) => currentIdOf(recordId));
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
-  if (computed.length === 0 || !(await step._getColumns(orders))["OwnerId"]) return;
-  if (!(await step._getColumns(lines))[orders]) return;
+  if (computed.length === 0 || !(await columnsOf(step, orders))["OwnerId"]) return;
+  if (!(await columnsOf(step, lines))[orders]) return;
   const query = sql`SELECT Id FROM ${sqlName(orders)}
     WHERE Id IN (${computed}) AND NOT ${IS_LOCAL} AND OwnerId <> ${step._getUserId()}`;
-  const ids = await step._readIds(query);
+  const ids = await readIds(step, query);
   if (ids.length === 0) return;
   step._setState("ORDERS_LACKING_LINES", ids);
   const values = await idsAtServer(lines, ids, { field: orders });

@@ -4,6 +4,7 @@ import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { PENDING_IDS } from "../purge/pending-work.ts";
+import { deleteRecords } from "../sync-step/record-writes.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { AbstractExtension } from "./abstract-extension.ts";
 
@@ -19,7 +20,7 @@ export class PurgeIBRelatedRecords extends AbstractExtension {
       const table = KLOR.getCustomObjectName(name);
       const query = sql`SELECT Id FROM ${sqlName(table)}
         WHERE ${product} IN (${ibRecordIds}) AND Id NOT IN (${PENDING_IDS})`;
-      await context._deleteRecord(table, await selectIds(query, "Failed to get IB attribute template ids to purge"));
+      await deleteRecords(context, table, await selectIds(query, "Failed to get IB attribute template ids to purge"));
     };
     await Promise.all(
       ["SM_IB_Attributes_History", "SM_IB_Attributes_Template_Instance"].map(
@@ -69,7 +70,7 @@ export class PurgeGrvTechnicalAttributeRelatedRecords extends AbstractExtension 
     logger().info(`${templateIds.length} records to be deleted from Attribute template table`);
     logger().info(`${attributeIds.length} records to be deleted from Product attribute table`);
     const purge = async (name: string, ids: string[]) => {
-      await step._deleteRecord(KLOR.getCustomObjectName(name), ids);
+      await deleteRecords(step, KLOR.getCustomObjectName(name), ids);
       logger().info(`${ids.length} Records deleted successfully from ${name} table`);
     };
     await Promise.all([purge("SM_Attributes_Template", templateIds), purge("SM_Product_Attributes", attributeIds)]);

@@ -1,6 +1,9 @@
 import { KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import { runExtension } from "../extensions/run-extension.ts";
+import { runSql } from "../sync-step/device-requests.ts";
+import { describeLayouts, renewDescribe } from "../sync-step/object-describes.ts";
+import { addMetadata, ensureCopy, ensureObjectCopy, hasCopy, isTableInDatabase } from "../sync-step/tables.ts";
 import { SyncGrvInitial } from "./sync-grv-initial.ts";
 
 const OBJECTS = ["Account", "Product2"];
@@ -24,12 +27,12 @@ export class GrvUserConfiguration extends SyncGrvInitial {
   protected override async perform(): Promise<void> {
     const reply = await this._initGrvHttpServiceRequest("getUserConfiguration");
     if (!reply) return;
-    const isNew = !this._tempTableCreated("Configuration");
-    const copy = await this._ensureTempTableExists("Configuration");
-    if (isNew && this._isTableInDatabase("Configuration")) {
-      await this._query(sql`INSERT INTO ${sqlName(copy)} SELECT * FROM Configuration WHERE Type <> 'user'`);
+    const isNew = !hasCopy(this, "Configuration");
+    const copy = await ensureCopy(this, "Configuration");
+    if (isNew && isTableInDatabase("Configuration")) {
+      await runSql(this, sql`INSERT INTO ${sqlName(copy)} SELECT * FROM Configuration WHERE Type <> 'user'`);
     }
-    await this._insertMetadata("Configuration", [{ Type: "user", Value: JSON.stringify(reply) }]);
+    await addMetadata(this, "Configuration", [{ Type: "user", Value: JSON.stringify(reply) }]);
   }
 }
 
@@ -40,9 +43,7 @@ export class GrvObjectDescribeInitial extends SyncGrvInitial {
     const own = [...PACKAGE_OBJECTS, ...(this.getTechAttrSetting() ? ATTRIBUTE_OBJECTS : [])];
     const wanted = [...OBJECTS, ...own.map((name) => KLOR.getCustomObjectName(name))];
     const described = await Promise.all(
-      wanted.map((name) =>
-        this._isInitialSync() ? this._ensureSObjectTempTableExists(name) : this._ensureSObjectDescribeExists(name),
-      ),
+      wanted.map((name) => (this._isInitialSync() ? ensureObjectCopy(this, name) : renewDescribe(this, name))),
     );
     const tables = wanted.filter((_, place) => described[place]); // the technician may not see the others
     this._setState("GRV_TABLES_DESCRIBED", tables);
@@ -58,12 +59,13 @@ export class GrvObjectDescribeForDependentPicklistBase extends SyncGrvInitial {
   protected override async perform(): Promise<void> {
     const known = this.getGrvTableName("SFObjectLayoutDescribe");
     const tables = this._getState("GRV_TABLES_DESCRIBED");
-    const objects = await this._query<{ name: string }>(
+    const objects = await runSql<{ name: string }>(
+      this,
       sql`SELECT DISTINCT object_api_name AS name FROM SFObjectField WHERE dependent_picklist = 'true'
         AND object_api_name NOT IN (SELECT object_name FROM ${sqlName(known)})
         ${tables ? sql`AND object_api_name IN (${tables})` : sql``}`,
     );
-    for (const { name } of objects) await this._describeLayouts(name);
+    for (const { name } of objects) await describeLayouts(this, name);
   }
 }
 

@@ -2,7 +2,10 @@ import { isTrue, KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import type { ValueMapEntry } from "../api.ts";
 import { runExtension } from "../extensions/run-extension.ts";
+import { readIds } from "../sync-step/described-records.ts";
+import { runSql } from "../sync-step/device-requests.ts";
 import type { DownloadAction, ObjectRequest } from "../sync-step/record-downloads.ts";
+import { columnsOf } from "../sync-step/tables.ts";
 import { type Entries, SyncGrvInitial } from "./sync-grv-initial.ts";
 
 /**
@@ -22,11 +25,12 @@ export class GrvFirstLevelLocationDataBase extends SyncGrvInitial {
     if (!this.getGrvSetting()) return;
     const site = KLOR.getCustomObjectName("Site");
     const orders = this.getGrvTableName(KLOR.getCustomObjectName("Service_Order"));
-    if (!(await this._getColumns(orders))[site]) return; // the technician may not see where an order is
-    const values = await this._readIds(
+    if (!(await columnsOf(this, orders))[site]) return; // the technician may not see where an order is
+    const values = await readIds(
+      this,
       sql`SELECT DISTINCT ${sqlName(site)} AS Id FROM ${sqlName(orders)} WHERE ifnull(${sqlName(site)}, '') <> ''`,
     );
-    await this._fetchListed([{ value: site, values }], this.action);
+    await this._commonSyncObjectRecords([{ value: site, values }], this.action);
   }
 }
 
@@ -51,7 +55,7 @@ export class GrvDataSync extends SyncGrvInitial {
   async _syncGrvData(action: DownloadAction, since: ValueMapEntry[] = []): Promise<void> {
     let arePlacesDone = false;
     await this._askForPages("SYNC_GEARLENS_DATA", [{ key: "LAST_INDEX", value: "0" }, ...since], async (entries) => {
-      await this._fetchListed(await this.#listedIn(entries), action);
+      await this._commonSyncObjectRecords(await this.#listedIn(entries), action);
       const { CALL_BACK: callBack, LAST_INDEX: index, LEVEL: level, GEARLENS_LAST_SYNC: time } = entries;
       if (isTrue(callBack?.value)) return [level, index, callBack].flatMap((entry) => entry ?? []);
       if (!callBack?.value || index?.value !== "1") return undefined;
@@ -70,7 +74,8 @@ export class GrvDataSync extends SyncGrvInitial {
     const records = recordsIn(entries[product]);
     if (records.length === 0) return [places];
     const names = REFERENCES.map(KLOR.getCustomFieldName);
-    const fields = await this._query<{ api_name: string; reference_to: string }>(
+    const fields = await runSql<{ api_name: string; reference_to: string }>(
+      this,
       sql`SELECT api_name, reference_to FROM SFObjectField
         WHERE object_api_name = ${product} AND api_name IN (${names})`,
     );

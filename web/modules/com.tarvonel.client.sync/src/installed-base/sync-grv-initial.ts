@@ -3,8 +3,12 @@ import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { ServerReply, SyncManager, ValueMapEntry } from "../api.ts";
 import { takeDeletions } from "../download/take-deletions.ts";
 import { takeCallbacks } from "../sync-step/callbacks.ts";
-import type { DownloadAction, ObjectRequest } from "../sync-step/record-downloads.ts";
-import { BEGINNING } from "../sync-step/sync-times.ts";
+import { runSql } from "../sync-step/device-requests.ts";
+import type { DownloadAction } from "../sync-step/record-downloads.ts";
+import { deleteRecords } from "../sync-step/record-writes.ts";
+import { askServer } from "../sync-step/server-requests.ts";
+import { BEGINNING, readCache, writeCache } from "../sync-step/sync-times.ts";
+import { copyOf, hasCopy } from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";
 
 /** Whether the technician works with the installed base. */
@@ -27,24 +31,24 @@ export type Entries = Record<string, ValueMapEntry>;
 export class SyncGrvSettingsLocalDb extends SyncStep {
   protected override async perform(): Promise<void> {
     const [isEnabled, hasAttributes] = await this.#readOptions((table) =>
-      this._tempTableCreated(table) ? this._getTempTableName(table) : table,
+      hasCopy(this, table) ? copyOf(table) : table,
     );
     if (this.getSyncType() === "CONFIG") {
       const [wasEnabled, hadAttributes] = await this.#readOptions((table) => table);
       // the office has switched it on: the next data sync brings all of it, and not just what changes from now on
       const isNew = (isEnabled && !wasEnabled) || (hasAttributes && !hadAttributes);
-      if (isNew) await this._setCache("LastDataSyncTime", BEGINNING);
+      if (isNew) await writeCache(this, "LastDataSyncTime", BEGINNING);
     }
     this._setState("GRV_ENABLED_FOR_INITIAL_SYNC", isEnabled);
     this._setState("GRV_TECH_ATTR_ENABLED_FOR_INITIAL_SYNC", hasAttributes);
-    this._setState("GRV_LAST_SYNC_TIME", (await this._getCache("LastDataSyncTime")) ?? "");
+    this._setState("GRV_LAST_SYNC_TIME", (await readCache(this, "LastDataSyncTime")) ?? "");
   }
 
   /** Whether the technician works with the installed base, and with its technical attributes. */
   async #readOptions(nameOf: (table: string) => string): Promise<[boolean, boolean]> {
     const read = async (table: string, where: Sql) => {
       const query = sql`SELECT value AS value FROM ${sqlName(nameOf(table))} WHERE ${where}`;
-      return (await this._query<{ value: string }>(query))[0]?.value;
+      return (await runSql<{ value: string }>(this, query))[0]?.value;
     };
     const setting = await read("MobileDeviceSettings", sql`setting_id = ${GRV_SETTING}`);
     const configuration = await read("Configuration", sql`Type = 'user'`);
@@ -75,31 +79,26 @@ export class SyncGrvInitial extends SyncStep {
 
   /** The temporary table that this run fills, or else the live table. */
   getGrvTableName(table: string): string {
-    return this._tempTableCreated(table) ? this._getTempTableName(table) : table;
+    return hasCopy(this, table) ? copyOf(table) : table;
   }
 
   async _initGrvHttpServiceRequest(methodName: string): Promise<ServerReply | null> {
     const uri = `/services/apexrest/${KLOR.OrgNamespace}/klor/rest/GearlensServiceIntf/${methodName}/9.0/`;
-    return this._initHTTPServiceRequest({ uri, method: "POST", methodName });
+    return askServer(this, { uri, method: "POST", methodName });
   }
 
   /** For steps of other modules, which name records as in `{ Account: ids }`, or by a single id. */
-  _performTXFetch(
+  async _performTXFetch(
     lists: readonly Record<string, string | string[]>[],
     ...more: (DownloadAction | null)[]
   ): Promise<void> {
     const requests = lists.flatMap(Object.entries).map(([value, ids]) => ({ value, values: [ids].flat() }));
-    return this._fetchListed(requests, more.find(Boolean) ?? this.grvActionType);
-  }
-
-  async _fetchListed(lists: readonly ObjectRequest[], action: DownloadAction): Promise<void> {
-    const wanted = lists.filter(({ values }) => values.length > 0);
-    if (wanted.length > 0) await this._commonSyncObjectRecords(wanted, action);
+    await this._commonSyncObjectRecords(requests, more.find(Boolean) ?? this.grvActionType);
   }
 
   /** Deletes what others have deleted, unless the technician's unsent work needs it. */
   async _deleteGoneRecords(this: SyncStep, table: string, ids: string[]): Promise<void> {
-    if (this._tempTableCreated(table)) await this._deleteRecord(this._getTempTableName(table), ids);
+    if (hasCopy(this, table)) await deleteRecords(this, copyOf(table), ids);
     else await takeDeletions(this, table, ids);
   }
 
@@ -113,7 +112,7 @@ export class SyncGrvInitial extends SyncStep {
     answer: (entries: Entries) => Promise<ValueMapEntry[] | undefined>,
   ): Promise<void> {
     for (let valueMap: ValueMapEntry[] | undefined = question; valueMap; ) {
-      const reply: ServerReply | null = await this._initHTTPServiceRequest({
+      const reply: ServerReply | null = await askServer(this, {
         methodName: "DataSyncRequest",
         data: { eventType: "SYNC", eventName, value: this._getClientId(), valueMap },
       });

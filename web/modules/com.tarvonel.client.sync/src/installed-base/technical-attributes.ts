@@ -2,7 +2,9 @@ import { isTrue, KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import type { ValueMapEntry } from "../api.ts";
 import { takeCallbacks } from "../sync-step/callbacks.ts";
-import type { DownloadAction, ObjectRequest } from "../sync-step/record-downloads.ts";
+import { readIds } from "../sync-step/described-records.ts";
+import { type DownloadAction, missingHere, type ObjectRequest } from "../sync-step/record-downloads.ts";
+import { columnsOf } from "../sync-step/tables.ts";
 import { SyncGrvInitial } from "./sync-grv-initial.ts";
 
 declare module "../api.ts" {
@@ -42,7 +44,7 @@ export abstract class GrvTechnicalAttributesInitial extends SyncGrvInitial {
           this.parseAndGetRecordIds(entries[key + suffix], KLOR.getCustomObjectName(object)),
         );
       await this.handleDeletedAttributeRecords(listedUnder("_DELETED"));
-      await this._fetchListed(listedUnder(), this.actionMode);
+      await this._commonSyncObjectRecords(listedUnder(), this.actionMode);
       const { CALL_BACK: callBack } = entries;
       return callBack && isTrue(callBack.value) ? [callBack, ...this.constantEntries()] : undefined;
     });
@@ -80,8 +82,8 @@ export class SyncGrvGetLocalTopLevelIbs extends SyncGrvInitial {
   async getTopLevelIbs(): Promise<string[]> {
     const table = this.getGrvTableName(KLOR.getCustomObjectName("Installed_Product"));
     const top = KLOR.getCustomFieldName("Top_Level");
-    if (!(await this._getColumns(table))[top]) return []; // the technician may not see the field
-    return this._readIds(sql`SELECT Id FROM ${sqlName(table)} WHERE ifnull(${sqlName(top)}, '') = ''`);
+    if (!(await columnsOf(this, table))[top]) return []; // the technician may not see the field
+    return readIds(this, sql`SELECT Id FROM ${sqlName(table)} WHERE ifnull(${sqlName(top)}, '') = ''`);
   }
 }
 
@@ -115,7 +117,8 @@ export class GrvIBAttributeDataOfNewIbs extends GrvIBAttributeDataInitial {
     const machines = sqlName(KLOR.getCustomObjectName("Installed_Product"));
     const top = sqlName(KLOR.getCustomObjectName("Top_Level"));
     const fetched = JSON.stringify(this._getState("TX_FETCH_RECORD_IDS") ?? {});
-    const ids = await this._readIds(
+    const ids = await readIds(
+      this,
       sql`SELECT DISTINCT coalesce(nullif(${top}, ''), Id) AS Id FROM ${machines}
         WHERE Id IN (SELECT key FROM json_each(${fetched}) UNION SELECT Id FROM ClientDataOnDemand)`,
     );
@@ -123,9 +126,9 @@ export class GrvIBAttributeDataOfNewIbs extends GrvIBAttributeDataInitial {
     if (ids.length > 0) await super.perform();
   }
 
-  override async _fetchListed(lists: readonly ObjectRequest[], action: DownloadAction): Promise<void> {
-    const missing = await Promise.all(lists.map((list) => this._missingHere(list)));
-    await super._fetchListed(missing, action);
+  override async _commonSyncObjectRecords(lists: readonly ObjectRequest[], action: DownloadAction): Promise<string[]> {
+    const missing = await Promise.all(lists.map((list) => missingHere(this, list)));
+    return super._commonSyncObjectRecords(missing, action);
   }
 }
 

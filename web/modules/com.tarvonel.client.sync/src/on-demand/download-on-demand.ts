@@ -1,4 +1,6 @@
 import { KLOR } from "#lib/utils";
+import { describeByPrefix } from "../sync-step/described-records.ts";
+import { askServer } from "../sync-step/server-requests.ts";
 import { SyncStep } from "../sync-step.ts";
 import { questionFor, readServerRecord, storeServerRecord } from "./server-record.ts";
 
@@ -13,10 +15,10 @@ declare module "../api.ts" {
 export class SyncDownloadOnDemand extends SyncStep {
   protected override async perform(): Promise<void> {
     const recordId = this._getState("recordId");
-    const describe = recordId && (await this._describeObjectByKeyPrefix(recordId.slice(0, 3)));
+    const describe = recordId && (await describeByPrefix(this, recordId.slice(0, 3)));
     if (!describe) return;
     const data = questionFor(recordId, describe.name);
-    const reply = await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data });
+    const reply = await askServer(this, { methodName: "DataSyncRequest", data });
     await storeServerRecord(this, readServerRecord(reply));
   }
 }

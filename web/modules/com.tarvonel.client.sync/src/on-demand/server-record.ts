@@ -5,9 +5,13 @@
 import { KLOR } from "#lib/utils";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { ServerReply, ServerRequestBody, ValueMapEntry } from "../api.ts";
-import { SQLSchema } from "../sqlschema.ts";
+import { SQLSchema, toStoredTime } from "../sqlschema.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
+import { runSql } from "../sync-step/device-requests.ts";
 import { withoutOwnCopies } from "../sync-step/own-copies.ts";
+import { noteRecordNames, writeRecordNames } from "../sync-step/record-names.ts";
+import { storeUnderEdits } from "../sync-step/record-writes.ts";
+import { findConflicts } from "../sync-step/server-changes.ts";
 import type { SyncStep } from "../sync-step.ts";
 
 /** Records of one object. */
@@ -67,20 +71,20 @@ function hasPlace(objectName: string): boolean {
  * owner without its lines.
  */
 export async function storeServerRecord(step: SyncStep, { parent, lines, prices }: ServerRecord): Promise<void> {
-  for (const group of [parent, ...lines]) if (group) step._bufferRecordNames(group.records);
+  for (const group of [parent, ...lines]) if (group) noteRecordNames(step, group.records);
   for (const { name, records: sent } of [...lines, ...prices, parent].flatMap((group) => group ?? [])) {
     const records = await withoutOwnCopies(step, name, sent);
     if (records.length === 0) continue;
     const index = records.map(({ Id, LastModifiedDate }) => ({
       Id,
-      last_modified_date: step._convertRecordFieldTypeDatetime(LastModifiedDate),
+      last_modified_date: toStoredTime(LastModifiedDate),
     }));
-    await step._insertReplaceRecordIncremental(name, records);
+    await storeUnderEdits(step, name, records);
     if (step._getState("FAILED")) return;
-    await step._findConflicts(records);
-    await step._query(SQLSchema.getInsertReplaceQuery("ClientDataOnDemand", index, true));
+    await findConflicts(step, records);
+    await runSql(step, SQLSchema.getInsertReplaceQuery("ClientDataOnDemand", index, true));
   }
-  await step._flushRecordNames();
+  await writeRecordNames(step);
 }
 
 function recordIn(text: unknown): SyncRecord[] {

@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
-import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { keepAllFromPurge, type ObjectRequest } from "../sync-step/record-downloads.ts";
+import { readLastSyncTime } from "../sync-step/sync-times.ts";
 import { SyncGetPriceData } from "./get-price-data.ts";
 
 declare module "../api.ts" {
@@ -15,7 +16,7 @@ export class SyncGetPriceDataIncremental extends SyncGetPriceData {
 
   protected override async perform(): Promise<void> {
     if (!this.getSyncManager().isGetPriceEnabled()) return;
-    const lastSyncTime = await this._getLastSyncTime("PRICE");
+    const lastSyncTime = await readLastSyncTime(this, "PRICE");
     const priceLists = async () => {
       const activityTypes = await this._getWorkDetailActivityTypeValues();
       const pricebooks = await this._getPricebooksWithCurrencyCodes();
@@ -33,8 +34,8 @@ export class SyncGetPriceDataIncremental extends SyncGetPriceData {
    * and records that it lacks would be lost. Skips what this run has already fetched, since the server lists every changed work
    * order again.
    */
-  override _commonSyncObjectRecords(requests: readonly ObjectRequest[]): Promise<string[]> {
-    this._commonSaveRecordIds(requests);
+  override async _commonSyncObjectRecords(requests: readonly ObjectRequest[]): Promise<string[]> {
+    keepAllFromPurge(this, requests);
     const fetched = this._getState("TX_FETCH_RECORD_IDS") ?? {};
     const missing = requests.map(({ value, values }) => ({ value, values: values.filter((id) => !fetched[id]) }));
     return super._commonSyncObjectRecords(missing, "update.incremental");

@@ -1,23 +1,25 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import "#lib/framework";
-import { Deferred, KLOR, type Outcome } from "#lib/utils";
-import type { ServerReply, ServerRequest, ServerRequestBody, ValueMapEntry } from "../api.ts";
+import { Deferred, KLOR } from "#lib/utils";
+import type { ServerReply, ServerRequestBody, ValueMapEntry } from "../api.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { askServer } from "../sync-step/server-requests.ts";
 import { SyncGetPriceData } from "./get-price-data.ts";
+
+vi.mock(import("../sync-step/server-requests.ts"), { spy: true });
 
 /** Asks a server whose answer comes in several parts. */
 class Prices extends SyncGetPriceData {
   readonly followUps: ServerRequestBody[] = [];
   readonly wanted: ObjectRequest[] = [];
 
-  constructor(private readonly answer: (reminders?: string[]) => ServerReply) {
+  constructor(answer: (reminders?: string[]) => ServerReply) {
     super();
-  }
-
-  override _initHTTPServiceRequest<Reply extends object>({ data }: ServerRequest): Outcome<Reply | null> {
-    const body = data as ServerRequestBody;
-    if (body.values) this.followUps.push(body);
-    return new Deferred<Reply | null>().resolve(this.answer(body.values) as Reply).promise();
+    vi.mocked(askServer).mockImplementation((_, { data }) => {
+      const body = data as ServerRequestBody;
+      if (body.values) this.followUps.push(body);
+      return new Deferred<never>().resolve(answer(body.values) as never).promise();
+    });
   }
 
   override async _commonSyncObjectRecords(requests: readonly ObjectRequest[]): Promise<string[]> {

@@ -4,8 +4,12 @@ import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.mo
 import type { ValueMapEntry } from "../api.ts";
 import { hasMore } from "../download/get-download-criteria.ts";
 import { takeCallbacks } from "../sync-step/callbacks.ts";
+import { runSql } from "../sync-step/device-requests.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
-import { partsOf, type ServiceData } from "../sync-step/service-data.ts";
+import { askServer } from "../sync-step/server-requests.ts";
+import { partsOf, type ServiceData, serviceDataToObject } from "../sync-step/service-data.ts";
+import { noteServerTime } from "../sync-step/sync-times.ts";
+import { copyOf, hasCopy, isTableInDatabase } from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";
 
 /** The server selects in three passes: the coverage of work orders, the terms of contracts, and price lists. */
@@ -50,7 +54,7 @@ export class SyncGetPriceData extends SyncStep {
   async _syncGetPriceCalcData(question: PriceQuestion): Promise<void> {
     const action = question.lastSyncTime ? "update.incremental" : "insert";
     const ask = async (asked: PriceQuestion, followUp?: FollowUp): Promise<void> => {
-      const reply = await this._initHTTPServiceRequest({
+      const reply = await askServer(this, {
         methodName: "DataSyncRequest",
         data: {
           eventType: "SYNC",
@@ -59,7 +63,7 @@ export class SyncGetPriceData extends SyncStep {
           ...(followUp ? { values: followUp.values } : {}),
         },
       });
-      const parts = Object.values(this._serviceDataToObject(reply)).flatMap(partsOf);
+      const parts = Object.values(serviceDataToObject(reply)).flatMap(partsOf);
       const callBackValues = reply?.valueMap?.[0]?.values ?? [];
       await Promise.all([
         this._commonSyncObjectRecords(parts.flatMap(listedRecords), action),
@@ -69,16 +73,17 @@ export class SyncGetPriceData extends SyncStep {
       ]);
     };
     await ask(question);
-    this._setLastSyncTime(this._getState("LAST_SYNC_TIME"), "PRICE");
+    noteServerTime(this, this._getState("LAST_SYNC_TIME"), "PRICE");
   }
 
   /** The kinds of work that have a price. */
   async _getWorkDetailActivityTypeValues(): Promise<string[]> {
-    const hasCopy = this._tempTableCreated("SFObjectDescribe");
-    const table = this._objectDescribeTable ?? (hasCopy && this._getTempTableName("SFObjectDescribe"));
+    const isNew = hasCopy(this, "SFObjectDescribe");
+    const table = this._objectDescribeTable ?? (isNew && copyOf("SFObjectDescribe"));
     if (!table) return [];
     const lines = KLOR.getCustomObjectName("Service_Order_Line");
-    const [row] = await this._query<{ object_describe: string }>(
+    const [row] = await runSql<{ object_describe: string }>(
+      this,
       sql`SELECT object_describe FROM ${sqlName(table)} WHERE object_name = ${lines}`,
     );
     const describe = KLOR.toObject<ObjectDescribe | undefined>(row?.object_describe || undefined);
@@ -88,8 +93,8 @@ export class SyncGetPriceData extends SyncStep {
   }
 
   async _getPricebooksWithCurrencyCodes(): Promise<Pricebook[]> {
-    if (!this._isTableInDatabase("Pricebook2")) return []; // the technician may not see them
-    return this._query<Pricebook>(sql`SELECT * FROM Pricebook2`);
+    if (!isTableInDatabase("Pricebook2")) return []; // the technician may not see them
+    return runSql<Pricebook>(this, sql`SELECT * FROM Pricebook2`);
   }
 }
 

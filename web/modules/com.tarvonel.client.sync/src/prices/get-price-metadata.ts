@@ -1,7 +1,9 @@
 import { KLOR } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { ConfigurationDownload } from "../configuration/download-configuration.ts";
-import { BEGINNING } from "../sync-step/sync-times.ts";
+import { runSql } from "../sync-step/device-requests.ts";
+import { BEGINNING, writeCache } from "../sync-step/sync-times.ts";
+import { copyOf, hasCopy, isTableInDatabase } from "../sync-step/tables.ts";
 
 /** Downloads the rules for working out prices, and the list of price books. */
 export class SyncGetPriceMetadata extends ConfigurationDownload {
@@ -10,16 +12,17 @@ export class SyncGetPriceMetadata extends ConfigurationDownload {
   protected override async perform(): Promise<void> {
     await super.perform();
     // the next data sync has to bring all prices in a list that the device didn't know before
-    if (!this._isInitialSync() && (await this.#hasNewLists())) await this._setCache("LAST_SYNC_TIME_PRICE", BEGINNING);
+    if (!this._isInitialSync() && (await this.#hasNewLists()))
+      await writeCache(this, "LAST_SYNC_TIME_PRICE", BEGINNING);
   }
 
   async #hasNewLists(): Promise<boolean> {
     const tables = ["Pricebook2", "SFObjectDescribe"] as const;
-    if (!tables.every((table) => this._tempTableCreated(table))) return false;
-    if (!this._isTableInDatabase("Pricebook2")) return true; // the technician has not seen them before
-    const [books, describes] = tables.map((table) => this._getTempTableName(table));
+    if (!tables.every((table) => hasCopy(this, table))) return false;
+    if (!isTableInDatabase("Pricebook2")) return true; // the technician has not seen them before
+    const [books, describes] = tables.map((table) => copyOf(table));
     const query = sql`SELECT * FROM (${listsIn(books!, describes!)}) EXCEPT SELECT * FROM (${listsIn(...tables)})`;
-    return (await this._query(query)).length > 0;
+    return (await runSql(this, query)).length > 0;
   }
 }
 

@@ -10,7 +10,7 @@ import { GrvDataSync } from "../installed-base/installed-base.ts";
 import { GRV_SETTING } from "../installed-base/sync-grv-initial.ts";
 import { SyncGetPriceData } from "../prices/get-price-data.ts";
 import { declareSteps } from "../sync-step/declare-steps.ts";
-import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { keepAllFromPurge, type ObjectRequest } from "../sync-step/record-downloads.ts";
 import { readStoredValues } from "../synchronizer/sync-settings.ts";
 
 const DESCRIPTION = "Determining Purge Records";
@@ -21,7 +21,7 @@ export class SyncGetEventsPurge extends SyncGetEvents {
   }
 
   protected override async perform(): Promise<void> {
-    this._commonSaveRecordIds(this._resultToObjectReqs(await this._syncGetEvents({ eventName: "EVENT_SYNC" })));
+    keepAllFromPurge(this, this._resultToObjectReqs(await this._syncGetEvents({ eventName: "EVENT_SYNC" })));
   }
 }
 
@@ -33,7 +33,7 @@ export class SyncGetDownloadCriteriaPurge extends SyncGetDownloadCriteria {
   protected override async perform(): Promise<void> {
     await this._syncGetDownloadCriteria({
       eventName: "DOWNLOAD_CREITERIA_SYNC",
-      handler: async (requests) => this._commonSaveRecordIds(requests),
+      handler: async (requests) => keepAllFromPurge(this, requests),
     });
   }
 }
@@ -44,7 +44,7 @@ export class SyncGetAdvDownloadCriteriaPurge extends SyncGetAdvDownloadCriteria 
   }
 
   protected override async perform(): Promise<void> {
-    const keep = async (requests: ObjectRequest[]) => this._commonSaveRecordIds(requests);
+    const keep = async (requests: ObjectRequest[]) => keepAllFromPurge(this, requests);
     await this._syncGetAdvDownloadCriteria({ insertHandler: keep, updateHandler: keep, deleteHandler: async () => {} });
   }
 }
@@ -57,7 +57,7 @@ export class SyncGetPriceDataPurge extends SyncGetPriceData {
   override readonly _objectDescribeTable = "SFObjectDescribe";
 
   override async _commonSyncObjectRecords(requests: readonly ObjectRequest[]): Promise<string[]> {
-    this._commonSaveRecordIds(requests);
+    keepAllFromPurge(this, requests);
     return [];
   }
 }
@@ -73,8 +73,9 @@ export class GrvDataPurge extends GrvDataSync {
     if (isTrue(settings[GRV_SETTING])) await this._syncGrvData("insert");
   }
 
-  override async _commonSyncObjectRecords(requests: readonly ObjectRequest[]): Promise<string[]> {
-    this._commonSaveRecordIds(requests);
+  override async _commonSyncObjectRecords(lists: readonly ObjectRequest[]): Promise<string[]> {
+    const named = lists.filter(({ values }) => values.length > 0);
+    keepAllFromPurge(this, named);
     return [];
   }
 }

@@ -1,5 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
+import { runSql, trySql } from "../sync-step/device-requests.ts";
+import { deleteRecords } from "../sync-step/record-writes.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { deleteFile } from "./files.ts";
 import { deleteBesidesListed, LISTED_IDS } from "./listed-ids.ts";
@@ -14,7 +16,8 @@ const IS_OWN_FILE = sql`Id LIKE 'attach\\_local\\_%' ESCAPE '\\'`;
 
 /** Deletes attachments that are old, or whose record is gone. Their files are deleted with all others that no row names. */
 export async function purgeAttachments(step: SyncStep, days: number): Promise<void> {
-  const objects = await step._query<{ key_prefix: string; object_name: string }>(
+  const objects = await runSql<{ key_prefix: string; object_name: string }>(
+    step,
     sql`SELECT key_prefix, object_name FROM SFObjectDescribe
       WHERE key_prefix COLLATE BINARY IN (SELECT DISTINCT ${PREFIX} FROM Attachment)`,
   );
@@ -40,15 +43,17 @@ async function purgeAttachmentsOf(step: SyncStep, days: number, keyPrefix: strin
 /** Deletes files that were made on the device and no longer wait for upload. */
 export async function purgeUploadedFiles(step: SyncStep): Promise<void> {
   const where = sql`${IS_OWN_FILE} AND Id NOT IN (${PENDING_IDS})`;
-  const files = await step._query<{ Id: string; file_path: string }>(
+  const files = await runSql<{ Id: string; file_path: string }>(
+    step,
     sql`SELECT Id, file_path FROM SFAttachments WHERE ${where}`,
   );
-  await step._deleteRecord(
+  await deleteRecords(
+    step,
     "SFAttachments",
     files.map(({ Id }) => Id),
   );
   await Promise.all(files.map(({ file_path }) => deleteFile(step, file_path)));
-  await step._initSQLServiceRequest({
+  await trySql(step, {
     query: sql`DELETE FROM ClientSyncLog WHERE ${IS_OWN_FILE} AND Id NOT IN (SELECT Id FROM SFAttachments)`,
   });
 }

@@ -1,8 +1,8 @@
-import type { Outcome } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
 import { FORGET_DISCARDED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/dependent-records";
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { declareSteps } from "../sync-step/declare-steps.ts";
+import { runSql, trySql } from "../sync-step/device-requests.ts";
 import { SyncStep } from "../sync-step.ts";
 import { purgeAttachments, purgeUploadedFiles } from "./attachments.ts";
 import { purgeChecklists, purgeInstalledBase, purgeProductAttributes } from "./dependent-records.ts";
@@ -38,6 +38,9 @@ const PARTS: ((step: SyncStep, days: number) => Promise<void>)[] = [
 export class DataPurge extends SyncStep {
   protected override readonly __description = ["", "Purging Data"] as const;
 
+  /** It then deletes less. */
+  override _canMissRows = true;
+
   protected override async perform(): Promise<void> {
     if (this._getState("FAILED")) return; // nobody knows what the server still lists
     const days = await this.#readWindow();
@@ -48,18 +51,13 @@ export class DataPurge extends SyncStep {
     }
     await this.#purgeOldInput();
     // unfinished work may still name what was deleted
-    await this._initSQLServiceRequest({ query: sql`${FORGET_DISCARDED} AND NOT EXISTS (${inWork()})` });
-  }
-
-  /** The purge can do without anything that it reads: it then deletes less. */
-  override _query<Row extends object>(...[work, options]: Parameters<SyncStep["_query"]>): Outcome<Row[]> {
-    return super._query<Row>(work, { canFail: true, ...options });
+    await trySql(this, { query: sql`${FORGET_DISCARDED} AND NOT EXISTS (${inWork()})` });
   }
 
   /** Deletes unsaved input of pages that nobody has opened again. */
   async #purgeOldInput(): Promise<void> {
     const isOld = sql`datetime(json_extract(value, '$.writtenAt')) < datetime('now', ${`-${INPUT_STAYS} days`})`;
-    await this._initSQLServiceRequest({
+    await trySql(this, {
       query: sql`DELETE FROM ClientCache WHERE key LIKE ${`${DRAFT}%`} AND ${isOld}`,
     });
   }
@@ -67,7 +65,7 @@ export class DataPurge extends SyncStep {
   /** In whole days; without a usable setting nothing is purged. */
   async #readWindow(): Promise<number> {
     const query = sql`SELECT value FROM MobileDeviceSettings WHERE setting_id = 'PURGE_REC_OLDER_THAN'`;
-    const [setting] = await super._query<{ value: string }>(query);
+    const [setting] = await runSql<{ value: string }>(this, query, { canFail: false });
     return Math.min(Math.trunc(Number(setting?.value || 0)), CENTURY); // 999999999 days ago would be beyond all dates
   }
 }

@@ -2,6 +2,8 @@ import { KLOR } from "#lib/utils";
 import { joined, sql, sqlName } from "#lib/utils/sql";
 import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { runExtension } from "../extensions/run-extension.ts";
+import { readIds } from "../sync-step/described-records.ts";
+import { runSql, trySql } from "../sync-step/device-requests.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { PENDING_IDS } from "./pending-work.ts";
 
@@ -10,7 +12,8 @@ export async function purgeChecklists(step: SyncStep): Promise<void> {
   if (!step.getSyncManager().isChecklistEnabled()) return;
   const checklists = sqlName(KLOR.getCustomObjectName("Checklist"));
   const recordId = sqlName(KLOR.getCustomObjectName("What_Id"));
-  const objects = await step._query<{ object_name: string }>(
+  const objects = await runSql<{ object_name: string }>(
+    step,
     sql`SELECT object_name FROM SFObjectDescribe
       WHERE key_prefix COLLATE BINARY IN (SELECT DISTINCT substr(${recordId}, 1, 3) FROM ${checklists})`,
   );
@@ -19,12 +22,13 @@ export async function purgeChecklists(step: SyncStep): Promise<void> {
     objects.map(({ object_name }) => sql`SELECT Id FROM ${sqlName(object_name)}`),
     " UNION ",
   );
-  const Id = await step._readIds(
+  const Id = await readIds(
+    step,
     sql`SELECT Id FROM ${checklists} WHERE ${recordId} NOT IN (${records}) AND Id NOT IN (${PENDING_IDS})`,
   );
   if (Id.length === 0) return;
   const tables = ["ClientSyncLog", "ClientSyncConflict", "ClientSuccSyncLog", "ClientDataOnDemand"] as const;
-  await step._initSQLServiceRequest({
+  await trySql(step, {
     queryArray: [
       sql`DELETE FROM ${checklists} WHERE Id IN (${Id})`,
       ...tables.map((table) => deleteFrom<string>(table, { Id })),
@@ -45,8 +49,11 @@ export async function purgeInstalledBase(step: SyncStep): Promise<void> {
   const column = sqlName(KLOR.getCustomObjectName("SM_Installed_Product_Id"));
   const ids = new Set<string>();
   for (const table of tables) {
-    const gone = step._readIds(sql`SELECT DISTINCT ${column} AS Id FROM ${sqlName(table)}
-      WHERE ${column} NOT IN (SELECT Id FROM ${products}) AND Id NOT IN (${PENDING_IDS})`);
+    const gone = readIds(
+      step,
+      sql`SELECT DISTINCT ${column} AS Id FROM ${sqlName(table)}
+      WHERE ${column} NOT IN (SELECT Id FROM ${products}) AND Id NOT IN (${PENDING_IDS})`,
+    );
     for (const id of await gone.catch(() => [])) ids.add(id); // the device may have only one of the tables
   }
   if (ids.size > 0) await runExtension(step, "PurgeIBRelatedRecords", { ibRecordIds: [...ids], context: step });

@@ -2,6 +2,8 @@ import { KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import { areFilesBeingAdded } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/new-files";
 import { productDocumentFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/product-document-file";
+import { askDevice, runSql } from "../sync-step/device-requests.ts";
+import { deleteRecords } from "../sync-step/record-writes.ts";
 import type { SyncStep } from "../sync-step.ts";
 
 const FOLDERS = ["{DownloadDirectory}", "{UploadDirectory}", "{TroubleshootDocumentDirectory}"];
@@ -35,12 +37,12 @@ export async function purgeFiles(step: SyncStep): Promise<void> {
   // the files are listed before the rows are read, since a file is stored before its row
   const found = (await Promise.all(FOLDERS.map((folder) => filesIn(step, folder)))).flat();
   if (areFilesBeingAdded()) return;
-  const tables = await step._query(HAS_DOCUMENTS);
+  const tables = await runSql(step, HAS_DOCUMENTS);
   // manuals have a row before they are downloaded
-  const manuals = await step._query<ProductDocument>(sql`SELECT * FROM Product_Troubleshoot_Documents`);
+  const manuals = await runSql<ProductDocument>(step, sql`SELECT * FROM Product_Troubleshoot_Documents`);
   const named = new Set(manuals.map(productDocumentFile));
   for (const query of tables.length > 0 ? [DOCUMENTS, ...NAMED_FILES] : NAMED_FILES) {
-    for (const { path } of await step._query<{ path: string }>(query)) named.add(path);
+    for (const { path } of await runSql<{ path: string }>(step, query)) named.add(path);
   }
   await Promise.all(found.filter((file) => !named.has(file)).map((file) => deleteFile(step, file)));
 }
@@ -49,32 +51,34 @@ export async function purgeFiles(step: SyncStep): Promise<void> {
  * Deletes downloaded documents, except those about a product that the device still has, or that is on one of its work orders.
  */
 export async function purgeProductDocuments(step: SyncStep): Promise<void> {
-  const documents = await step._query<ProductDocument>(
+  const documents = await runSql<ProductDocument>(
+    step,
     sql`SELECT Id, Name, Type, parentId, Keywords FROM Product_Troubleshoot_Documents
       WHERE online = 'false' AND parentId NOT IN (SELECT Id FROM Product2)
         AND NOT EXISTS (SELECT 1 FROM Product2 WHERE instr(lower(Keywords), lower(Product2.Name)) > 0)`,
   );
   if (documents.length === 0) return;
-  const marked = await step._query<{ Name: string }>(MARKED_NAMES);
+  const marked = await runSql<{ Name: string }>(step, MARKED_NAMES);
   const names = marked.map(({ Name }) => inSmallLetters(Name));
   const isKeyword = (name: string, { Keywords }: ProductDocument) => inSmallLetters(Keywords ?? "").includes(name);
   // the office may let devices hold only the products that technicians sell, and not the machines that they repair
   const orders = sqlName(KLOR.getCustomObjectName("Service_Order"));
   const product = sqlName(KLOR.getCustomObjectName("Product"));
-  const repaired = await step._query<{ id: string }>(sql`SELECT DISTINCT ${product} AS id FROM ${orders}`);
+  const repaired = await runSql<{ id: string }>(step, sql`SELECT DISTINCT ${product} AS id FROM ${orders}`);
   const unused = documents.filter(
     (document) =>
       !repaired.some(({ id }) => id === document.parentId) && !names.some((name) => isKeyword(name, document)),
   );
   for (const document of unused) void deleteFile(step, productDocumentFile(document));
-  await step._deleteRecord(
+  await deleteRecords(
+    step,
     "Product_Troubleshoot_Documents",
     unused.map(({ Id }) => Id),
   );
 }
 
 export async function deleteFile(step: SyncStep, file: string): Promise<void> {
-  if (file) await step._initNativeServiceRequest("File", { operation: "DELETE", file });
+  if (file) await askDevice(step, "File", { operation: "DELETE", file });
 }
 
 function inSmallLetters(text: string): string {
@@ -82,7 +86,7 @@ function inSmallLetters(text: string): string {
 }
 
 async function filesIn(step: SyncStep, folder: string): Promise<string[]> {
-  const answer = await step._initNativeServiceRequest("File", { operation: "LIST", file: folder });
+  const answer = await askDevice(step, "File", { operation: "LIST", file: folder });
   const { FileList = [] } = KLOR.toObject<{ FileList?: string[] } | undefined>(answer || undefined) ?? {};
   return FileList;
 }

@@ -2,6 +2,7 @@ import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { wholeId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/whole-id";
 import { SQLSchema } from "../sqlschema.ts";
+import { trySql } from "../sync-step/device-requests.ts";
 import type { SyncStep } from "../sync-step.ts";
 
 const TABLE = "TEMP__NotPurgeIds";
@@ -21,5 +22,5 @@ export async function deleteBesidesListed(step: SyncStep, objectName: string, de
     return sql`INSERT OR IGNORE INTO ${sqlName(TABLE)} (Id) VALUES ${rows}`;
   });
   const create = SQLSchema.getCreateQuery("InstallBaseLock", TABLE);
-  await step._initSQLServiceRequest({ queryArray: [drop, create, ...inserts, ...deletions, drop], doRollBack: true });
+  await trySql(step, { queryArray: [drop, create, ...inserts, ...deletions, drop], doRollBack: true });
 }

@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { selectOwnLines } from "../on-demand/own-lines.ts";
+import { runSql } from "../sync-step/device-requests.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { deleteBesidesListed, LISTED_IDS } from "./listed-ids.ts";
 import { IS_LOCAL, inWork } from "./pending-work.ts";
@@ -41,12 +42,13 @@ export async function purgeOldRecords(step: SyncStep, days: number): Promise<voi
   const excluded = [...EXCLUDED, ...EXCLUDED_OF_PACKAGE.map(KLOR.getCustomObjectName)];
   const [orders, lines] = ["Service_Order", "Service_Order_Line"].map(KLOR.getCustomObjectName) as [string, string];
   const needed = await selectNeeded(step);
-  const own = await step._query<Belonging>(selectOwnLines());
-  const coverage = await step._query<Belonging>(selectCoverage());
+  const own = await runSql<Belonging>(step, selectOwnLines());
+  const coverage = await runSql<Belonging>(step, selectCoverage());
   const belongings = [{ name: lines, field: orders, owner: orders }, ...own, ...coverage];
   // orders go before their lines, and may themselves belong to a case
   const afterOrders = belongings.map(({ name }) => name).filter((name) => name !== orders);
-  const tables = await step._query<{ object_name: string }>(
+  const tables = await runSql<{ object_name: string }>(
+    step,
     sql`SELECT object_name FROM SFObjectDescribe WHERE object_name NOT IN (${excluded})
       AND object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')
       ORDER BY object_name IN (${afterOrders}), object_name = ${orders}`,
@@ -102,7 +104,8 @@ async function selectNeeded(step: SyncStep): Promise<Sql[]> {
     ["Event", "WhatId"],
     ...["Warranty", "Service_Contract", "Entitled_By_Service"].map((name) => [history, KLOR.getCustomObjectName(name)]),
   ].map((field) => sql`(${field as string[]})`);
-  const known = await step._query<{ object: string; field: string }>(
+  const known = await runSql<{ object: string; field: string }>(
+    step,
     sql`SELECT tables.name AS object, columns.name AS field
       FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns
       WHERE tables.type = 'table' AND (tables.name, columns.name) IN (VALUES ${fields})`,

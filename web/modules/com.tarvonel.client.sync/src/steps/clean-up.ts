@@ -1,4 +1,7 @@
 import { KLOR } from "#lib/utils";
+import { askServer } from "../sync-step/server-requests.ts";
+import { readCache, writeLastingCache } from "../sync-step/sync-times.ts";
+import { ensureCopy, hasCopy } from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";
 import { LOCATION_CONSENT } from "../synchronizer/sync-settings.ts";
 
@@ -11,7 +14,7 @@ export class CleanUnwantedTableData extends SyncStep {
   protected override readonly __description = DOWNLOADING;
 
   protected override async perform(): Promise<void> {
-    for (const table of UNWANTED) await this._ensureTempTableExists(table);
+    for (const table of UNWANTED) await ensureCopy(this, table);
     this.__logger.info(`CleanUnwantedTableData deleted data from  ${UNWANTED.length} tables`);
   }
 }
@@ -23,20 +26,20 @@ export class SyncCleanUpSelect extends SyncStep {
   protected override async perform(): Promise<void> {
     if (!this._hasClientId()) return;
     const data = { eventType: "SYNC", eventName: "CLEAN_UP_SELECT", value: this._getClientId(), valueMap: [] };
-    await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data, canFail: true });
+    await askServer(this, { methodName: "DataSyncRequest", data, canFail: true });
   }
 }
 
 /** Copies the entries that must survive into the new cache table. */
 export class SyncFailedRequestIds extends SyncStep {
   protected override async perform(): Promise<void> {
-    if (!this._tempTableCreated("ClientCache")) return;
-    const failedIds = await this._getCache(FAILED_IDS);
-    if (failedIds) await this._setTempCache(FAILED_IDS, failedIds);
+    if (!hasCopy(this, "ClientCache")) return;
+    const failedIds = await readCache(this, FAILED_IDS);
+    if (failedIds) await writeLastingCache(this, FAILED_IDS, failedIds);
     // on phones a missing answer counts as consent, so a technician who has refused to be located would be located again after
     // a reset
-    const consent = await this._getCache(LOCATION_CONSENT);
-    if (consent === "DONTALLOW") await this._setTempCache(LOCATION_CONSENT, consent);
+    const consent = await readCache(this, LOCATION_CONSENT);
+    if (consent === "DONTALLOW") await writeLastingCache(this, LOCATION_CONSENT, consent);
   }
 }
 

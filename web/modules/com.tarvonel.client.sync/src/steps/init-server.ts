@@ -1,6 +1,11 @@
 import { KLOR } from "#lib/utils";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { WITHOUT_TAG } from "#toolkit/core/texts";
+import { askDevice } from "../sync-step/device-requests.ts";
+import { askServer, askWhoIsSignedIn } from "../sync-step/server-requests.ts";
+import { serviceDataToObject } from "../sync-step/service-data.ts";
+import { isTimeLogged, logContext } from "../sync-step/time-logs.ts";
+import { askForTrunkInfo, keepUserInfo, readUserInfo } from "../sync-step/user-info.ts";
 import { SyncStep } from "../sync-step.ts";
 
 /** Announces the run to the server, and finds out who the technician is. */
@@ -8,7 +13,7 @@ export class SyncInitServer extends SyncStep {
   protected override readonly __description = [WITHOUT_TAG, "Initializing Sync With Server..."] as const;
 
   protected override async perform(): Promise<void> {
-    if (!this._isTimeLogged()) {
+    if (!isTimeLogged(this)) {
       this.__logger.warning("Skipping init server since sync logging is not enabled.");
       return;
     }
@@ -21,15 +26,15 @@ export class SyncInitServer extends SyncStep {
 
   /** Asks the server who the technician is. The time zone is taken from the device. */
   async refreshUserInfo(): Promise<void> {
-    const userInfo = await this._askWhoIsSignedIn();
+    const userInfo = await askWhoIsSignedIn(this);
     if (!userInfo || !(await this.__getNativeTimeZoneOffset(userInfo))) return;
-    const member = await this._getUserTrunkInfo();
-    if (member) await this.setUserInfo({ ...userInfo, UserTechId: member.id, ...member.address }, true);
+    const member = await askForTrunkInfo(this);
+    if (member) await keepUserInfo(this, { ...userInfo, UserTechId: member.id, ...member.address }, true);
   }
 
   /** Returns false if the device doesn't tell. */
   async __getNativeTimeZoneOffset(userInfo: UserInfo): Promise<boolean> {
-    const login = (await this._initNativeServiceRequest("LoginInfo")) as LoginTimes | "" | null;
+    const login = (await askDevice(this, "LoginInfo")) as LoginTimes | "" | null;
     if (!login) return false;
     userInfo["SalesForceTimezoneOffset"] = userInfo["TimezoneOffset"];
     userInfo["TimezoneOffset"] = login.TimeZoneOffSet;
@@ -38,8 +43,8 @@ export class SyncInitServer extends SyncStep {
   }
 
   async #announceRun(): Promise<void> {
-    const context = { key: "KLOR_LOG_CONTEXT", value: this._getLogContext() };
-    const reply = await this._initHTTPServiceRequest({
+    const context = { key: "KLOR_LOG_CONTEXT", value: logContext(this) };
+    const reply = await askServer(this, {
       methodName: "DataSyncRequest",
       data: {
         eventType: "SYNC",
@@ -48,7 +53,7 @@ export class SyncInitServer extends SyncStep {
         valueMap: [{ key: "KLOR_TIME_LOG", valueMap: [context] }],
       },
     });
-    const { USAGE_LOGGING_ENABLED = "never", TOOLS_SERVER_URL } = this._serviceDataToObject(reply);
+    const { USAGE_LOGGING_ENABLED = "never", TOOLS_SERVER_URL } = serviceDataToObject(reply);
     this._setState("USAGE_LOGGING_ENABLED", USAGE_LOGGING_ENABLED);
     if (TOOLS_SERVER_URL) this._setState("TOOLS_SERVER_URL", String(TOOLS_SERVER_URL));
   }
@@ -59,14 +64,14 @@ export class SyncInitServer extends SyncStep {
    */
   async #noteConfigurationTime(): Promise<void> {
     const data = { eventType: "SYNC", eventName: "SYNC_CONFIG_LMD" };
-    const reply = await this._initHTTPServiceRequest({ methodName: "MetaSyncRequest", data, canFail: true });
+    const reply = await askServer(this, { methodName: "MetaSyncRequest", data, canFail: true });
     this._setState("CONFIGURATION_TIME", reply?.valueMap?.[0]?.value as string | undefined);
   }
 
   async #completeUserInfo(): Promise<void> {
-    const userInfo = await this.getUserInfo();
-    const member = await this._getUserTrunkInfo();
-    if (member) await this.setUserInfo({ ...userInfo, UserTechId: member.id, address: member.address });
+    const userInfo = await readUserInfo(this);
+    const member = await askForTrunkInfo(this);
+    if (member) await keepUserInfo(this, { ...userInfo, UserTechId: member.id, address: member.address });
   }
 }
 

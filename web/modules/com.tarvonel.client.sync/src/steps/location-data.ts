@@ -5,6 +5,10 @@ import { Facade, type ServiceRequestError } from "#modules/com.tarvonel.client.o
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { deviceType } from "../sync-step/client-info.ts";
+import { runSql, trySql } from "../sync-step/device-requests.ts";
+import { askServer, hasConnection } from "../sync-step/server-requests.ts";
+import { readCache, writeCache } from "../sync-step/sync-times.ts";
+import { readUserInfo } from "../sync-step/user-info.ts";
 import { SyncStep } from "../sync-step.ts";
 import { LOCATION_CONSENT, readValues } from "../synchronizer/sync-settings.ts";
 
@@ -37,7 +41,7 @@ export class SyncLocationData extends SyncStep {
       return;
     }
     if (!(await this._updateTechHomeLocation(place))) return;
-    if (place.lat && place.lng) await this._setCache(LAST_PLACE, JSON.stringify(place));
+    if (place.lat && place.lng) await writeCache(this, LAST_PLACE, JSON.stringify(place));
     await this._updateLocationRecordsToServer();
   }
 
@@ -46,11 +50,11 @@ export class SyncLocationData extends SyncStep {
    * doesn't.
    */
   async #consent(): Promise<string | undefined> {
-    const stored = await this._getCache(LOCATION_CONSENT);
+    const stored = await readCache(this, LOCATION_CONSENT);
     if (stored) return stored;
     const console = KLOR.getCurrentApplication() as { checkForMessageId?(itemId: string): boolean } | undefined;
     if (this.__clientType === "laptop" || console?.checkForMessageId?.("toolsSyncWindow")) return undefined;
-    await this._setCache(LOCATION_CONSENT, "ALLOW");
+    await writeCache(this, LOCATION_CONSENT, "ALLOW");
     return "ALLOW";
   }
 
@@ -78,7 +82,7 @@ export class SyncLocationData extends SyncStep {
     const { [MOST_ROWS]: most = "100" } = await readValues("MobileDeviceSettings", "setting_id", [MOST_ROWS]);
     const limit = Number.parseInt(most, 10); // even with 0, the latest report stays until it is sent
     const isFull = sql`(SELECT count(*) FROM UserGPSLog) >= ${Number.isNaN(limit) ? 100 : limit}`;
-    await this._initSQLServiceRequest({
+    await trySql(this, {
       queryArray: [
         sql`DELETE FROM UserGPSLog WHERE local_id = (SELECT min(local_id) FROM UserGPSLog) AND ${isFull}`,
         insertInto("UserGPSLog", report as Row<"UserGPSLog">),
@@ -97,7 +101,7 @@ export class SyncLocationData extends SyncStep {
       { key: KLOR.getCustomFieldName("Latitude"), value: place.lat },
       { key: KLOR.getCustomFieldName("Longitude"), value: place.lng },
     ];
-    const reply = await this._initHTTPServiceRequest({
+    const reply = await askServer(this, {
       methodName: "DataSyncRequest",
       data: { eventType: "SYNC", eventName: "TECH_LOCATION_UPDATE", valueMap: [{ key: "Fields", valueMap }] },
     });
@@ -107,10 +111,10 @@ export class SyncLocationData extends SyncStep {
 
   async _updateLocationRecordsToServer(): Promise<void> {
     if (!(await this.#isConnected())) return;
-    const { UserId } = await this.getUserInfo();
-    const rows = await this._query<Row<"UserGPSLog">>(sql`SELECT * FROM UserGPSLog ORDER BY local_id`);
+    const { UserId } = await readUserInfo(this);
+    const rows = await runSql<Row<"UserGPSLog">>(this, sql`SELECT * FROM UserGPSLog ORDER BY local_id`);
     const entry = (name: string, value: unknown) => ({ key: KLOR.getCustomFieldName(name), value });
-    const reply = await this._initHTTPServiceRequest({
+    const reply = await askServer(this, {
       methodName: "DataSyncRequest",
       data: {
         eventType: "SYNC",
@@ -130,16 +134,15 @@ export class SyncLocationData extends SyncStep {
       },
     });
     const last = rows.at(-1)?.local_id;
-    if (reply && last)
-      await this._initSQLServiceRequest({ query: sql`DELETE FROM UserGPSLog WHERE local_id <= ${last}` });
+    if (reply && last) await trySql(this, { query: sql`DELETE FROM UserGPSLog WHERE local_id <= ${last}` });
   }
 
   async #lastPlace(): Promise<Place | undefined> {
-    return KLOR.toObject<Place | undefined>((await this._getCache(LAST_PLACE)) || undefined);
+    return KLOR.toObject<Place | undefined>((await readCache(this, LAST_PLACE)) || undefined);
   }
 
   async #isConnected(): Promise<boolean> {
-    const isConnected = await this._track(this._checkConnectivity());
+    const isConnected = await this._track(hasConnection());
     if (!isConnected) this.__onConnectionLoss("Connection Lost");
     return isConnected;
   }

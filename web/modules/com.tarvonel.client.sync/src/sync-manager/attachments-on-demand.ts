@@ -1,6 +1,7 @@
 import { News } from "#lib/api";
 import { KLOR, succeeds } from "#lib/utils";
 import { AT_ONCE } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import { downloadFileOf } from "../sync-step/attachment-files.ts";
 import { SyncStep } from "../sync-step.ts";
 import { checkConnectivity } from "./connection.ts";
 import type { SyncService } from "./sync-service.ts";
@@ -74,7 +75,7 @@ export class AttachmentsOnDemand {
         await this.manager.downloadOnDemand(id); // the server may have a newer record of it
         const step = new SyncStep({}, "SyncDownloadOnDemand", { sideRun: { pause: () => {} } });
         try {
-          await step._downloadAttachment(id);
+          await downloadFileOf(step, id);
           return true;
         } catch (error) {
           this.manager.logger.error(error);

@@ -8,6 +8,8 @@ import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativ
 import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/testing/empty-device";
 import { type Org, startOrg } from "#org/org";
 import type { StepGroup, SyncType } from "../api.ts";
+import { trySql } from "../sync-step/device-requests.ts";
+import { askServer } from "../sync-step/server-requests.ts";
 import { SyncStep } from "../sync-step.ts";
 import { SyncDevice } from "../testing/sync-device.ts";
 
@@ -31,7 +33,7 @@ const steps = {
   Asks: class extends SyncStep {
     protected override async perform(): Promise<void> {
       const data = { eventType: "SYNC", eventName: "MASTER_SYNC_LOG" };
-      await this._initHTTPServiceRequest({ methodName: "DataSyncRequest", data });
+      await askServer(this, { methodName: "DataSyncRequest", data });
       done.push(`asked as ${this._getClientId()?.startsWith("Sync_")}`);
     }
   },
@@ -39,9 +41,10 @@ const steps = {
   Listens: class extends SyncStep {
     override trigger(): void {
       const handler = ([row]: object[]) => void done.push(JSON.stringify(row));
-      this._initSQLServiceRequest({ query: SELECT_ONE }, { handler });
+      trySql(this, { query: SELECT_ONE }, { handler });
       const data = { eventType: "SYNC", eventName: "MASTER_SYNC_LOG" };
-      this._initHTTPServiceRequest(
+      askServer(
+        this,
         { methodName: "DataSyncRequest", data },
         { handler: (reply) => void done.push(`${reply?.success}`) },
       );
@@ -49,9 +52,9 @@ const steps = {
   },
   ListensAgain: class extends SyncStep {
     override async trigger(): Promise<void> {
-      await this._initSQLServiceRequest({ query: SELECT_ONE });
+      await trySql(this, { query: SELECT_ONE });
       const handler = ([row]: object[]) => void done.push(JSON.stringify(row));
-      KLOR.doLater(() => void this._initSQLServiceRequest({ query: SELECT_TWO }, { handler }));
+      KLOR.doLater(() => void trySql(this, { query: SELECT_TWO }, { handler }));
     }
   },
   Breaks: class extends SyncStep {
@@ -66,7 +69,7 @@ const steps = {
   },
   BreaksAtAnAnswer: class extends SyncStep {
     override trigger(): void {
-      this._initSQLServiceRequest({ query: SELECT_ONE }, { handler: ([, second]) => second!["one"] });
+      trySql(this, { query: SELECT_ONE }, { handler: ([, second]) => second!["one"] });
     }
   },
   BreaksInTheMaking: class extends SyncStep {

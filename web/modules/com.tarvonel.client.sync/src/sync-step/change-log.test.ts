@@ -3,6 +3,7 @@ import { emptyDevice } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { RunState, StepParent } from "../api.ts";
 import { startDevice } from "../testing/start-device.ts";
+import { readChanges, storeConflict } from "./change-log.ts";
 import { inTiers } from "./change-tiers.ts";
 import type { ReducedDescribe } from "./described-records.ts";
 import { valuesForServer } from "./server-values.ts";
@@ -100,7 +101,7 @@ describe("changes", () => {
       `UPDATE SFObjectDescribe SET object_describe = replace(object_describe, '"type"', '"updateable":true,"type"')`,
     );
     state.IsFieldMergeEnabled = true;
-    const { records, byObject } = await step._getSyncRecords("update");
+    const { records, byObject } = await readChanges(step, "update");
     expect(records).toEqual({ [ACCOUNT]: { Id: ACCOUNT, Phone: "1" } });
     expect(byObject["001"]).toEqual(records);
   });
@@ -108,9 +109,9 @@ describe("changes", () => {
 
 it("keeps the latest refusal of a record, about which the technician has to decide anew", async () => {
   const refusal = { Id: [ACCOUNT, ORDER], operation: "update" as const, error_type: "conflict" as const };
-  await step._insertUpdateSyncConflict({ ...refusal, error_message: "Changed by Ann" });
+  await storeConflict(step, { ...refusal, error_message: "Changed by Ann" });
   device.run("UPDATE ClientSyncConflict SET override_flag = 'CLIENT_OVERRIDE'");
-  await step._insertUpdateSyncConflict({ ...refusal, error_message: "Changed by Bob's office" });
+  await storeConflict(step, { ...refusal, error_message: "Changed by Bob's office" });
   const conflicts = device.read("SELECT Id, error_message, override_flag FROM ClientSyncConflict ORDER BY Id");
   expect(conflicts).toEqual(
     [ACCOUNT, ORDER].map((Id) => ({ Id, error_message: "Changed by Bob's office", override_flag: "" })),

@@ -1,3 +1,5 @@
+/** How a step reaches the database and the services of the device. */
+
 import { Deferred, type Outcome } from "#lib/utils";
 import { Sql } from "#lib/utils/sql";
 import { withoutSqlValues } from "#lib/utils/sql-literal";
@@ -11,7 +13,7 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { translateWords } from "#toolkit/core/texts";
 import { SQLSchema, type Values } from "../sqlschema.ts";
-import { StepLifecycle } from "./lifecycle.ts";
+import type { SyncStep } from "./sync-step.ts";
 
 export interface SqlRequest {
   query?: Sql;
@@ -41,7 +43,7 @@ export interface Listener<Answer> {
   lastCall?: boolean;
 }
 
-type Work = (done: () => void) => void;
+export type Work = (done: () => void) => void;
 
 const NOT_STORED =
   "The data on this device could not be read or written. Please make sure that the device has free space, and try again.";
@@ -49,129 +51,133 @@ const NOT_STORED =
 /** How much of a statement an error contains: some insert hundreds of records. */
 const REPORTED = 200;
 
-/** How a step reaches the database and the services of the device. */
-export class StepDeviceRequests extends StepLifecycle {
-  /** The work in progress for each key, followed by the work that waits. */
-  readonly __syncBuffer = new Map<string | symbol, Work[]>();
-  readonly __nativeService = Facade;
+/**
+ * Runs a statement, or several in one transaction, and returns the rows of the last one. If that fails, it rejects, and the
+ * run fails: what "could not be read" must never look like what "isn't there". With `canFail`, the run goes on if the caller
+ * catches that.
+ */
+export function runSql<Row extends object = SqlRow>(
+  step: SyncStep,
+  work: Sql | readonly Sql[],
+  { canFail = step._canMissRows, ...more }: { canFail?: boolean } & Pick<SqlRequest, "dbSync"> = {},
+): Outcome<Row[]> {
+  const answer = new Deferred<Row[]>();
+  const request = isList(work) ? { queryArray: work, doRollBack: true } : { query: work };
+  trySql<Row>(step, { ...request, ...more }).done((rows, reason) => {
+    if (!reason) return answer.resolve(rows);
+    if (!canFail) failToStore(step);
+    const [first] = [work].flat(); // the reason doesn't name the statements of a list
+    answer.reject(new Error(`The database has refused ${withoutSqlValues(String(first)).slice(0, REPORTED)}`));
+  });
+  return answer.promise();
+}
 
-  /**
-   * Runs a statement, or several in one transaction, and returns the rows of the last one. If that fails, it rejects, and the
-   * run fails: what "could not be read" must never look like what "isn't there". With `canFail`, the run goes on if the caller
-   * catches that.
-   */
-  _query<Row extends object = SqlRow>(
-    work: Sql | readonly Sql[],
-    { canFail = false, ...more }: { canFail?: boolean } & Pick<SqlRequest, "dbSync"> = {},
-  ): Outcome<Row[]> {
-    const answer = new Deferred<Row[]>();
-    const request = isList(work) ? { queryArray: work, doRollBack: true } : { query: work };
-    this._initSQLServiceRequest<Row>({ ...request, ...more }).done((rows, reason) => {
-      if (!reason) return answer.resolve(rows);
-      if (!canFail) this.#failToStore();
-      const [first] = [work].flat(); // the reason doesn't name the statements of a list
-      answer.reject(new Error(`The database has refused ${withoutSqlValues(String(first)).slice(0, REPORTED)}`));
-    });
-    return answer.promise();
-  }
-
-  /**
-   * For steps of other modules, and for writes that the next sync makes up for. Resolves with the rows. After a failure there
-   * are none, and `done` also gets the reason.
-   */
-  _initSQLServiceRequest<Row extends object = SqlRow>(request: SqlRequest, listener?: Listener<Row[]>): Outcome<Row[]> {
-    const { binds, dbSync = "default" } = request;
-    const query = binds ? new Sql(SQLSchema.bindSQLParams(String(request.query ?? ""), binds)) : request.query;
-    const answer = new Deferred<Row[]>().done((...told) => this._tell(listener, ...told));
-    this.__serviceRequestCount++;
-    this._synchronize(dbSync, (done) => {
-      if (this.__stopped && [query, ...(request.queryArray ?? [])].some(changesCopy)) return done();
-      runStatements<Row>({ ...request, query })
-        .done((rows) => {
-          done();
-          this._guardOthers(() => void answer.resolve(rows));
-          this._complete();
-        })
-        .fail((reason: ServiceRequestError | Error) => {
-          done();
-          this.__logger.error(`The database says: ${"response" in reason ? reason.response.data : reason}`);
-          this._guardOthers(() => void answer.resolve([], this.#reportFailure(query)));
-          this._complete();
-        });
-    });
-    return answer.promise();
-  }
-
-  /** For work outside a run: it doesn't wait for other statements, and they don't wait for it. */
-  _unSyncronizedSQLServiceRequest<Row extends object = SqlRow>(
-    request: SqlRequest,
-    listener?: Listener<Row[]>,
-  ): Outcome<Row[]> {
-    return this._initSQLServiceRequest<Row>({ ...request, doRollBack: false, dbSync: null }, listener);
-  }
-
-  /**
-   * Asks a service of the device, such as "Download". Resolves with its answer, which may be empty. After a failure this is
-   * null, and `done` also gets the reason.
-   */
-  _initNativeServiceRequest<Type extends NativeRequestType>(
-    type: Type,
-    parameters?: Asked<Type>,
-    listener?: Listener<unknown>,
-  ): Outcome<unknown> {
-    const answer = new Deferred<unknown>().done((...told) => this._tell(listener, ...told));
-    const request = Facade.createRequest(`${type}Request`) as unknown as {
-      execute(asked: unknown): Outcome<ServiceResponse>;
-    };
-    this.__serviceRequestCount++;
-    request
-      .execute(parameters)
-      .done(({ data }) => this._guardOthers(() => void answer.resolve(data ?? "")))
-      .fail(() => {
-        const message = `${type} Request failed: ${JSON.stringify(parameters)}`;
-        this.__onError(message);
-        this._guardOthers(() => void answer.resolve(null, message));
+/**
+ * For steps of other modules, and for writes that the next sync makes up for. Resolves with the rows. After a failure there
+ * are none, and `done` also gets the reason.
+ */
+export function trySql<Row extends object = SqlRow>(
+  step: SyncStep,
+  request: SqlRequest,
+  listener?: Listener<Row[]>,
+): Outcome<Row[]> {
+  const { binds, dbSync = "default" } = request;
+  const query = binds ? new Sql(SQLSchema.bindSQLParams(String(request.query ?? ""), binds)) : request.query;
+  const answer = new Deferred<Row[]>().done((...told) => tell(step, listener, ...told));
+  step.__serviceRequestCount++;
+  inTurn(step, dbSync, (done) => {
+    if (step.__stopped && [query, ...(request.queryArray ?? [])].some(changesCopy)) return done();
+    runStatements<Row>({ ...request, query })
+      .done((rows) => {
+        done();
+        step._guardOthers(() => void answer.resolve(rows));
+        step._complete();
       })
-      .always(() => this._complete());
-    return answer.promise();
-  }
+      .fail((reason: ServiceRequestError | Error) => {
+        done();
+        step.__logger.error(`The database says: ${"response" in reason ? reason.response.data : reason}`);
+        step._guardOthers(() => void answer.resolve([], reportFailure(step, query)));
+        step._complete();
+      });
+  });
+  return answer.promise();
+}
 
-  _tell<Answer>(listener?: Listener<Answer> | null, ...told: [Answer, ...unknown[]]): void {
-    listener?.handler?.apply(listener.context ?? this, told);
-  }
+/** For work outside a run: it doesn't wait for other statements, and they don't wait for it. */
+export function trySqlAtOnce<Row extends object = SqlRow>(
+  step: SyncStep,
+  request: SqlRequest,
+  listener?: Listener<Row[]>,
+): Outcome<Row[]> {
+  return trySql<Row>(step, { ...request, doRollBack: false, dbSync: null }, listener);
+}
 
-  /** Starts the work once all earlier work with the same key has called its `done`. */
-  _synchronize(key: string | null, work: Work): void {
-    const queueKey = key ?? Symbol("on its own");
-    const queue = this.__syncBuffer.get(queueKey);
-    if (queue) {
-      queue.push(work);
-      return;
-    }
-    this.__syncBuffer.set(queueKey, [work]);
-    this.#startNext(queueKey);
-  }
+/**
+ * Asks a service of the device, such as "Download". Resolves with its answer, which may be empty. After a failure this is
+ * null, and `done` also gets the reason.
+ */
+export function askDevice<Type extends NativeRequestType>(
+  step: SyncStep,
+  type: Type,
+  parameters?: Asked<Type>,
+  listener?: Listener<unknown>,
+): Outcome<unknown> {
+  const answer = new Deferred<unknown>().done((...told) => tell(step, listener, ...told));
+  const request = Facade.createRequest(`${type}Request`) as unknown as {
+    execute(asked: unknown): Outcome<ServiceResponse>;
+  };
+  step.__serviceRequestCount++;
+  request
+    .execute(parameters)
+    .done(({ data }) => step._guardOthers(() => void answer.resolve(data ?? "")))
+    .fail(() => {
+      const message = `${type} Request failed: ${JSON.stringify(parameters)}`;
+      step.__onError(message);
+      step._guardOthers(() => void answer.resolve(null, message));
+    })
+    .always(() => step._complete());
+  return answer.promise();
+}
 
-  #startNext(key: string | symbol): void {
-    const queue = this.__syncBuffer.get(key)!;
-    queue[0]!.call(this, () => {
-      queue.shift();
-      if (queue.length > 0) this.#startNext(key);
-      else this.__syncBuffer.delete(key);
-    });
-  }
+export function tell<Answer>(
+  step: SyncStep,
+  listener?: Listener<Answer> | null,
+  ...told: [Answer, ...unknown[]]
+): void {
+  listener?.handler?.apply(listener.context ?? step, told);
+}
 
-  /** Only the first reason is kept, since later failures mostly follow from it. */
-  #failToStore(): void {
-    this._fail();
-    if (!this._getState("ERROR_MESSAGE")) this._setState("ERROR_MESSAGE", translateWords(NOT_STORED));
+/** Starts the work once all earlier work with the same key has called its `done`. */
+export function inTurn(step: SyncStep, key: string | null, work: Work): void {
+  const queueKey = key ?? Symbol("on its own");
+  const queue = step.__syncBuffer.get(queueKey);
+  if (queue) {
+    queue.push(work);
+    return;
   }
+  step.__syncBuffer.set(queueKey, [work]);
+  startNext(step, queueKey);
+}
 
-  #reportFailure(query?: Sql): string {
-    const message = `SQL Request failed: ${withoutSqlValues(String(query ?? ""))}`;
-    this.__onError(message);
-    return message;
-  }
+function startNext(step: SyncStep, key: string | symbol): void {
+  const queue = step.__syncBuffer.get(key)!;
+  queue[0]!.call(step, () => {
+    queue.shift();
+    if (queue.length > 0) startNext(step, key);
+    else step.__syncBuffer.delete(key);
+  });
+}
+
+/** Only the first reason is kept, since later failures mostly follow from it. */
+function failToStore(step: SyncStep): void {
+  step._fail();
+  if (!step._getState("ERROR_MESSAGE")) step._setState("ERROR_MESSAGE", translateWords(NOT_STORED));
+}
+
+function reportFailure(step: SyncStep, query?: Sql): string {
+  const message = `SQL Request failed: ${withoutSqlValues(String(query ?? ""))}`;
+  step.__onError(message);
+  return message;
 }
 
 function isList(work: Sql | readonly Sql[]): work is readonly Sql[] {

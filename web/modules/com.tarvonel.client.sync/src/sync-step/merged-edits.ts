@@ -26,6 +26,7 @@ import {
 import { DELETED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { SyncConflict } from "./change-log.ts";
 import type { SyncRecord } from "./described-records.ts";
+import { runSql } from "./device-requests.ts";
 import type { SyncStep } from "./sync-step.ts";
 import { beingSaved, writeOnceSaved } from "./waiting-edits.ts";
 
@@ -74,7 +75,7 @@ export async function closeQuestions(step: SyncStep, ids: readonly string[]): Pr
   if (ids.length === 0) return [];
   const isAsked = sql`operation = 'update' AND error_type = 'conflict'`;
   const query = sql`SELECT Id, disputed FROM ClientSyncConflict WHERE Id IN (${ids}) AND ${isAsked}`;
-  const asked = await step._query<Pick<SyncConflict, "Id" | "disputed">>(query);
+  const asked = await runSql<Pick<SyncConflict, "Id" | "disputed">>(step, query);
   const closed = await rewriteLogs<{ Id: string }>(
     asked.map(({ Id }) => Id),
     (changes) => {

@@ -1,8 +1,11 @@
 import { KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import { wordsIn } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/compare-rows";
-import type { SyncRecord } from "./described-records.ts";
+import { toStoredValues } from "../sqlschema.ts";
+import { describeOf, readIds, type SyncRecord } from "./described-records.ts";
+import { runSql } from "./device-requests.ts";
 import type { SyncStep } from "./sync-step.ts";
+import { ensureObjectTable, isTableInDatabase } from "./tables.ts";
 
 /**
  * Leaves out the server's copies of new records whose new ids haven't arrived here: such a record would be on the device
@@ -11,20 +14,21 @@ import type { SyncStep } from "./sync-step.ts";
 export async function withoutOwnCopies(step: SyncStep, object: string, records: SyncRecord[]): Promise<SyncRecord[]> {
   const user = step._getUserId();
   const own = records.filter(({ CreatedById }) => user && CreatedById === user);
-  if (own.length === 0 || !step._isTableInDatabase(object)) return records;
-  const unheard = await step._query<SyncRecord>(
+  if (own.length === 0 || !isTableInDatabase(object)) return records;
+  const unheard = await runSql<SyncRecord>(
+    step,
     sql`SELECT record.*, log.old_values AS __before, later.old_values AS __meanwhile FROM ClientSyncLog AS log
       JOIN ${sqlName(object)} AS record USING (Id) LEFT JOIN ClientSuccSyncLog AS later USING (Id)
       WHERE log.operation = 'insert' AND log.sent = 'true'`,
   );
   if (unheard.length === 0) return records;
   const query = sql`SELECT Id FROM ${sqlName(object)} WHERE Id IN (${own.map(({ Id }) => String(Id))})`;
-  const here = new Set(await step._readIds(query));
-  await step._ensureSObjectTableExists(object); // loads the object's fields, in case nothing has needed them since the start
-  const { fields = [] } = (await step._describeObjectByName(object)) ?? {};
+  const here = new Set(await readIds(step, query));
+  await ensureObjectTable(step, object); // loads the object's fields, in case nothing has needed them since the start
+  const { fields = [] } = (await describeOf(step, object)) ?? {};
   const sentFields = fields.filter((field) => field["createable"]).map(({ name }) => name);
   const copies = own.filter((record) => {
-    const stored = step._convertRecordFieldTypes(object, { ...record });
+    const stored = toStoredValues(object, { ...record });
     return !here.has(String(record["Id"])) && unheard.some((row) => isMadeOf(stored, row, sentFields));
   });
   return records.filter((record) => !copies.includes(record));

@@ -1,5 +1,10 @@
 const MINUTE = 60_000;
 
+/** Lets time pass before another attempt. Tests replace this. */
+export const pauses = {
+  letPass: (milliseconds: number): Promise<void> => new Promise((go) => setTimeout(go, milliseconds)),
+};
+
 /** Waits for code of another module, which may never say that it is done: no other sync, for example, could begin until then. */
 export async function withPatience(work: PromiseLike<unknown>, limit = 5 * MINUTE): Promise<void> {
   let timer: ReturnType<typeof setTimeout> | undefined;

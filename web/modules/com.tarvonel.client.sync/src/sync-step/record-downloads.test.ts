@@ -5,7 +5,12 @@ import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import type { ErrorRecord, RequestState, RunState, StepParent } from "../api.ts";
 import { startDevice } from "../testing/start-device.ts";
 import { IntegrationService } from "../wearable/integration-service.ts";
+import { downloadPersistently, downloadRecords } from "./record-downloads.ts";
+import { askServer, tryServer } from "./server-requests.ts";
+import { serviceDataToObject } from "./service-data.ts";
 import { SyncStep } from "./sync-step.ts";
+
+vi.mock(import("./server-requests.ts"), { spy: true });
 
 const PRODUCT = "Product2";
 const CLINIC = "001000000000002AAA";
@@ -43,8 +48,8 @@ async function productIds(): Promise<string[]> {
     eventName: "DOWNLOAD_CREITERIA_SYNC",
     valueMap: [{ key: "LAST_INDEX", value: "0" }],
   };
-  const reply = await step._initHTTPServiceRequest({ methodName: "DataSyncRequest", data });
-  const { Fields } = step._serviceDataToObject(reply)[PRODUCT] as { Fields: string };
+  const reply = await askServer(step, { methodName: "DataSyncRequest", data });
+  const { Fields } = serviceDataToObject(reply)[PRODUCT] as { Fields: string };
   requests = [];
   return JSON.parse(Fields).map(({ Id }: { Id: string }) => Id);
 }
@@ -57,8 +62,8 @@ it("fetches each record once, in batches, and leaves out what the technician has
   state["IGNORE_OBJECTS"] = { [locked!]: "Product2" };
   const step = createStep();
   const wanted = [{ value: PRODUCT, values: [locked!, ...ids] }];
-  expect(await step._commonSyncObjectRecords(wanted, "insert")).toHaveLength(ids.length);
-  expect(await step._commonSyncObjectRecords(wanted, "insert")).toEqual([]);
+  expect(await downloadRecords(step, wanted, "insert")).toHaveLength(ids.length);
+  expect(await downloadRecords(step, wanted, "insert")).toEqual([]);
   expect(stored("TEMP__Product2")).toEqual(ids.toSorted());
   const batches = requests.filter((name) => name.startsWith("TX_FETCH"));
   expect(batches).toEqual([150, 150, ids.length - 300].map((count) => `TX_FETCH (${PRODUCT} x${count})`));
@@ -68,7 +73,7 @@ it("fetches each record once, in batches, and leaves out what the technician has
 it("fetches fewer at a time if the server's memory is small", async () => {
   const ids = await productIds();
   org.switches.memory = 50_000;
-  const received = await createStep()._commonSyncObjectRecords([{ value: PRODUCT, values: ids }], "update.incremental");
+  const received = await downloadRecords(createStep(), [{ value: PRODUCT, values: ids }], "update.incremental");
   org.switches.memory = Number.POSITIVE_INFINITY;
   expect([received.toSorted(), state.FAILED]).toEqual([ids.toSorted(), undefined]);
 });
@@ -76,7 +81,7 @@ it("fetches fewer at a time if the server's memory is small", async () => {
 it("ends a run, and names the record, if the server can't send one even alone", async () => {
   const ids = await productIds();
   org.switches.mishaps = [{ kind: "trigger fails", on: new RegExp(`TX_FETCH.*${ids[1]}`) }];
-  await createStep()._commonSyncObjectRecords([{ value: PRODUCT, values: ids }], "insert");
+  await downloadRecords(createStep(), [{ value: PRODUCT, values: ids }], "insert");
   const [complaint, reason] = state.ERROR_DATA as ErrorRecord[];
   expect([state.FAILED, complaint?.errorMsg, reason?.errorMsg]).toEqual([
     true,
@@ -89,26 +94,22 @@ it("ends a run, and names the record, if the server can't send one even alone", 
 it("asks for no record for ever that the server does not have", async () => {
   const [known] = await productIds();
   const values = [known!, "01t000000009999EAA"];
-  const received = await createStep()._commonSyncObjectRecordsWithInternalBatching(
-    [{ value: PRODUCT, values }],
-    "update.incremental",
-  );
+  const received = await downloadPersistently(createStep(), [{ value: PRODUCT, values }], "update.incremental");
   expect([received, stored(PRODUCT)]).toEqual([[known], [known]]);
   expect(requests.filter((name) => name.startsWith("TX_FETCH"))).toHaveLength(1);
 });
 
 it("fails if it can't read an answer, since nobody could sync any more if it waited for ever", async () => {
   const step = createStep();
-  const unreadable = KLOR.Deferred.of(Promise.resolve({ valueMap: [null] }));
-  vi.spyOn(step, "_initHTTPServiceRequest").mockReturnValue(unreadable as never);
-  const download = step._commonSyncObjectRecords([{ value: PRODUCT, values: ["01t1"] }], "update.incremental");
+  vi.mocked(tryServer).mockResolvedValueOnce({ answer: { valueMap: [null] } as never });
+  const download = downloadRecords(step, [{ value: PRODUCT, values: ["01t1"] }], "update.incremental");
   await expect(download).rejects.toThrow(TypeError);
 });
 
 it("leaves a record in its place when it comes again: lines that nobody sorts are listed so", async () => {
   const [first, second] = await productIds();
   const fetch = (ids: string[]) =>
-    createStep()._commonSyncObjectRecords([{ value: PRODUCT, values: ids }], "update.incremental");
+    downloadRecords(createStep(), [{ value: PRODUCT, values: ids }], "update.incremental");
   await fetch([first!, second!]);
   const inTable = () => device.read(`SELECT Id, Name FROM ${PRODUCT} ORDER BY rowid`);
   const before = inTable();
@@ -124,7 +125,7 @@ it("goes on without an object that the technician may not see", async () => {
     { value: "Account", values: [CLINIC] },
     { value: PRODUCT, values: (await productIds()).slice(0, 1) },
   ];
-  await createStep()._commonSyncObjectRecords(wanted, "insert");
+  await downloadRecords(createStep(), wanted, "insert");
   expect([stored("TEMP__Product2").length, state.FAILED]).toEqual([1, undefined]);
   expect(device.read("SELECT name FROM sqlite_master WHERE name = 'TEMP__Account'")).toEqual([]);
 });
@@ -139,7 +140,7 @@ it.each(["insert.incremental", "update.incremental"] as const)(
       return id === "com.tarvonel.client.integration" ? new IntegrationService() : find.call(KLOR.getClient(), id);
     });
     const wanted = [{ value: "Event", values: ["00U000000000001EAA"] }];
-    for (let times = 0; times < 2; times++) await createStep()._commonSyncObjectRecords(wanted, action);
+    for (let times = 0; times < 2; times++) await downloadRecords(createStep(), wanted, action);
     finding.mockRestore();
     vi.unstubAllGlobals();
     const notice = { type: "event", woStartDateTime: expect.stringMatching(/T.+(Z|\+0000)$/) };
@@ -156,12 +157,12 @@ describe("below what waits for upload", () => {
     device.run(insertInto("ClientSuccSyncLog", { ...change, change_type: "client" }));
   };
 
-  beforeEach(() => createStep()._commonSyncObjectRecords(wanted, "update.incremental"));
+  beforeEach(() => downloadRecords(createStep(), wanted, "update.incremental"));
 
   it("the server's version takes its place", async () => {
     edit("Phone", "", "2");
     org.happen("a customer gets a new name");
-    await createStep()._commonSyncObjectRecords(wanted, "update.incremental");
+    await downloadRecords(createStep(), wanted, "update.incremental");
     expect(clinic()).toEqual([{ Name: "Harbour Clinic North", Phone: "2" }]);
     expect(device.read("SELECT Id FROM ClientSyncConflict")).toEqual([]);
   });
@@ -169,7 +170,7 @@ describe("below what waits for upload", () => {
   it("another value for the same field makes a conflict, about which the technician decides", async () => {
     edit("Name", "Harbour Clinic", "Clinic");
     org.happen("a customer gets a new name");
-    await createStep()._commonSyncObjectRecords(wanted, "update.incremental");
+    await downloadRecords(createStep(), wanted, "update.incremental");
     expect(clinic()).toMatchObject([{ Name: "Clinic" }]);
     expect(device.read("SELECT Id, error_type FROM ClientSyncConflict")).toEqual([
       { Id: CLINIC, error_type: "conflict" },
@@ -179,14 +180,14 @@ describe("below what waits for upload", () => {
   it("nothing changes in a record that the explorer beside the application has changed meanwhile", async () => {
     device.run(`UPDATE Account SET Name = 'Clinic' WHERE Id = '${CLINIC}'`);
     device.run(insertInto("InstallBaseLock", { Id: CLINIC, Object_Name: "Account" }));
-    await createStep()._commonSyncObjectRecords(wanted, "update.incremental");
+    await downloadRecords(createStep(), wanted, "update.incremental");
     expect(clinic()).toMatchObject([{ Name: "Clinic" }]);
   });
 
   it("nothing changes in a record that is being saved, until that is done", async () => {
     device.run(`UPDATE Account SET Name = 'Clinic' WHERE Id = '${CLINIC}'`);
     device.run(insertInto("ClientWriteIntent", { Id: CLINIC, object_name: "Account", operation: "update" }));
-    const download = createStep()._commonSyncObjectRecords(wanted, "update.incremental");
+    const download = downloadRecords(createStep(), wanted, "update.incremental");
     await new Promise((pass) => setTimeout(pass, 100));
     expect(clinic()).toMatchObject([{ Name: "Clinic" }]);
     edit("Name", "Harbour Clinic", "Clinic");

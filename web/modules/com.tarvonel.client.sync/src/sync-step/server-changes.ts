@@ -1,3 +1,4 @@
+/** Merges the edits that wait for upload with the server's records. */
 import { packageName } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql";
 import {
@@ -29,9 +30,13 @@ import {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/part-links";
 import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import type { SyncRecord } from "./described-records.ts";
+import { runSql } from "./device-requests.ts";
 import { closeQuestions, mergeEdits } from "./merged-edits.ts";
-import { type DownloadAction, type ObjectRequest, StepRecordDownloads } from "./record-downloads.ts";
+import { perStep } from "./per-step.ts";
+import type { DownloadAction, ObjectRequest } from "./record-downloads.ts";
+import { storeUnderEdits } from "./record-writes.ts";
 import type { SyncStep } from "./sync-step.ts";
+import { columnsOf, isTableInDatabase } from "./tables.ts";
 
 /** What this run knows about the server's version of a record. */
 export interface ServerCopy {
@@ -55,118 +60,123 @@ declare module "../api.ts" {
   }
 }
 
-/** Merges the edits that wait for upload with the server's records. */
-export class StepServerChanges extends StepRecordDownloads {
-  /** Edited machines, as the device had them before others' changes arrived. */
-  readonly #parts = new Map<string, Part>();
+/** Edited machines, as the device had them before others' changes arrived. */
+const partsOf = perStep(() => new Map<string, Part>());
 
-  /**
-   * Downloads the technician's new records after they have gone up. Edits that were made meanwhile continue from the values
-   * that the server has filled in. Others may have changed a record already, because an earlier run had sent it, or because
-   * they were quicker than the server's answer: then the technician has to decide. Returns the records that the server has
-   * sent.
-   */
-  async _refreshRecordsFromServer(
-    this: SyncStep,
-    requests: readonly ObjectRequest[],
-    action: DownloadAction = "update.incremental",
-    { wereKnown = new Set() }: { wereKnown?: ReadonlySet<unknown> } = {},
-  ): Promise<SyncRecord[]> {
-    const received: SyncRecord[] = [];
-    const user = this._getUserId();
-    const isShared = ({ Id, LastModifiedById }: SyncRecord) =>
-      wereKnown.has(Id) || Boolean(user && LastModifiedById && LastModifiedById !== user);
-    const compare = async (records: SyncRecord[]) => {
-      received.push(...records);
-      await this._findConflicts(
-        records.filter(({ Id }) => wereKnown.has(Id)),
-        { areOnTheirWay: true },
-      );
-      await this._findConflicts(records.filter((record) => !wereKnown.has(record["Id"]) && isShared(record)));
-      const own = records.filter((record) => !isShared(record));
-      await this._beginEditsAt(own);
-      // otherwise the page that created the record would mistake values from the office's rules for somebody else's change
-      for (const record of own) noteOwnForm(record);
-    };
-    await this._commonSyncObjectRecords(requests, action, { compare });
-    return received;
-  }
+/**
+ * Downloads the technician's new records after they have gone up. Edits that were made meanwhile continue from the values
+ * that the server has filled in. Others may have changed a record already, because an earlier run had sent it, or because
+ * they were quicker than the server's answer: then the technician has to decide. Returns the records that the server has
+ * sent.
+ */
+export async function refreshRecords(
+  step: SyncStep,
+  requests: readonly ObjectRequest[],
+  action: DownloadAction = "update.incremental",
+  { wereKnown = new Set() }: { wereKnown?: ReadonlySet<unknown> } = {},
+): Promise<SyncRecord[]> {
+  const received: SyncRecord[] = [];
+  const user = step._getUserId();
+  const isShared = ({ Id, LastModifiedById }: SyncRecord) =>
+    wereKnown.has(Id) || Boolean(user && LastModifiedById && LastModifiedById !== user);
+  const compare = async (records: SyncRecord[]) => {
+    received.push(...records);
+    await findConflicts(
+      step,
+      records.filter(({ Id }) => wereKnown.has(Id)),
+      { areOnTheirWay: true },
+    );
+    await findConflicts(
+      step,
+      records.filter((record) => !wereKnown.has(record["Id"]) && isShared(record)),
+    );
+    const own = records.filter((record) => !isShared(record));
+    await beginEditsAt(own);
+    // otherwise the page that created the record would mistake values from the office's rules for somebody else's change
+    for (const record of own) noteOwnForm(record);
+  };
+  await step._commonSyncObjectRecords(requests, action, { compare });
+  return received;
+}
 
-  /** Called before records are stored, since others may have put a part into another machine. */
-  async _noteParts(this: SyncStep, objectName: string, recordIds: readonly string[]): Promise<void> {
-    if (objectName !== packageName("Installed_Product__c") || !this._isTableInDatabase(objectName)) return;
-    // the technician may not see what machines are part of
-    if (!(await this._getColumns(objectName))[packageName("Parent__c")]) return;
-    const read = <Row extends object>(query: Sql) => this._query<Row>(query);
-    const parts = await readParts({ read, unsent: UNSENT_IDS_OF_APPLICATION }, recordIds);
-    for (const [id, part] of parts) this.#parts.set(id, part);
-  }
+/** Called before records are stored, since others may have put a part into another machine. */
+export async function noteParts(step: SyncStep, objectName: string, recordIds: readonly string[]): Promise<void> {
+  if (objectName !== packageName("Installed_Product__c") || !isTableInDatabase(objectName)) return;
+  // the technician may not see what machines are part of
+  if (!(await columnsOf(step, objectName))[packageName("Parent__c")]) return;
+  const read = <Row extends object>(query: Sql) => runSql<Row>(step, query);
+  const parts = await readParts({ read, unsent: UNSENT_IDS_OF_APPLICATION }, recordIds);
+  for (const [id, part] of parts) partsOf(step).set(id, part);
+}
 
-  /**
-   * Merges others' changes of these records with the edits that wait for upload, and asks the technician if the two contradict
-   * each other. Returns the ids of edited records for which the server had news. With `areOnTheirWay`, the server may already
-   * have any of the edits.
-   */
-  async _findConflicts(this: SyncStep, records: SyncRecord[], { areOnTheirWay = false } = {}): Promise<string[]> {
-    const answers = new Map(records.map((record) => [record, this.#answerIn(record)]));
-    const computed = await readComputedFields();
-    const fields = await shareFields(getTableForId(String(records[0]?.["Id"])) ?? "");
-    const ofServer = fields.flatMap(({ name, calculated }) => (calculated ? name : []));
-    const inExplorer = await readKnownToExplorer(records.map(({ Id }) => String(Id)));
-    const mergeRecord = (edits: Edit[], record: SyncRecord) => {
-      const id = String(record["Id"]);
-      const gone = [answers.get(record)!, ...(inExplorer.get(id) ?? [])].map((mine) => ({ base: {}, mine }));
-      const arrived = areOnTheirWay ? edits.flatMap(versionsOf) : [];
-      const kinds = { ...kindsIn(record, computed, ofServer), ...kindsOfLinks(edits, record, this.#parts.get(id)) };
-      const merged = merge([...edits, ...arrived, ...gone], record, kinds);
-      const disputed = Object.keys(merged.disputed);
-      if (disputed.length > 0) this.__logger.warning(`Others have changed ${disputed} of ${id}, too`);
-      else if (merged.isComputedElsewhere) this._noteAtServer(id, { isComputedElsewhere: true });
-      return merged;
-    };
-    const { edited, news } = await mergeEdits(records, mergeRecord);
-    const closed = await closeQuestions(this, edited);
-    // while a record is in dispute, the device doesn't take what others type into its other fields
-    const settled = records.filter(({ Id }) => closed.includes(String(Id)));
-    for (const record of settled) await this._updateRecordIncremental(getTableForId(String(record["Id"]))!, record);
-    await mergeEdits(settled, mergeRecord);
-    return news;
-  }
-
-  /**
-   * Makes edits that wait for upload continue from values that the server has got from the technician. With `isWhole`, fields
-   * that a record lacks are empty at the server.
-   */
-  async _beginEditsAt(records: readonly SyncRecord[], { isWhole = false } = {}): Promise<void> {
-    await mergeEdits(records, (edits, record) => {
-      const empty = Object.fromEntries(edits.flatMap(({ base }) => Object.keys(base).map((field) => [field, ""])));
-      const mine = withNumbers(isWhole ? { ...empty, ...record } : record, edits);
-      return merge([...edits, { base: {}, mine }], mine);
-    });
-  }
-
-  _noteAtServer(this: SyncStep, id: string, note: ServerCopy): void {
-    const copies = this._shared("AT_SERVER", {});
-    copies[id] = { ...copies[id], ...note };
-  }
-
-  /**
-   * Returns what the server has made of the values that it has taken: it may cut off blanks, round numbers, or apply the
-   * office's rules. None of that is somebody else's change. An open page is also told of other fields that these rules have
-   * filled.
-   */
-  #answerIn(this: SyncStep, record: SyncRecord): FieldValues {
+/**
+ * Merges others' changes of these records with the edits that wait for upload, and asks the technician if the two contradict
+ * each other. Returns the ids of edited records for which the server had news. With `areOnTheirWay`, the server may already
+ * have any of the edits.
+ */
+export async function findConflicts(
+  step: SyncStep,
+  records: SyncRecord[],
+  { areOnTheirWay = false } = {},
+): Promise<string[]> {
+  const answers = new Map(records.map((record) => [record, answerIn(step, record)]));
+  const computed = await readComputedFields();
+  const fields = await shareFields(getTableForId(String(records[0]?.["Id"])) ?? "");
+  const ofServer = fields.flatMap(({ name, calculated }) => (calculated ? name : []));
+  const inExplorer = await readKnownToExplorer(records.map(({ Id }) => String(Id)));
+  const mergeRecord = (edits: Edit[], record: SyncRecord) => {
     const id = String(record["Id"]);
-    const copy = this._getState("AT_SERVER")?.[id];
-    if (!copy?.held && !copy?.sent) return {};
-    if (!copy.answer) {
-      const isOwn = record["LastModifiedById"] === this._getUserId(); // otherwise somebody has already changed it again
-      copy.answer = isOwn ? answerTo(copy, record) : {};
-      noteOwnForm({ ...copy.answer, Id: id, LastModifiedDate: record["LastModifiedDate"] });
-    }
-    const { answer, sent = {} } = copy;
-    return Object.fromEntries(Object.entries(answer).filter(([field]) => field in sent));
+    const gone = [answers.get(record)!, ...(inExplorer.get(id) ?? [])].map((mine) => ({ base: {}, mine }));
+    const arrived = areOnTheirWay ? edits.flatMap(versionsOf) : [];
+    const kinds = { ...kindsIn(record, computed, ofServer), ...kindsOfLinks(edits, record, partsOf(step).get(id)) };
+    const merged = merge([...edits, ...arrived, ...gone], record, kinds);
+    const disputed = Object.keys(merged.disputed);
+    if (disputed.length > 0) step.__logger.warning(`Others have changed ${disputed} of ${id}, too`);
+    else if (merged.isComputedElsewhere) noteAtServer(step, id, { isComputedElsewhere: true });
+    return merged;
+  };
+  const { edited, news } = await mergeEdits(records, mergeRecord);
+  const closed = await closeQuestions(step, edited);
+  // while a record is in dispute, the device doesn't take what others type into its other fields
+  const settled = records.filter(({ Id }) => closed.includes(String(Id)));
+  for (const record of settled) await storeUnderEdits(step, getTableForId(String(record["Id"]))!, record);
+  await mergeEdits(settled, mergeRecord);
+  return news;
+}
+
+/**
+ * Makes edits that wait for upload continue from values that the server has got from the technician. With `isWhole`, fields
+ * that a record lacks are empty at the server.
+ */
+export async function beginEditsAt(records: readonly SyncRecord[], { isWhole = false } = {}): Promise<void> {
+  await mergeEdits(records, (edits, record) => {
+    const empty = Object.fromEntries(edits.flatMap(({ base }) => Object.keys(base).map((field) => [field, ""])));
+    const mine = withNumbers(isWhole ? { ...empty, ...record } : record, edits);
+    return merge([...edits, { base: {}, mine }], mine);
+  });
+}
+
+export function noteAtServer(step: SyncStep, id: string, note: ServerCopy): void {
+  const copies = step._shared("AT_SERVER", {});
+  copies[id] = { ...copies[id], ...note };
+}
+
+/**
+ * Returns what the server has made of the values that it has taken: it may cut off blanks, round numbers, or apply the
+ * office's rules. None of that is somebody else's change. An open page is also told of other fields that these rules have
+ * filled.
+ */
+function answerIn(step: SyncStep, record: SyncRecord): FieldValues {
+  const id = String(record["Id"]);
+  const copy = step._getState("AT_SERVER")?.[id];
+  if (!copy?.held && !copy?.sent) return {};
+  if (!copy.answer) {
+    const isOwn = record["LastModifiedById"] === step._getUserId(); // otherwise somebody has already changed it again
+    copy.answer = isOwn ? answerTo(copy, record) : {};
+    noteOwnForm({ ...copy.answer, Id: id, LastModifiedDate: record["LastModifiedDate"] });
   }
+  const { answer, sent = {} } = copy;
+  return Object.fromEntries(Object.entries(answer).filter(([field]) => field in sent));
 }
 
 /**

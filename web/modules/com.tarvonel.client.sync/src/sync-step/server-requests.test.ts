@@ -5,7 +5,8 @@ import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
 import type { RequestState, RunState, ServerRequest, StepParent } from "../api.ts";
 import { SyncDevice } from "../testing/sync-device.ts";
-import { StepServerRequests } from "./server-requests.ts";
+import { pauses } from "./patience.ts";
+import { askServer } from "./server-requests.ts";
 import { SyncStep } from "./sync-step.ts";
 
 const ASK: ServerRequest = { methodName: "DataSyncRequest", data: { eventType: "SYNC", eventName: "MASTER_SYNC_LOG" } };
@@ -81,29 +82,29 @@ describe("a request to the server", () => {
     ["a report, heard without a word", { kind: "nothing to say" }, {}, { sent: 1, answered: true, failed: false }],
     ["cut off once", { kind: "cut", times: 1 }, {}, { sent: 2, answered: true, failed: false }],
   ];
-  it.each(cases)("that is %s", async (_, mishap, more, { sent, pauses = 0, answered, failed }) => {
+  it.each(cases)("that is %s", async (_, mishap, more, { sent, pauses: times = 0, answered, failed }) => {
     org.switches.mishaps = [mishap];
-    const pausing = vi.spyOn(StepServerRequests, "letPass");
-    const reply = await createStep()._initHTTPServiceRequest({ ...ASK, ...more });
+    const pausing = vi.spyOn(pauses, "letPass");
+    const reply = await askServer(createStep(), { ...ASK, ...more });
     expect({
       sent: attempts(),
       pauses: pausing.mock.calls.length,
       answered: Boolean(reply),
       failed: Boolean(state.FAILED),
-    }).toEqual({ sent, pauses, answered, failed });
+    }).toEqual({ sent, pauses: times, answered, failed });
     pausing.mockRestore();
     expect(ended).toEqual([expect.objectContaining({ error: !answered })]);
   });
 
   it("warns of a poor connection, and goes on", async () => {
     org.switches.mishaps = [{ kind: "cut", times: 5 }];
-    expect(await createStep()._initHTTPServiceRequest(ASK)).toBeTruthy();
+    expect(await askServer(createStep(), ASK)).toBeTruthy();
     expect(infos.filter((info) => info === "poor connection")).toHaveLength(2);
   });
 
   it("waits for the connection, also when it may fail", async () => {
     device.isConnected = false;
-    const reply = createStep()._initHTTPServiceRequest({ ...ASK, canFail: true });
+    const reply = askServer(createStep(), { ...ASK, canFail: true });
     await wait(50);
     expect(ended).toEqual([]);
     device.isConnected = true;
@@ -113,7 +114,7 @@ describe("a request to the server", () => {
   it("says nothing to a step that was stopped, nor holds it up", async () => {
     const step = createStep();
     let isAnswered = false;
-    step._initHTTPServiceRequest(ASK).done(() => {
+    askServer(step, ASK).done(() => {
       isAnswered = true;
     });
     step.stop();
@@ -129,11 +130,11 @@ describe("a request to the server", () => {
     };
     const asked = vi.spyOn(device.technician, "post");
     const step = createStep();
-    for (let times = 0; times < 2; times++) expect(await step._initHTTPServiceRequest(layouts)).toBeTruthy();
+    for (let times = 0; times < 2; times++) expect(await askServer(step, layouts)).toBeTruthy();
     const questions = () => asked.mock.calls.filter(([path]) => path.endsWith("getUserInfo")).length;
     expect(questions()).toBe(1);
     org.switches.mishaps = [{ kind: "expired", on: "describeLayout", times: 1 }];
-    expect(await step._initHTTPServiceRequest(layouts)).toBeTruthy();
+    expect(await askServer(step, layouts)).toBeTruthy();
     expect(questions()).toBe(2);
   });
 
@@ -145,13 +146,13 @@ describe("a request to the server", () => {
     const usual = KLOR.getClient().getApplicationParameter<object>("soap-api");
     KLOR.getClient().addApplicationParameter("soap-api", setting && { ...usual, ...setting });
     const layouts = { protocol: "SOAP", methodName: "describeLayout", soapData: { sObjectType } } as const;
-    expect(await createStep()._initHTTPServiceRequest(layouts)).toBeNull();
+    expect(await askServer(createStep(), layouts)).toBeNull();
     expect(ended.at(-1)!.errorData![0]!.errorMsg).toContain(expected);
   });
 
   it("keeps the technician's session out of what it reports", async () => {
     state.USER_INFO = { UserSessionId: "00D!secret" };
-    await createStep()._initHTTPServiceRequest({
+    await askServer(createStep(), {
       protocol: "SOAP",
       methodName: "describeLayout",
       soapData: { sObjectType: "Nothing" },

@@ -133,3 +133,20 @@ it("lets an office write single rows of a table of its own, whatever waits for t
   expect(rows("SELECT Id, Subject FROM Mine")).toEqual([`${NEW},d`]);
   delete SQLSchema.tables["Mine"];
 });
+
+it("lets an office's step take records in its own way, and ours as well", async () => {
+  const taken: unknown[] = [];
+  const api = KLOR.Package("com.tarvonel.client.sync.api");
+  api.Class("Own", api["SyncGetEvents"] as never, {
+    _commonSyncObjectRecords(this: { __base(...values: unknown[]): unknown }, ...values: unknown[]) {
+      taken.push(values[1]);
+      return this.__base(...values);
+    },
+  });
+  device.run("DELETE FROM `ZAVAZ__KLOR_Event__c`");
+  const stopped = device.hears("SYNC_STOPPED");
+  device.manager.startSync({ type: "INITIAL", eventConfig: [["Own"]] });
+  await stopped;
+  expect(taken).toEqual(["insert"]);
+  expect(rows("SELECT Id FROM `ZAVAZ__KLOR_Event__c`")).not.toEqual([]);
+});

@@ -17,7 +17,7 @@ import { passSeconds } from "#org/crm/times";
 import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import type { SyncService } from "../sync-manager/sync-service.ts";
-import { StepServerRequests } from "../sync-step/server-requests.ts";
+import { pauses } from "../sync-step/patience.ts";
 import { SyncImpl } from "../synchronizer/sync-impl.ts";
 import "../module.ts";
 import "./xml-parser.ts";
@@ -36,7 +36,7 @@ export class SyncDevice extends ContainerDevice {
 
   static async start(org: Org, username = USERNAME, name = "device-1"): Promise<SyncDevice> {
     KLOR.getLoggingService().setTargetSettings({});
-    StepServerRequests.letPass = async (milliseconds) => passSeconds(milliseconds / 1000);
+    pauses.letPass = async (milliseconds) => passSeconds(milliseconds / 1000);
     const device = new SyncDevice(await signIn(org, username), username, name);
     device.openPage();
     return device;

@@ -7,8 +7,10 @@ import { KLOR } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import type { RunState } from "../api.ts";
-import type { SyncRecords } from "../sync-step/change-log.ts";
+import { type SyncRecords, sendRefusedAgain } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
+import { runSql } from "../sync-step/device-requests.ts";
+import { readCache, writeCache } from "../sync-step/sync-times.ts";
 import type { SyncStep } from "../sync-step.ts";
 
 /** The cache key of the statuses in which an order's files have been refused. */
@@ -32,7 +34,7 @@ declare module "../api.ts" {
 
 export async function recordsAwaitingFiles(step: SyncStep): Promise<Set<string>> {
   const leftBehind = step._getState("FILES_LEFT_BEHIND") ?? [];
-  const rows = await step._query<Awaited>(AWAITED);
+  const rows = await runSql<Awaited>(step, AWAITED);
   return new Set(rows.filter(({ file }) => !leftBehind.includes(file)).map(({ record }) => record));
 }
 
@@ -41,7 +43,7 @@ export async function recordsAwaitingFiles(step: SyncStep): Promise<Set<string>>
  * something else, and a report takes minutes.
  */
 export async function askAgainAfterFiles(step: SyncStep, Id: string[]): Promise<void> {
-  await step._askAgain(Id);
+  await sendRefusedAgain(step, Id);
   step._setState("TURNS", { ...step._getState("TURNS"), ...Object.fromEntries(Id.map((id) => [id, "awaits files"])) });
   // without further downloads the change is sent sooner, even if the missing photo has just gone up
   step._setState("MAKES_WAY", true);
@@ -56,7 +58,7 @@ export async function askAgainAfterFiles(step: SyncStep, Id: string[]): Promise<
 export async function learnFromRefusedFile(step: SyncStep, recordId: string): Promise<void> {
   const status = step._getState("AT_SERVER")?.[recordId]?.sent?.[KLOR.getCustomObjectName("Order_Status")];
   const known = await readTooLate(step);
-  if (status && !known.includes(status)) await step._setCache(TOO_LATE_FOR_FILES, JSON.stringify([...known, status]));
+  if (status && !known.includes(status)) await writeCache(step, TOO_LATE_FOR_FILES, JSON.stringify([...known, status]));
 }
 
 /** Finds the orders whose new status has to wait for their files. */
@@ -71,7 +73,7 @@ export async function ordersClosedForFiles(step: SyncStep, { syncLogRecords }: S
 }
 
 async function readTooLate(step: SyncStep): Promise<unknown[]> {
-  return KLOR.toObject<unknown[]>((await step._getCache(TOO_LATE_FOR_FILES)) || "[]");
+  return KLOR.toObject<unknown[]>((await readCache(step, TOO_LATE_FOR_FILES)) || "[]");
 }
 
 /** Whether a run has held back a change until the files of its record are up. */

@@ -8,6 +8,10 @@ import {
   INCOMPLETE,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import type { ExternalAnswer } from "../api.ts";
+import { storeConflict } from "../sync-step/change-log.ts";
+import { readIds } from "../sync-step/described-records.ts";
+import { runSql, trySql } from "../sync-step/device-requests.ts";
+import { columnsOf } from "../sync-step/tables.ts";
 import type { SyncStep } from "../sync-step.ts";
 import type { Waiting } from "./plan.ts";
 
@@ -17,23 +21,26 @@ import type { Waiting } from "./plan.ts";
  * with an incomplete machine: at the office they would be in the new place without it.
  */
 export async function readIncomplete(step: SyncStep): Promise<Waiting> {
-  const ids = await step._readIds(sql`SELECT Id FROM ClientSyncLogTransient UNION SELECT local_id FROM SyncDependentLog
-    UNION SELECT Id FROM ClientSuccSyncLog WHERE operation = 'insert' AND Id NOT IN (SELECT Id FROM ClientSyncLog)`);
+  const ids = await readIds(
+    step,
+    sql`SELECT Id FROM ClientSyncLogTransient UNION SELECT local_id FROM SyncDependentLog
+    UNION SELECT Id FROM ClientSuccSyncLog WHERE operation = 'insert' AND Id NOT IN (SELECT Id FROM ClientSyncLog)`,
+  );
   if (ids.length > 0) ids.push(...(await readPartsMovedAlong(step)));
   return Object.fromEntries(ids.map((id) => [id, "value"]));
 }
 
 async function readPartsMovedAlong(step: SyncStep): Promise<string[]> {
   const [machines, whole] = [packageName("Installed_Product__c"), packageName("Parent__c")];
-  const [known] = await step._query(sql`SELECT Id FROM ClientSyncLogTransient WHERE ObjectName = ${machines} LIMIT 1`);
+  const [known] = await runSql(step, sql`SELECT Id FROM ClientSyncLogTransient WHERE ObjectName = ${machines} LIMIT 1`);
   // if the technician may not see what machines are part of, all parts go
-  if (!known || !(await step._getColumns(machines))[whole]) return [];
+  if (!known || !(await columnsOf(step, machines))[whole]) return [];
   const isMoved = ["Site__c", "Sub_Location__c"].map((place) => sql`new_values LIKE ${`%"${packageName(place)}"%`}`);
   const query = sql`SELECT Id FROM ClientSyncLog WHERE (${joined(isMoved, " OR ")}) AND Id IN (
     WITH RECURSIVE family(Id) AS (SELECT Id FROM ClientSyncLogTransient
       UNION SELECT part.Id FROM family JOIN ${sqlName(machines)} AS part ON part.${sqlName(whole)} = family.Id)
     SELECT Id FROM family)`;
-  return step._readIds(query);
+  return readIds(step, query);
 }
 
 /**
@@ -46,8 +53,8 @@ export async function tellOfIncomplete(step: SyncStep, held: readonly string[]):
   const awaited = held.flatMap((id) => references[id] ?? []);
   if (awaited.length === 0) return;
   const query = sql`SELECT Id FROM ClientSyncLogTransient WHERE Id IN (${awaited})`;
-  const Id = await step._readIds(query);
-  await step._insertUpdateSyncConflict({ Id, operation: "insert", error_type: "error", error_message: INCOMPLETE });
+  const Id = await readIds(step, query);
+  await storeConflict(step, { Id, operation: "insert", error_type: "error", error_message: INCOMPLETE });
 }
 
 /** Tells the technician which records wait for a new one that only a laptop's explorer can send. Keeps other messages. */
@@ -59,10 +66,10 @@ export async function tellOfUnsent(
   const query = sql`SELECT local_id, parent_record_id AS Id FROM SyncDependentLog
     WHERE local_id IN (${awaited}) AND parent_record_id NOT IN (SELECT Id FROM ClientSyncConflict)`;
   const { message = EXPLORER_CLOSED } = (error ?? {}) as { message?: string };
-  for (const { Id, local_id } of await step._query<{ Id: string; local_id: string }>(query)) {
+  for (const { Id, local_id } of await runSql<{ Id: string; local_id: string }>(step, query)) {
     const error_message = `${AWAITS_EXPLORER} ${unsent[local_id] ?? message}`;
     const operation = isLocalId(Id) ? "insert" : "update";
-    await step._insertUpdateSyncConflict({ Id, operation, error_type: "error", error_message });
+    await storeConflict(step, { Id, operation, error_type: "error", error_message });
   }
 }
 
@@ -70,5 +77,5 @@ export async function tellOfUnsent(
 export async function forgetWaiting(step: SyncStep, notice: typeof INCOMPLETE | typeof AWAITS_EXPLORER): Promise<void> {
   const query = sql`DELETE FROM ClientSyncConflict WHERE coalesce(override_flag, '') IN ('', 'CLIENT_OVERRIDE')
     AND instr(error_message, ${notice}) = 1`;
-  await step._initSQLServiceRequest({ query });
+  await trySql(step, { query });
 }

@@ -14,6 +14,10 @@ import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.mod
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { readConflicts, storeConflict } from "../sync-step/change-log.ts";
+import { describeByPrefix, readRecords } from "../sync-step/described-records.ts";
+import { runSql } from "../sync-step/device-requests.ts";
+import { readCache, writeCache } from "../sync-step/sync-times.ts";
 import type { SyncStep } from "../sync-step.ts";
 
 /**
@@ -74,8 +78,8 @@ export async function tellOfUnsentValues(step: SyncStep): Promise<void> {
   const updateRecords: { Id: string; newValues: FieldValues }[] = [];
   for (const localId of sent) {
     const Id = currentIdOf(localId);
-    const object = await step._describeObjectByKeyPrefix(Id.slice(0, 3));
-    const [row = {}] = object ? await step._readRecords<FieldValues>(object.name, [Id]) : [];
+    const object = await describeByPrefix(step, Id.slice(0, 3));
+    const [row = {}] = object ? await readRecords<FieldValues>(step, object.name, [Id]) : [];
     const closed = new Set(fields[Id.slice(0, 3)]?.map(({ name }) => name));
     // if the field is open again, its value may have gone up, perhaps in another form
     const missing = Object.entries(unsent[localId]!).filter(([name]) => closed.has(name) || !row[name]);
@@ -88,17 +92,18 @@ export async function tellOfUnsentValues(step: SyncStep): Promise<void> {
 }
 
 async function readNote(step: SyncStep): Promise<Note> {
-  return { fields: {}, unsent: {}, ...KLOR.toObject<Partial<Note>>((await step._getCache(CLOSED_FIELDS)) || "{}") };
+  return { fields: {}, unsent: {}, ...KLOR.toObject<Partial<Note>>((await readCache(step, CLOSED_FIELDS)) || "{}") };
 }
 
 function writeNote(step: SyncStep, note: Note): Promise<void> {
-  return step._setCache(CLOSED_FIELDS, JSON.stringify(note));
+  return writeCache(step, CLOSED_FIELDS, JSON.stringify(note));
 }
 
 async function valuesOfNewRecords(step: SyncStep, { name }: ObjectDescribe, closed: readonly ClosableField[]) {
   const fields = withoutBoxes(closed).map((field) => field.name);
   if (fields.length === 0) return [];
-  const rows = await step._query<FieldValues>(
+  const rows = await runSql<FieldValues>(
+    step,
     sql`SELECT * FROM ${sqlName(name)} WHERE Id IN (SELECT Id FROM ${BOTH_LOGS} WHERE operation = 'insert')`,
   );
   const filled = rows.flatMap((row) =>
@@ -128,9 +133,9 @@ export async function tellOfEdits(
 
 /** Adds the loss to what the technician already has to read about the record. */
 export async function tellOfLoss(step: SyncStep, Id: string, loss: string): Promise<void> {
-  const { error_type = "error", error_message: told } = (await step._getSyncConflicts("update"))[Id] ?? {};
+  const { error_type = "error", error_message: told } = (await readConflicts(step, "update"))[Id] ?? {};
   const error_message = [told, loss].filter(Boolean).join("; ");
-  await step._insertUpdateSyncConflict({ Id, operation: "update", error_type, error_message });
+  await storeConflict(step, { Id, operation: "update", error_type, error_message });
 }
 
 /** Conflicts in which the technician hasn't given up their change. */
@@ -154,7 +159,7 @@ async function typedIn(
     FROM ${BOTH_LOGS} AS log, json_each(nullif(new_values, '')) AS edit
     WHERE operation = ${operation} AND substr(log.Id, 1, 3) COLLATE BINARY = ${keyPrefix}
       AND edit.key IN (${fields.map(({ name }) => name)}) AND log.Id NOT IN (${disputed})`;
-  return typedOf(await step._query<{ Id: string; field: string; value: unknown }>(query));
+  return typedOf(await runSql<{ Id: string; field: string; value: unknown }>(step, query));
 }
 
 /** Leaves out what nobody has typed: what formulas have computed, and times that follow from others of an event. */

@@ -6,8 +6,11 @@
 import { KLOR } from "#lib/utils";
 import { joined, sql, sqlName } from "#lib/utils/sql";
 import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
-import type { SyncRecords } from "../sync-step/change-log.ts";
-import type { SyncRecord } from "../sync-step/described-records.ts";
+import { readConflicts, type SyncRecords } from "../sync-step/change-log.ts";
+import { describeOf, groupByObject, type SyncRecord } from "../sync-step/described-records.ts";
+import { runSql } from "../sync-step/device-requests.ts";
+import { beginEditsAt, findConflicts } from "../sync-step/server-changes.ts";
+import { columnsOf } from "../sync-step/tables.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { recordsAwaitingFiles } from "./awaited-files.ts";
 import type { Facts } from "./plan.ts";
@@ -27,12 +30,12 @@ export async function readChangedLines(step: SyncStep): Promise<NonNullable<Fact
     (header) =>
       sql`SELECT Id, ${header} AS header, ${isDeleted} AS isDeleted FROM ClientSyncLog WHERE record_type <> 'attachment'`,
   );
-  if ((await step._getColumns(lines))[orders]) {
+  if ((await columnsOf(step, lines))[orders]) {
     logged.push(
       sql`SELECT Id, ${sqlName(orders)}, 0 FROM ${sqlName(lines)} WHERE Id IN (SELECT Id FROM ClientSyncLog)`,
     );
   }
-  return step._query(joined(logged, " UNION "));
+  return runSql(step, joined(logged, " UNION "));
 }
 
 /**
@@ -44,10 +47,10 @@ export async function refreshWaitingHeaders(step: SyncStep): Promise<void> {
   const field = KLOR.getCustomObjectName("Order_Status");
   const compare = async (records: SyncRecord[]) => {
     const isOwn = (record: SyncRecord) => record["LastModifiedById"] === step._getUserId() && field in record;
-    await step._beginEditsAt(records.filter(isOwn).map(({ Id, [field]: status }) => ({ Id, [field]: status })));
-    await step._findConflicts(records);
+    await beginEditsAt(records.filter(isOwn).map(({ Id, [field]: status }) => ({ Id, [field]: status })));
+    await findConflicts(step, records);
   };
-  await step._commonSyncObjectRecords(await step._byObject(ids), "update.incremental", { compare });
+  await step._commonSyncObjectRecords(await groupByObject(step, ids), "update.incremental", { compare });
 }
 
 /**
@@ -62,12 +65,12 @@ export async function beginWithFirstStatus(step: UploadStep, found: SyncRecords)
   const later: Record<string, SyncRecord> = {};
   const followed = Object.values(step._getState("UNSYNCABLE_RECORDS") ?? {}).flat();
   const awaited = new Set([...followed, ...(await recordsAwaitingFiles(step))]);
-  const refused = await step._getSyncConflicts("insert");
+  const refused = await readConflicts(step, "insert");
   const isRefused = (id: string) => id in refused && !isInUse(refused[id]!.error_message);
   const isFollowed = (id: string) => awaited.has(id) !== isRefused(id);
   const orders = Object.keys(found.records).filter((id) => found.records[id]![field] && isFollowed(id));
   if (orders.length === 0) return later;
-  const describe = await step._describeObjectByName(KLOR.getCustomObjectName("Service_Order"));
+  const describe = await describeOf(step, KLOR.getCustomObjectName("Service_Order"));
   const isOpen = describe?.fields.find(({ name }) => name === field)?.["updateable"] !== false;
   if (describe?.["updateable"] === false || !isOpen) return later;
   for (const Id of orders) {

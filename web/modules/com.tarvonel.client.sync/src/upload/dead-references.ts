@@ -8,6 +8,7 @@ import { getTableForId } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { unsentChecklistsOf } from "../download/belonging-records.ts";
 import { TO_SEND } from "../download/take-deletions.ts";
+import { trySql } from "../sync-step/device-requests.ts";
 import { readChangedLines } from "./completed-orders.ts";
 import { deleteHere, goneHere } from "./delete-here.ts";
 import { type NamedRecord, replacingReferences } from "./local-references.ts";
@@ -35,7 +36,7 @@ export async function emptyDeadReferences(step: UploadStep, references: readonly
     ...replacingReferences(references, nothing),
     ...dead.flatMap((localId) => renamingInValues({ localId, serverId: "" })),
   ];
-  await step._initSQLServiceRequest({ queryArray, doRollBack: true });
+  await trySql(step, { queryArray, doRollBack: true });
 }
 
 /**

@@ -3,6 +3,8 @@ import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { unsentChecklistsOf } from "../download/belonging-records.ts";
 import { IS_LOCAL } from "../purge/pending-work.ts";
+import { forgetRecentItems, forgetWebServices } from "../sync-step/change-log.ts";
+import { groupByObject, readIds } from "../sync-step/described-records.ts";
 import type { SyncStep } from "../sync-step.ts";
 
 /** Deletes records as the technician would, with their refusals, and with unsent lines, checklists and files. */
@@ -13,15 +15,15 @@ export async function deleteHere(step: SyncStep, ids: readonly string[]): Promis
   await deleteUnsentFilesOf(step, ids);
   const deleteRecords = await Promise.all(ids.map((Id) => Data.deleteRecord({ Id })));
   await SyncData.writeSyncRecords({ deleteRecords, isSuccessive: false, isReplay: true });
-  await step._deleteRecentItems([...ids]);
-  await step._deleteWebserviceActionsLog([...ids]);
+  await forgetRecentItems(step, [...ids]);
+  await forgetWebServices(step, [...ids]);
 }
 
 /** Deletes unsent files and reports of records that are gone: the server can't take them any more. */
 export async function deleteUnsentFilesOf(step: SyncStep, ids: readonly string[]): Promise<void> {
   const query = sql`SELECT Id FROM SFAttachments WHERE parent_id IN (${ids}) AND ${IS_LOCAL}
     UNION SELECT Id FROM QuillsheetHTML WHERE record_id IN (${ids}) AND ${IS_LOCAL}`;
-  const files = await step._readIds(query);
+  const files = await readIds(step, query);
   if (files.length > 0) await deleteFiles(files);
 }
 
@@ -31,10 +33,10 @@ export async function goneHere(
   ids: readonly string[],
   isMeant?: (objectName: string) => Sql,
 ): Promise<string[]> {
-  const gone = (await step._byObject(ids)).map(({ value: object, values }) => {
+  const gone = (await groupByObject(step, ids)).map(({ value: object, values }) => {
     const isGone = sql`value NOT IN (SELECT Id FROM ${sqlName(object)})`;
     const isFound = joined(isMeant ? [isGone, isMeant(object)] : [isGone], " AND ");
-    return step._readIds(sql`SELECT value AS Id FROM json_each(${JSON.stringify(values)}) WHERE ${isFound}`);
+    return readIds(step, sql`SELECT value AS Id FROM json_each(${JSON.stringify(values)}) WHERE ${isFound}`);
   });
   return (await Promise.all(gone)).flat();
 }

@@ -5,7 +5,7 @@ import {
   packageEvent,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/event-fields";
 import { EMPTIED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
-import type { SyncRecord } from "../sync-step/described-records.ts";
+import { describeOf, readRecords, type SyncRecord } from "../sync-step/described-records.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { tellOfLoss } from "./closed-fields.ts";
@@ -14,7 +14,7 @@ import { tellOfLoss } from "./closed-fields.ts";
 export async function readPlannedEvents(step: SyncStep, inserted: readonly ObjectRequest[]) {
   const events = inserted.filter(({ value }) => ["Event", packageEvent()].includes(value));
   const planned = events.map(async ({ value, values }) => {
-    return { objectName: value, rows: await step._readRecords<SyncRecord>(value, values) };
+    return { objectName: value, rows: await readRecords<SyncRecord>(step, value, values) };
   });
   return Promise.all(planned);
 }
@@ -39,7 +39,7 @@ export async function tellOfEmptiedEvents(
       const Id = String(row["Id"]);
       const newValues = { Id, ...Object.fromEntries(lost.map((name) => [name, row[name]])) };
       await SyncData.writeSyncRecords({ updateRecords: [{ Id, newValues }], isSuccessive: false, isReplay: true });
-      const fields = (await step._describeObjectByName(objectName))?.fields ?? [];
+      const fields = (await describeOf(step, objectName))?.fields ?? [];
       const labels = lost.map((name) => fields.find((field) => field.name === name)?.label ?? name);
       await tellOfLoss(step, Id, `${EMPTIED} ${labels.join(", ")}`);
     }

@@ -3,7 +3,10 @@ import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/uti
 import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { readAtServer } from "../download/at-server.ts";
-import type { SyncRecord } from "../sync-step/described-records.ts";
+import { toStoredValues } from "../sqlschema.ts";
+import { groupByObject, readIds, type SyncRecord } from "../sync-step/described-records.ts";
+import { noteAtServer } from "../sync-step/server-changes.ts";
+import { ensureObjectTable } from "../sync-step/tables.ts";
 import type { UploadStep } from "./upload-step.ts";
 
 /**
@@ -14,18 +17,18 @@ import type { UploadStep } from "./upload-step.ts";
 export async function noteHeldBefore(step: UploadStep, touched: readonly string[]): Promise<void> {
   const query = sql`SELECT Id FROM ClientSyncLog
     WHERE EXISTS (SELECT 1 FROM ClientCache WHERE key LIKE ${`${DRAFT}%`} AND instr(value, Id) > 0)`;
-  const drafted = new Set(await step._readIds(query));
+  const drafted = new Set(await readIds(step, query));
   const isUndecided = (id: string) => SyncData.isRecordOpen(id) || drafted.has(id);
   const ids = [...new Set(touched)].filter((id) => id && !isLocalId(id) && isUndecided(id));
   const held: SyncRecord[] = [];
-  for await (const { objectName, records } of readAtServer(step, await step._byObject(ids))) {
+  for await (const { objectName, records } of readAtServer(step, await groupByObject(step, ids))) {
     // loads the object's fields, in case nothing has needed them since the start
-    await step._ensureSObjectTableExists(objectName);
-    held.push(...step._convertRecordFieldTypes(objectName, records));
+    await ensureObjectTable(step, objectName);
+    held.push(...toStoredValues(objectName, records));
   }
   const copies = step._getState("AT_SERVER") ?? {};
   for (const record of held) {
     const id = String(record["Id"]);
-    step._noteAtServer(id, copies[id]?.sent ? { held: record } : { held: record, answer: undefined });
+    noteAtServer(step, id, copies[id]?.sent ? { held: record } : { held: record, answer: undefined });
   }
 }

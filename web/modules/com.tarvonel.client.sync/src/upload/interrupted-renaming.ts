@@ -8,6 +8,7 @@ import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import { reportUnreadable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { execQuery, logger, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { runSql } from "../sync-step/device-requests.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { type InsertedRecord, planRenaming } from "./remote-ids.ts";
 
@@ -43,10 +44,10 @@ const NOTES = sql`SELECT * FROM ClientCache WHERE key LIKE ${`${NEW_IDS}%`}`;
  * while the record itself keeps the old one, so that the server's copy would come down beside it.
  */
 export async function finishRenaming(step: SyncStep): Promise<void> {
-  const notes = await step._query<Note>(NOTES);
+  const notes = await runSql<Note>(step, NOTES);
   if (notes.length === 0) return;
-  const { statements } = await planRenaming(learnIds(notes), (query) => step._query(query));
-  await step._query(statements);
+  const { statements } = await planRenaming(learnIds(notes), (query) => runSql(step, query));
+  await runSql(step, statements);
 }
 
 /** Does so when the framework loads. Nothing can store an old id after that, so the notes have done their work. */

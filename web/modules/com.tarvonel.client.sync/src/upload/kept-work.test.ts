@@ -12,14 +12,17 @@ import { passSeconds } from "#org/crm/times";
 import { type Org, startOrg } from "#org/org";
 import { Refusal } from "#org/refusal";
 import { signIn, type Visitor } from "#org/testing/visitor";
+import { findConflicts } from "../sync-step/server-changes.ts";
 import { SYNCS } from "../syncs.ts";
+import { atNextCall } from "../testing/at-next-call.ts";
 import { Office } from "../testing/office.ts";
 import "../upload.ts";
-import { SyncFetchUntoldChanges } from "../download/untold-changes.ts";
 import { OneCallSync } from "./one-call-sync.ts";
 import { SyncPutUpdate } from "./put-update.ts";
 import { Visits } from "./testing/visits.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";
+
+vi.mock(import("../sync-step/server-changes.ts"), { spy: true });
 
 const KNOWN = "a0W000000000001EAA";
 const FURTHER = "a0W000000000002EAA";
@@ -596,7 +599,7 @@ it("keeps a colleague's answer that had come down, but wasn't merged yet, when t
   device.device.run(insertInto<string>(CHECKLIST, { ...answers({}), LastModifiedDate: "2026-01-05 08:00:00" }));
   await device.save(CHECKLIST, answers({ Q5: "Mine" }));
   await new Promise<void>((isStored) => {
-    vi.spyOn(SyncFetchUntoldChanges.prototype, "_findConflicts").mockImplementationOnce(async () => {
+    atNextCall(findConflicts, "SyncFetchUntoldChanges", async () => {
       device.device.requestsLeft = 0;
       isStored();
       return [];

@@ -8,7 +8,12 @@ import type { SyncGetUpdateDownloadCriteria } from "../download/get-criteria-cha
 import { namedIn } from "../download/get-events.ts";
 import { fetchMovedLines, fetchOthersLines } from "../download/untold-lines.ts";
 import type { SyncEventCollection } from "../sync-manager/sync-event-collection.ts";
+import { readConflicts } from "../sync-step/change-log.ts";
+import { pauses } from "../sync-step/patience.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { askServer, tryServer } from "../sync-step/server-requests.ts";
+import { serviceDataToObject } from "../sync-step/service-data.ts";
+import { readTimeOfLastAnswer } from "../sync-step/sync-times.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { type Page, pageOf, startOfNext } from "./answer-pages.ts";
 import { refreshWaitingHeaders } from "./completed-orders.ts";
@@ -55,7 +60,7 @@ export class OneCallSync extends UploadStep {
   #objectNames: string[] = [];
 
   protected override async perform(): Promise<void> {
-    const { request, isBroken } = await this.getRequest(await this._getTimeOfLastAnswer());
+    const { request, isBroken } = await this.getRequest(await readTimeOfLastAnswer(this));
     const uploads = uploadsIn(request);
     this._goOn(idsOf(uploads), whenSent);
     await this.#exchange(request, isBroken);
@@ -79,7 +84,7 @@ export class OneCallSync extends UploadStep {
     const turns = this._getState("TURNS") ?? {};
     const isRepeating = uploads.some(({ id, isWhole }) => isWhole && goesAgain(turns[id]));
     if (served.length > 0 || isRepeating) {
-      await OneCallSync.letPass(served.length > 0 ? SERVER_WORK : A_SECOND);
+      await pauses.letPass(served.length > 0 ? SERVER_WORK : A_SECOND);
       if (!this.__stopped) await this.#fetchAnew(served);
     }
     if (!this.__stopped) await fetchMovedLines(this); // before sums are recomputed
@@ -100,7 +105,7 @@ export class OneCallSync extends UploadStep {
   async #fetchAnew(ids: string[]): Promise<void> {
     await this._fetchLater([...ids, ...(await linesOf(this, ids))]);
     // only the server knows which lines they have deleted, and which of the new ones the device should have
-    const { request } = await this.getRequest(await this._getTimeOfLastAnswer());
+    const { request } = await this.getRequest(await readTimeOfLastAnswer(this));
     await this.#exchange(request, false);
   }
 
@@ -130,7 +135,7 @@ export class OneCallSync extends UploadStep {
       // done right before sending: if there is no answer, the changes have most likely arrived
       await this._markAsSent(changed, true);
       const { answer: reply, refusal } =
-        uploads.length > 0 ? await this._attempt(asked) : { answer: await this._initHTTPServiceRequest(asked) };
+        uploads.length > 0 ? await tryServer(this, asked) : { answer: await askServer(this, asked) };
       if (refusal) {
         // repeated changes may have arrived with an earlier request
         const turns = this._getState("TURNS") ?? {};
@@ -165,7 +170,7 @@ export class OneCallSync extends UploadStep {
    * technician has given up since the request was prepared.
    */
   async #withoutRefused(request: UploadBody): Promise<UploadBody> {
-    const conflicts = await this._getSyncConflicts();
+    const conflicts = await readConflicts(this);
     const isRefused = ({ part, id }: Upload) => {
       const conflict = conflicts[id];
       const standing = conflict && standingOf(conflict);
@@ -182,14 +187,10 @@ export class OneCallSync extends UploadStep {
    * If the answer got lost, the request is sent again, but no longer insists on the technician's values: the technician has
    * insisted on them against a certain version, and others may have changed the record since.
    */
-  override async _sendOnce(request: ServerRequest) {
-    const result = await super._sendOnce(request);
-    if (result.failure?.kind === "unheard") {
-      request.data = withoutInsisting(request.data);
-      const isSent = (turn?: Turn) => turn === "sent" || turn === "sent again";
-      this._goOn(Object.keys(this._getState("TURNS") ?? {}), (turn) => (isSent(turn) ? "repeated" : turn!));
-    }
-    return result;
+  override _onUnheard(request: ServerRequest): void {
+    request.data = withoutInsisting(request.data);
+    const isSent = (turn?: Turn) => turn === "sent" || turn === "sent again";
+    this._goOn(Object.keys(this._getState("TURNS") ?? {}), (turn) => (isSent(turn) ? "repeated" : turn!));
   }
 
   /** Builds the request. If web services have to be called between inserts and updates, asks for a break there. */
@@ -248,9 +249,9 @@ export class OneCallSync extends UploadStep {
 
   #contentFor(key: string, content: ValueMapEntry, step: Responder): unknown {
     if (key === "GET_DELETE_DC_OPTIMZED") return deletedRecords(content);
-    if (key === "GET_DELETE" || key === "GET_UPDATE") return this._serviceDataToObject(content);
+    if (key === "GET_DELETE" || key === "GET_UPDATE") return serviceDataToObject(content);
     if (key !== "GET_UPDATE_DC_OPTIMZED") return content;
-    const changes = this._serviceDataToObject(content);
+    const changes = serviceDataToObject(content);
     const names = changes["DOWNLOAD_CRITERIA_OBJECTS"];
     if (Array.isArray(names)) this.#objectNames = names;
     return (step as SyncGetUpdateDownloadCriteria)._objectsToObjectReqs(changes, this.#objectNames);

@@ -3,6 +3,7 @@ import { sql } from "#lib/utils/sql";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import type { LogRow } from "../sync-step/change-log.ts";
+import { runSql } from "../sync-step/device-requests.ts";
 import type { SyncStep } from "../sync-step.ts";
 
 /** Whether formulas have filled in all fields of a change, so that nobody has typed any of it. */
@@ -22,7 +23,7 @@ export async function findComputedLines(step: SyncStep, ids: readonly string[]):
   const candidates = ids.filter((id) => fieldsOf(id).length > 0);
   if (candidates.length === 0) return [];
   const query = sql`SELECT Id, new_values FROM ${BOTH_LOGS} WHERE operation = 'update' AND Id IN (${candidates})`;
-  const changes = await step._query<Pick<LogRow, "Id" | "new_values">>(query);
+  const changes = await runSql<Pick<LogRow, "Id" | "new_values">>(step, query);
   const typed = changes.filter((change) => !isOnlyComputed(change, fieldsOf(change.Id))).map(({ Id }) => Id);
   return candidates.filter((id) => changes.some(({ Id }) => Id === id) && !typed.includes(id));
 }

@@ -11,9 +11,12 @@ import type { ServerReply } from "../api.ts";
 import { readAtServer } from "../download/at-server.ts";
 import { forgetRecords } from "../download/forget-records.ts";
 import { toStoredTime } from "../sqlschema.ts";
-import type { SyncConflict } from "../sync-step/change-log.ts";
-import type { SyncRecord } from "../sync-step/described-records.ts";
-import { idsIn } from "../sync-step/service-data.ts";
+import { forgetConflicts, readConflicts, type SyncConflict, storeConflict } from "../sync-step/change-log.ts";
+import { groupByObject, readIds, type SyncRecord } from "../sync-step/described-records.ts";
+import { runSql, trySql } from "../sync-step/device-requests.ts";
+import { deleteRecords } from "../sync-step/record-writes.ts";
+import { idsIn, serviceDataToObject } from "../sync-step/service-data.ts";
+import { readCache, readTimeOfLastAnswer, writeCache } from "../sync-step/sync-times.ts";
 import { namesOfOwners } from "../utils/owner-names.ts";
 import { deleteUnsentFilesOf } from "./delete-here.ts";
 import { mayGo, readVerdicts } from "./turns.ts";
@@ -32,14 +35,15 @@ type Answer = Record<string, { Sucess?: unknown; Sucess_?: unknown }> & { ERROR?
 export class SyncPutDelete extends UploadStep implements Responder {
   protected override async perform(): Promise<void> {
     // if the server has refused a deletion, the technician may have decided to keep the record
-    const refused = Object.values(await this._getSyncConflicts("delete"));
+    const refused = Object.values(await readConflicts(this, "delete"));
     const unwanted = refused.filter((row) => standingOf(row) === "given up");
     await this._takeServerVersions(unwanted.map(({ Id }) => Id));
     const undecided = await this.#askWhereChanged();
     this._setState("WAITING", Object.fromEntries(Array.from(undecided, (id) => [id, "decision"])));
     const turns = this._getState("TURNS") ?? {};
-    const deleted = await this._readIds(sql`SELECT Id FROM ClientSyncLog WHERE operation = 'delete'`);
-    const going = await this._byObject(deleted.filter((id) => !undecided.has(id) && mayGo(turns[id])));
+    const deleted = await readIds(this, sql`SELECT Id FROM ClientSyncLog WHERE operation = 'delete'`);
+    const ready = deleted.filter((id) => !undecided.has(id) && mayGo(turns[id]));
+    const going = await groupByObject(this, ready);
     // marked as sent: until the server has answered, it is too late to decide that the record should stay
     const ids = going.flatMap(({ values }) => values);
     await this._markAsSent(ids, true);
@@ -49,14 +53,14 @@ export class SyncPutDelete extends UploadStep implements Responder {
   }
 
   async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {
-    const answer = this._serviceDataToObject(content) as Answer;
+    const answer = serviceDataToObject(content) as Answer;
     const taken: string[] = [];
-    for (const { value: objectName } of await this._byObject(sent)) {
+    for (const { value: objectName } of await groupByObject(this, sent)) {
       const { Sucess, Sucess_ } = answer[objectName] ?? {};
       const ids = [...new Set(idsIn([Sucess, Sucess_]))];
       if (ids.length === 0) continue;
       taken.push(...ids);
-      await this._deleteRecord(objectName, ids);
+      await deleteRecords(this, objectName, ids);
       await deleteUnsentFilesOf(this, ids);
       await forgetRecords(this, objectName, ids);
     }
@@ -65,7 +69,7 @@ export class SyncPutDelete extends UploadStep implements Responder {
     await this._markAsSent(sent, false);
     // if somebody else has deleted the record, too, there is nothing left to decide
     const query = sql`DELETE FROM ClientSyncConflict WHERE operation = 'delete' AND Id NOT IN (SELECT Id FROM ClientSyncLog)`;
-    await this._initSQLServiceRequest({ query });
+    await trySql(this, { query });
   }
 
   /**
@@ -73,14 +77,14 @@ export class SyncPutDelete extends UploadStep implements Responder {
    * last asked. Returns the ids of those whose deletion has to wait for the decision.
    */
   async #askWhereChanged(): Promise<Set<string>> {
-    const [user, time] = [this._getUserId(), (await this._getTimeOfLastAnswer()) ?? ""];
+    const [user, time] = [this._getUserId(), (await readTimeOfLastAnswer(this)) ?? ""];
     const isUndecided = (row: SyncConflict) => standingOf(row) === "asked";
-    const known = await this._getSyncConflicts("delete");
+    const known = await readConflicts(this, "delete");
     // a technician who has deleted a record in dispute hasn't been asked about the deletion yet
-    const asked = new Set(KLOR.toObject<string[]>((await this._getCache(ASKED)) || "[]"));
+    const asked = new Set(KLOR.toObject<string[]>((await readCache(this, ASKED)) || "[]"));
     const isOpen = (id: string) => Boolean(known[id] && isUndecided(known[id]));
     const query = sql`SELECT Id, old_values FROM ClientSyncLog WHERE operation = 'delete'`;
-    const deleted = await this._query<{ Id: string; old_values: string }>(query);
+    const deleted = await runSql<{ Id: string; old_values: string }>(this, query);
     const isNews = ({ Id, LastModifiedById, LastModifiedDate }: SyncRecord) => {
       const { old_values } = deleted.find((row) => row.Id === Id)!;
       const { LastModifiedDate: seen } = KLOR.toObject<SyncRecord>(old_values || "{}");
@@ -89,14 +93,15 @@ export class SyncPutDelete extends UploadStep implements Responder {
     };
     const isAboutVersion = (row?: SyncConflict) => !row || ["asked", "insisted"].includes(standingOf(row));
     const ids = deleted.map(({ Id }) => Id).filter((id) => !isLocalId(id) && isAboutVersion(known[id]));
-    const requests = (await this._byObject(ids)).filter(({ value }) => value !== "Attachment");
+    const requests = (await groupByObject(this, ids)).filter(({ value }) => value !== "Attachment");
     for await (const { objectName, records, absent } of readAtServer(this, requests)) {
-      await this._deleteSyncConflict(absent.filter((id) => known[id]));
+      const settled = absent.filter((id) => known[id]);
+      await forgetConflicts(this, settled);
       for (const record of records.filter((each) => isOpen(String(each["Id"])) || isNews(each))) {
         const Id = String(record["Id"]);
         if (!isOpen(Id) || !asked.has(Id)) {
           const names = [record[MetaData.getNameField(objectName)], await namesOfOwners(objectName, record)];
-          await this._insertUpdateSyncConflict({
+          await storeConflict(this, {
             Id,
             operation: "delete",
             error_type: "conflict",
@@ -105,19 +110,19 @@ export class SyncPutDelete extends UploadStep implements Responder {
           });
           asked.add(Id);
         }
-        if (isNews(record)) await this._initSQLServiceRequest({ query: renewingQuestion(Id) });
+        if (isNews(record)) await trySql(this, { query: renewingQuestion(Id) });
         // the decision will be about this version. Noted last: if the power fails before that, the technician is asked once more
         const seen = String(toStoredTime(record["LastModifiedDate"]));
-        await this._initSQLServiceRequest({
+        await trySql(this, {
           query: sql`UPDATE ClientSyncLog
             SET old_values = json_set(coalesce(nullif(old_values, ''), '{}'), '$.LastModifiedDate', ${seen})
             WHERE Id = ${Id} AND operation = 'delete'`,
         });
       }
     }
-    const conflicts = Object.values(await this._getSyncConflicts("delete"));
+    const conflicts = Object.values(await readConflicts(this, "delete"));
     const undecided = conflicts.filter(isUndecided).map(({ Id }) => Id);
-    if (asked.size > 0) await this._setCache(ASKED, JSON.stringify(undecided.filter((id) => asked.has(id))));
+    if (asked.size > 0) await writeCache(this, ASKED, JSON.stringify(undecided.filter((id) => asked.has(id))));
     return new Set(undecided);
   }
 }

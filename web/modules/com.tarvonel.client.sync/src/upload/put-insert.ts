@@ -17,9 +17,18 @@ import { DELETED, INCOMPLETE } from "#modules/com.tarvonel.client.offline.sal.mo
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { linesOf } from "../download/belonging-records.ts";
 import { settle } from "../download/forget-records.ts";
-import type { LogRow, SyncConflict, SyncRecords } from "../sync-step/change-log.ts";
-import type { ReducedDescribe, SyncRecord } from "../sync-step/described-records.ts";
+import {
+  type LogRow,
+  readChanges,
+  readConflicts,
+  type SyncConflict,
+  type SyncRecords,
+} from "../sync-step/change-log.ts";
+import { groupByObject, type ReducedDescribe, readIds, type SyncRecord } from "../sync-step/described-records.ts";
+import { runSql, trySql } from "../sync-step/device-requests.ts";
+import { beginEditsAt, refreshRecords } from "../sync-step/server-changes.ts";
 import { valuesForServer } from "../sync-step/server-values.ts";
+import { serviceDataToObject } from "../sync-step/service-data.ts";
 import { forgetWaiting, readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
 import { noteLateValues, tellOfUnsentValues } from "./closed-fields.ts";
 import { beginWithFirstStatus, firstStatusIn } from "./completed-orders.ts";
@@ -54,7 +63,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
   protected override async perform(): Promise<void> {
     await noteLateValues(this);
     await forgetWaiting(this, INCOMPLETE);
-    const found = await this._getSyncRecords("insert");
+    const found = await readChanges(this, "insert");
     const logged = Object.values(found.syncLogRecords);
     this.#sentBefore = new Set(logged.filter(({ sent }) => sent === "true").map(({ Id }) => Id));
     // a record that was deleted during a sync is still in the log, but has no values to send. If it was sent before, it stays
@@ -90,13 +99,13 @@ export class SyncPutInsert extends UploadStep implements Responder {
     // edits from now on continue from the values that are sent. If the server refuses an order with its present status, it gets
     // the first one the next time
     const formOf = (id: string) => ({ ...found.records[id], ...firstStatusIn(found.syncLogRecords[id]), Id: id });
-    await this._beginEditsAt(first.map(formOf), { isWhole: true });
+    await beginEditsAt(first.map(formOf), { isWhole: true });
   }
 
   async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {
-    const answer = this._serviceDataToObject(content) as Answer;
+    const answer = serviceDataToObject(content) as Answer;
     if (answer.PUT_INSERT_TIME) this._setState("PUT_INSERT_TIME", answer.PUT_INSERT_TIME);
-    const inserted = (await this._byObject(sent)).flatMap(({ value: object }) =>
+    const inserted = (await groupByObject(this, sent)).flatMap(({ value: object }) =>
       Object.entries(answer[object] ?? {})
         // the server may name a record twice, or without an id
         .filter(([localId, serverId]) => serverId && this.#found.records[localId])
@@ -124,7 +133,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     const changes = inserted.map(({ localId, serverId: Id }) => ({ Id, new_values: this.#filledValues(localId) }));
     const machines = inserted.filter(({ object }) => object === KLOR.getCustomObjectName("Installed_Product"));
     const made = notingMade(serverIdsOf(machines));
-    await this._query([...this.#deliveries(inserted), ...notingNewIds(inserted), ...notingTaken(changes), ...made]);
+    await runSql(this, [...this.#deliveries(inserted), ...notingNewIds(inserted), ...notingTaken(changes), ...made]);
     for (const { localId, serverId } of inserted) {
       SyncData.addOpenRecordRemoteId(localId, serverId);
       this._shared("MAP_REMOTE_IDS", {})[localId] = serverId;
@@ -138,8 +147,8 @@ export class SyncPutInsert extends UploadStep implements Responder {
 
   /** Replaces the old ids with the new ones. Returns the records that are still on the device. */
   async #replaceIds(inserted: InsertedRecord[]): Promise<InsertedRecord[]> {
-    const renaming = await planRenaming(inserted, (query) => this._query(query));
-    await this._query(renaming.statements);
+    const renaming = await planRenaming(inserted, (query) => runSql(this, query));
+    await runSql(this, renaming.statements);
     if (renaming.isJoining) this._setState("RECURSIVE_DATA_SYNC", true);
     return renaming.remaining;
   }
@@ -148,18 +157,18 @@ export class SyncPutInsert extends UploadStep implements Responder {
   async #fetchCompleted(inserted: InsertedRecord[]): Promise<void> {
     const ids = serverIdsOf(inserted);
     await this._fetchLater(ids);
-    const requests = await this._byObject(ids);
+    const requests = await groupByObject(this, ids);
     const wereKnown = new Set(serverIdsOf(inserted.filter(({ localId }) => this.#sentBefore.has(localId))));
     const planned = await readPlannedEvents(this, requests);
     // if a save was in progress when the record was sent, its values may have been sent, too
     const sent = inserted.filter(({ serverId }) => !wereKnown.has(serverId));
     const asSent = sent.map(({ localId, serverId: Id }) => ({ ...this.#found.records[localId], Id }));
-    await this._beginEditsAt(asSent, { isWhole: true });
-    const received = await this._refreshRecordsFromServer(requests, undefined, { wereKnown });
+    await beginEditsAt(asSent, { isWhole: true });
+    const received = await refreshRecords(this, requests, undefined, { wereKnown });
     // edits now begin at the server's values. Those that were already sent with the record change nothing
     const edits = { Id: ids, operation: "update" } as const;
-    await this._initSQLServiceRequest({ query: deleteFrom("ClientSyncLog", edits, CHANGES_NOTHING) });
-    const left = await this._readIds(selectFrom("ClientSyncLog", edits));
+    await trySql(this, { query: deleteFrom("ClientSyncLog", edits, CHANGES_NOTHING) });
+    const left = await readIds(this, selectFrom("ClientSyncLog", edits));
     if (left.length > 0) this._setState("RECURSIVE_DATA_SYNC", true);
     await tellOfUnsentValues(this);
     await tellOfEmptiedEvents(this, planned, received);
@@ -193,7 +202,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
    * of orders that somebody has deleted.
    */
   async #readUnwanted(): Promise<Waiting> {
-    const conflicts = Object.values(await this._getSyncConflicts());
+    const conflicts = Object.values(await readConflicts(this));
     const idsOf = (standing: Standing, isMeant: (conflict: SyncConflict) => boolean) =>
       conflicts.filter((each) => standingOf(each) === standing && isMeant(each)).map(({ Id }) => Id);
     const givenUp = idsOf("deleted", ({ operation }) => operation === "insert");
@@ -210,7 +219,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     if (filled(records).length === 0) return;
     await SyncData.writeSyncRecords({}); // waits until all saves that have begun are in the log
     const query = sql`SELECT Id, old_values FROM ClientSuccSyncLog WHERE ${IS_COUNTED} ORDER BY rowid`;
-    const since = await this._query<Pick<LogRow, "Id" | "old_values">>(query);
+    const since = await runSql<Pick<LogRow, "Id" | "old_values">>(this, query);
     const sentBefore = Object.values(syncLogRecords).filter(({ Id }) => this.#sentBefore.has(Id));
     for (const { Id, old_values } of [...since.reverse(), ...sentBefore]) {
       const record = records[Id];

@@ -21,9 +21,20 @@ import { idsAtServer } from "../download/at-server.ts";
 import { settle } from "../download/forget-records.ts";
 import { readShared } from "../download/untold-changes.ts";
 import { readGivenUpMoves } from "../steps/left-behind-machines.ts";
-import { type LogRow, type SyncRecords, valuesIn } from "../sync-step/change-log.ts";
-import type { SyncRecord } from "../sync-step/described-records.ts";
-import { idsIn, partsOf } from "../sync-step/service-data.ts";
+import {
+  type LogRow,
+  readChangedRecords,
+  readChanges,
+  readConflicts,
+  type SyncRecords,
+  valuesIn,
+} from "../sync-step/change-log.ts";
+import { groupByObject, type SyncRecord } from "../sync-step/described-records.ts";
+import { trySql } from "../sync-step/device-requests.ts";
+import { beginEditsAt, findConflicts, noteAtServer } from "../sync-step/server-changes.ts";
+import { idsIn, partsOf, serviceDataToObject } from "../sync-step/service-data.ts";
+import { readTimeOfLastAnswer } from "../sync-step/sync-times.ts";
+import { isMergingFields } from "../sync-step/user-info.ts";
 import { askAgainAfterFiles, ordersClosedForFiles, recordsAwaitingFiles } from "./awaited-files.ts";
 import { readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
 import { tellOfLateEdits } from "./closed-fields.ts";
@@ -53,22 +64,22 @@ export class SyncPutUpdate extends UploadStep implements Responder {
   #lastAnswer = "";
 
   protected override async perform(): Promise<void> {
-    const time = await this._getTimeOfLastAnswer();
+    const time = await readTimeOfLastAnswer(this);
     this.#lastAnswer = time ?? "";
-    const isMerging = await this.getIsFieldMergeEnabled();
+    const isMerging = await isMergingFields(this);
     this._setState("IsFieldMergeEnabled", isMerging);
     this.__logger.info(`SyncPutUpdate: Is Field Merge Enabled IPAD018_SET016 : ${isMerging}`);
     await tellOfLateEdits(this);
-    const rows = Object.values(await this._getSyncConflicts("update"));
+    const rows = Object.values(await readConflicts(this, "update"));
     const idsOf = (...standings: Standing[]) =>
       rows.filter((row) => standings.includes(standingOf(row))).map(({ Id }) => Id);
     // a change that is sent again is treated like a new one, so that the server notices what others have done since
     const staying = idsOf("asked", "refused", "given up", "deleted");
-    const found = await this._getSyncRecords("update");
+    const found = await readChanges(this, "update");
     const { syncLogRecords: logged } = found;
     // technicians insist only on the fields that they have changed. If they have changed only lines, there are none
     const own = idsOf("insisted").map((Id) => logged[Id] ?? { Id, new_values: JSON.stringify({ Id }) });
-    const insisted = await this._getSyncRecordResults(own, "update", true);
+    const insisted = await readChangedRecords(this, own, "update", true);
     const givenUp = idsOf("given up").map((Id) => logged[Id] ?? { Id });
     const waiting: Waiting = {
       ...(await readIncomplete(this)),
@@ -99,8 +110,8 @@ export class SyncPutUpdate extends UploadStep implements Responder {
   }
 
   async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {
-    const answer = this._serviceDataToObject(content) as Answer;
-    const listed = (await this._byObject(sent)).flatMap(({ value }) => idsIn(answer[value]));
+    const answer = serviceDataToObject(content) as Answer;
+    const listed = (await groupByObject(this, sent)).flatMap(({ value }) => idsIn(answer[value]));
     await this._fetchLater(listed);
     const verdicts = readVerdicts(content as ServerReply, answer, {
       sent,
@@ -121,11 +132,11 @@ export class SyncPutUpdate extends UploadStep implements Responder {
         newValues: valuesIn(row.new_values),
       })),
     );
-    for (const each of values) this._noteAtServer(String(each["Id"]), { sent: each, answer: undefined });
-    await this._beginEditsAt(values); // for edits that were made meanwhile
+    for (const each of values) noteAtServer(this, String(each["Id"]), { sent: each, answer: undefined });
+    await beginEditsAt(values); // for edits that were made meanwhile
     // if an earlier answer got lost, the server may object to the technician's own changes, which it has already taken
     const unheard = sent.filter((id) => this._getState("TURNS")?.[id] === "repeated" && !isTaken(id));
-    await this._commonSyncObjectRecords(await this._byObject(unheard), "update.incremental");
+    await this._commonSyncObjectRecords(await groupByObject(this, unheard), "update.incremental");
     await this._markAsSent(sent, false);
     await this.#handleObjections(verdicts);
   }
@@ -160,7 +171,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
   async #giveUp(Id: string[]): Promise<void> {
     if (Id.length === 0) return;
     const query = update("ClientSyncConflict", { override_flag: "SERVER_OVERRIDE" }, { Id });
-    await this._initSQLServiceRequest({ query });
+    await trySql(this, { query });
     await this._takeServerVersions(Id);
   }
 
@@ -175,14 +186,14 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const isMerging = this._getState("IsFieldMergeEnabled");
     const news = new Set<string>();
     const compare = async (records: SyncRecord[]) => {
-      for (const id of await this._findConflicts(records)) news.add(id);
+      for (const id of await findConflicts(this, records)) news.add(id);
       for (const { Id, LastModifiedDate } of records) {
         const isLate = String(LastModifiedDate) >= this.#lastAnswer;
         if (isLate && this.#withoutFormer.has(String(Id))) news.add(String(Id));
       }
     };
-    await this._commonSyncObjectRecords(await this._byObject(disputed), "update.incremental", { compare });
-    const contested = await this._getSyncConflicts("update");
+    await this._commonSyncObjectRecords(await groupByObject(this, disputed), "update.incremental", { compare });
+    const contested = await readConflicts(this, "update");
     const isIn = (standing: Standing) => (id: string) => contested[id] && standingOf(contested[id]) === standing;
     const joined = isMerging
       ? disputed
@@ -206,7 +217,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
 
   async #changedByUser(ids: readonly string[]): Promise<string[]> {
     const more = `AND LastModifiedById = ${queryLiteral(this._getUserId() ?? "")}`;
-    const own = (await this._byObject(ids)).map(({ value, values }) =>
+    const own = (await groupByObject(this, ids)).map(({ value, values }) =>
       idsAtServer(value, values, { more }).catch(() => []),
     );
     return (await Promise.all(own)).flat();
@@ -246,7 +257,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const restored = await this._takeServerVersions(ids);
     if (restored.length === 0) return;
     const notes = moves.filter(({ moved }) => restored.includes(moved.Id)).flatMap(notingGivenUp);
-    await this._initSQLServiceRequest({ queryArray: [forgettingCalls(restored), ...notes] });
+    await trySql(this, { queryArray: [forgettingCalls(restored), ...notes] });
     for (const fields of await readComputedFields()) {
       if (!restored.includes(fields.recordId)) continue;
       const change = givenUp.find(({ Id }) => Id === fields.recordId);

@@ -93,8 +93,8 @@ it("go up apart from the technician's, who isn't told of refusals that only conc
 
 it("go up even if a step before them has failed, and the run then counts as failed", async () => {
   OfficesStep.store = (step) => {
-    const getCache = step._getCache as unknown as (key: string, callback: () => void) => void;
-    getCache.call(step, "x", () => {
+    const plain = step as unknown as { _getCache(key: string, callback: () => void): void };
+    plain._getCache("x", () => {
       throw new Error("The office's code fails");
     });
   };

@@ -1,6 +1,10 @@
 import type { ValueMapEntry } from "../api.ts";
+import { groupByObject, readRecords } from "../sync-step/described-records.ts";
 import { withPatience } from "../sync-step/patience.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
+import { tryServer } from "../sync-step/server-requests.ts";
+import { readTimeOfLastAnswer } from "../sync-step/sync-times.ts";
+import { isTableInDatabase } from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";
 import { pageOf, startOfNext } from "./answer-pages.ts";
 import { requestWith, uploadsIn } from "./parts-of-upload.ts";
@@ -36,11 +40,11 @@ export async function sendForOthers(step: SyncStep, running: Set<Pick<SyncStep, 
   const stored = UPLOAD_PARTS.map((part) => ({ part, ...takeStored(step, part) }));
   const parts = stored.filter(({ entries }) => entries.length > 0).map(({ part, entries }) => [part, entries] as const);
   if (parts.length === 0) return;
-  const request = requestWith(parts, { time: await step._getTimeOfLastAnswer(), clientId: step._getClientId() });
+  const request = requestWith(parts, { time: await readTimeOfLastAnswer(step), clientId: step._getClientId() });
   let further: ValueMapEntry[] | undefined = [{ key: "LAST_INDEX", value: "0" }];
   while (further && !step.__stopped) {
     const data = { ...request, valueMap: [...request.valueMap, ...further] };
-    const { answer, refusal } = await step._attempt({ methodName: "DataSyncRequest", data });
+    const { answer, refusal } = await tryServer(step, { methodName: "DataSyncRequest", data });
     if (refusal) step._failInTheEnd(refusal);
     if (!answer) return;
     const page = pageOf(answer);
@@ -63,8 +67,8 @@ export async function sendForOthers(step: SyncStep, running: Set<Pick<SyncStep, 
 }
 
 async function knownAmong(step: SyncStep, ids: readonly string[]): Promise<ObjectRequest[]> {
-  const requests = (await step._byObject(ids)).map(async ({ value, values }) => {
-    const rows = step._isTableInDatabase(value) ? await step._readRecords<{ Id: string }>(value, values, ["Id"]) : [];
+  const requests = (await groupByObject(step, ids)).map(async ({ value, values }) => {
+    const rows = isTableInDatabase(value) ? await readRecords<{ Id: string }>(step, value, values, ["Id"]) : [];
     return { value, values: rows.map(({ Id }) => Id) };
   });
   return (await Promise.all(requests)).filter(({ values }) => values.length > 0);

@@ -8,6 +8,9 @@ import { update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { standingOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { readConflicts } from "../sync-step/change-log.ts";
+import { groupByObject, readIds } from "../sync-step/described-records.ts";
+import { runSql, trySql } from "../sync-step/device-requests.ts";
 import { emptyDeadReferences } from "./dead-references.ts";
 import { deleteHere } from "./delete-here.ts";
 import { finishRenaming } from "./interrupted-renaming.ts";
@@ -26,13 +29,13 @@ export class SuccessiveUpdates extends UploadStep {
     await SyncData.logInterruptedWrites();
     // for all records: if the last sync ended during a save, the change is already in the log, but its web service calls are
     // still marked as "successive"
-    await this._initSQLServiceRequest({
+    await trySql(this, {
       query: update("DpxWebServiceActionsLog", { sync_type: "" }, { sync_type: "successive" }),
     });
     await this.#askForUnheard();
     if (this._getState("FAILED")) return;
     const insisted = await this.#insistedOn();
-    const saved = await this._query<Waiting>(sql`SELECT * FROM ClientSuccSyncLog`);
+    const saved = await runSql<Waiting>(this, sql`SELECT * FROM ClientSuccSyncLog`);
     const rows = saved.filter(({ Id }) => !insisted.includes(Id));
     if (rows.length > 0) await this.#replay(rows);
     await this.#takeBackDeleted();
@@ -48,7 +51,7 @@ export class SuccessiveUpdates extends UploadStep {
   async #insistedOn(): Promise<string[]> {
     const turns = this._getState("TURNS") ?? {};
     if (!Object.values(turns).includes("insisting")) return [];
-    const rows = Object.values(await this._getSyncConflicts("update"));
+    const rows = Object.values(await readConflicts(this, "update"));
     return rows.filter((row) => standingOf(row) === "insisted" && turns[row.Id] === "insisting").map(({ Id }) => Id);
   }
 
@@ -57,9 +60,12 @@ export class SuccessiveUpdates extends UploadStep {
    * values the second change starts. This adds others' counts and answers to what waits, so it has to come first.
    */
   async #askForUnheard(): Promise<void> {
-    const unheard = await this._readIds(sql`SELECT Id FROM ClientSyncLog WHERE sent = 'true' AND operation = 'update'
-      AND Id IN (SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update')`);
-    await this._commonSyncObjectRecords(await this._byObject(unheard), "update.incremental");
+    const unheard = await readIds(
+      this,
+      sql`SELECT Id FROM ClientSyncLog WHERE sent = 'true' AND operation = 'update'
+      AND Id IN (SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update')`,
+    );
+    await this._commonSyncObjectRecords(await groupByObject(this, unheard), "update.incremental");
   }
 
   async #replay(rows: Waiting[]): Promise<void> {
@@ -84,7 +90,7 @@ export class SuccessiveUpdates extends UploadStep {
       }),
     );
     // otherwise the changes stay where they are until the next sync
-    if (isWritten) await this._initSQLServiceRequest({ query: FORGET_DELETED_FILES });
+    if (isWritten) await trySql(this, { query: FORGET_DELETED_FILES });
   }
 
   /**
@@ -93,9 +99,12 @@ export class SuccessiveUpdates extends UploadStep {
    */
   async #takeBackDeleted(): Promise<void> {
     const isSent = sql`operation = 'insert' AND sent = 'true'`;
-    const sent = await this._readIds(sql`SELECT Id FROM ClientSyncLog WHERE ${isSent}`);
-    for (const { value, values } of await this._byObject(sent.filter((id) => isLocalId(currentIdOf(id))))) {
-      await this._initSQLServiceRequest({
+    const sent = await readIds(this, sql`SELECT Id FROM ClientSyncLog WHERE ${isSent}`);
+    for (const { value, values } of await groupByObject(
+      this,
+      sent.filter((id) => isLocalId(currentIdOf(id))),
+    )) {
+      await trySql(this, {
         query: sql`UPDATE ClientSyncLog SET operation = 'delete', sent = ''
           WHERE ${isSent} AND Id IN (${values}) AND Id NOT IN (SELECT Id FROM ${sqlName(value)})`,
       });
@@ -104,7 +113,7 @@ export class SuccessiveUpdates extends UploadStep {
 
   /** Deletes new records that the server refuses, and files, if the technician has given them up. */
   async _doSyncConflictDeletes(): Promise<void> {
-    const conflicts = Object.values(await this._getSyncConflicts("insert"));
+    const conflicts = Object.values(await readConflicts(this, "insert"));
     const givenUp = conflicts.filter((row) => standingOf(row) === "deleted");
     const files = givenUp.filter(({ parent_id }) => parent_id);
     const records = givenUp.flatMap(({ Id, parent_id }) => (parent_id ? [] : Id));

@@ -8,6 +8,9 @@ import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model
 import { closedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { isSame } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
 import type { LogRow } from "../sync-step/change-log.ts";
+import { groupByObject, readRecords } from "../sync-step/described-records.ts";
+import { runSql, trySql } from "../sync-step/device-requests.ts";
+import { askForDescribe, readDescribe } from "../sync-step/object-describes.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { tellOfEdits, typedOf } from "./closed-fields.ts";
 
@@ -29,20 +32,20 @@ export function notingTaken(changes: readonly LogRow[]): Sql[] {
  * was typed there, and doesn't say so. Such an edit goes back into the log, and the technician is told.
  */
 export async function findUntoldClosedFields(step: SyncStep): Promise<void> {
-  const notes = await step._query<Row<"ClientCache">>(sql`SELECT * FROM ClientCache WHERE key LIKE ${`${TAKEN}%`}`);
+  const notes = await runSql<Row<"ClientCache">>(step, sql`SELECT * FROM ClientCache WHERE key LIKE ${`${TAKEN}%`}`);
   if (notes.length === 0) return;
   const taken = notes.flatMap(({ value }) => JSON.parse(value) as LogRow[]);
   const fetched = step._getState("TX_FETCH_RECORD_IDS") ?? {};
-  for (const { value: name, values: ids } of await step._byObject([...new Set(taken.map(({ Id }) => Id))])) {
+  for (const { value: name, values: ids } of await groupByObject(step, [...new Set(taken.map(({ Id }) => Id))])) {
     const ofObject = new Set(ids);
     const changes = taken.filter(({ Id }) => ofObject.has(Id));
     const values = ids.filter((id) => !fetched[id]); // uploaded by a sync that was interrupted
     await step._commonSyncObjectRecords([{ value: name, values }], "update.incremental");
-    const rows = new Map((await step._readRecords<FieldValues>(name, ids)).map((row) => [row["Id"], row]));
+    const rows = new Map((await readRecords<FieldValues>(step, name, ids)).map((row) => [row["Id"], row]));
     const lost = changes.flatMap((change) => lostEdits(change, rows.get(change.Id) ?? {}));
     if (lost.length === 0) continue;
     // the field may still be open: perhaps the office's own rules have changed the value
-    const [before, now] = [await step._getObjectDescribe(name), await step._describeObject(name)];
+    const [before, now] = [await readDescribe(step, name), await askForDescribe(step, name)];
     if (!before || !now) continue;
     const closed = closedFields(before.fields, now);
     const untold = await typedOf(lost.filter(({ field }) => closed.some((each) => each.name === field)));
@@ -54,7 +57,7 @@ export async function findUntoldClosedFields(step: SyncStep): Promise<void> {
     await tellOfEdits(step, ids[0]!.slice(0, 3), closed);
   }
   if (step._getState("FAILED")) return;
-  await step._initSQLServiceRequest({ query: deleteFrom("ClientCache", { key: notes.map(({ key }) => key) }) });
+  await trySql(step, { query: deleteFrom("ClientCache", { key: notes.map(({ key }) => key) }) });
 }
 
 /** The edits that the server doesn't have: it has the earlier value, none, or one that others have typed since. */

@@ -3,7 +3,7 @@ import { ownerOfPlaced } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { isRefusal } from "../attachments/server-copies.ts";
 import { idsAtServer } from "../download/at-server.ts";
 import type { Failure } from "../server-questions/request-base.ts";
-import type { SyncRecords } from "../sync-step/change-log.ts";
+import { readConflicts, type SyncRecords } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import type { UploadStep } from "./upload-step.ts";
 
@@ -14,7 +14,7 @@ import type { UploadStep } from "./upload-step.ts";
  */
 export async function leaveOutUnseenOwners(step: UploadStep, { records, describe }: SyncRecords): Promise<void> {
   const machines = KLOR.getCustomObjectName("Installed_Product");
-  const refused = Object.keys(await step._getSyncConflicts("insert")).flatMap((id): SyncRecord[] => {
+  const refused = Object.keys(await readConflicts(step, "insert")).flatMap((id): SyncRecord[] => {
     const record = describe[id.slice(0, 3)]?.name === machines ? records[id] : undefined;
     return record && ownerOfPlaced(record) ? [record] : [];
   });

@@ -7,8 +7,10 @@ import { linesOf } from "../download/belonging-records.ts";
 import { settle } from "../download/forget-records.ts";
 import { takeAway } from "../download/take-deletions.ts";
 import { deletedAmong } from "../download/untold-deletions.ts";
-import type { Operation, SyncRecords } from "../sync-step/change-log.ts";
-import type { SyncRecord } from "../sync-step/described-records.ts";
+import { type Operation, type SyncRecords, sendRefusedAgain, storeRefusals } from "../sync-step/change-log.ts";
+import { groupByObject, readIds, type SyncRecord } from "../sync-step/described-records.ts";
+import { runSql, trySql } from "../sync-step/device-requests.ts";
+import { storeReply } from "../sync-step/record-downloads.ts";
 import { SyncStep } from "../sync-step.ts";
 import { deleteHere } from "./delete-here.ts";
 import { type NamedRecord, noteReferences, readReferences, replacingReferences } from "./local-references.ts";
@@ -76,12 +78,12 @@ export class UploadStep extends SyncStep {
     for (const [id, { kind, reason }] of verdicts) {
       if (goesAgain(turns[id])) this._setState("RECURSIVE_DATA_SYNC", true);
       if (turns[id] === "taken" || goesAgain(turns[id]) || needless[id] === "next sync") continue;
-      await this._storeRefusals({ [reason]: [id] }, operation, kind === "disputed");
+      await storeRefusals(this, { [reason]: [id] }, operation, kind === "disputed");
     }
     // a technician who has changed a refused record meanwhile may have corrected it
     const refused = [...verdicts.keys()].filter((id) => verdicts.get(id)!.kind === "refused" && turns[id] === "over");
     const changed = sql`SELECT Id FROM ClientSuccSyncLog WHERE operation = 'update' AND Id IN (${refused})`;
-    if (refused.length > 0) await this._askAgain(await this._readIds(changed));
+    if (refused.length > 0) await sendRefusedAgain(this, await readIds(this, changed));
   }
 
   /** Moves these records on: `next` returns the new turn of each. Returns the turns of all records. */
@@ -94,7 +96,7 @@ export class UploadStep extends SyncStep {
 
   /** Has these records fetched at the end of the upload, even if this run has fetched them before. */
   async _fetchLater(ids: readonly string[]): Promise<void> {
-    const requests = await this._byObject(ids);
+    const requests = await groupByObject(this, ids);
     const wanted = { ...this._getState("DATA_PURGE.FETCH_IDS") };
     for (const { value, values } of requests) wanted[value] = [...new Set([...(wanted[value] ?? []), ...values])];
     this._setState("DATA_PURGE.FETCH_IDS", wanted);
@@ -109,7 +111,7 @@ export class UploadStep extends SyncStep {
   async _markAsSent(ids: readonly string[], isOnItsWay: boolean): Promise<string[]> {
     if (ids.length === 0) return [];
     const sent = isOnItsWay ? "true" : "";
-    return this._readIds(sql`${update("ClientSyncLog", { sent }, { Id: ids })} RETURNING Id`);
+    return readIds(this, sql`${update("ClientSyncLog", { sent }, { Id: ids })} RETURNING Id`);
   }
 
   /**
@@ -120,13 +122,13 @@ export class UploadStep extends SyncStep {
     remoteIds: Readonly<Record<string, string>>,
     further?: Record<string, Omit<NamedRecord, "localId">[]> | null,
   ): Promise<NamedRecord[]> {
-    const references = await readReferences((query) => this._query(query));
+    const references = await readReferences((query) => runSql(this, query));
     const named = Object.keys(remoteIds).flatMap((localId) =>
       (further?.[localId] ?? []).filter(({ field }) => field).map((place) => ({ ...place, localId })),
     );
     const queryArray = replacingReferences([...references, ...named], remoteIds);
     for (const localId of Object.keys(remoteIds)) delete further?.[localId];
-    if (queryArray.length > 0) await this._initSQLServiceRequest({ queryArray });
+    if (queryArray.length > 0) await trySql(this, { queryArray });
     return references.filter(({ localId }) => !Object.hasOwn(remoteIds, localId));
   }
 
@@ -162,10 +164,10 @@ export class UploadStep extends SyncStep {
   async _takeServerVersions(ids: readonly string[]): Promise<string[]> {
     const restored: string[] = [];
     await takeBackInExplorer(ids);
-    for await (const { objectName, reply, absent } of readAtServer(this, await this._byObject(ids))) {
+    for await (const { objectName, reply, absent } of readAtServer(this, await groupByObject(this, ids))) {
       const options = { before: givingUp };
-      await this._processTXFetchResult(objectName, "update.incremental", reply, restored, options);
-      const missing = await this._readIds(givenUp(absent));
+      await storeReply(this, objectName, "update.incremental", reply, restored, options);
+      const missing = await readIds(this, givenUp(absent));
       const gone = await deletedAmong(objectName, missing);
       const lines = await linesOf(this, gone);
       await deleteHere(this, [...lines, ...gone]);

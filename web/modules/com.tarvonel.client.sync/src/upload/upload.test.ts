@@ -1,7 +1,8 @@
 // takes a minute or more
 
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
-import { Deferred, KLOR } from "#lib/utils";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { AttachFile } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { DeleteEventData } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
@@ -25,20 +26,25 @@ import type { Entry } from "#org/service/envelope";
 import { allDialects } from "#org/switches/dialects";
 import { takeDevice } from "#org/testing/device";
 import { signIn, type Visitor } from "#org/testing/visitor";
-import type { SyncStep } from "../sync-step/sync-step.ts";
+import { forgetRecentItems, readChanges } from "../sync-step/change-log.ts";
+import { runSql } from "../sync-step/device-requests.ts";
+import { findConflicts, refreshRecords } from "../sync-step/server-changes.ts";
+import { isMergingFields } from "../sync-step/user-info.ts";
 import { SYNCS, UPLOAD } from "../syncs.ts";
+import { atNextCall } from "../testing/at-next-call.ts";
 import { Office } from "../testing/office.ts";
 import { speakAnotherLanguage } from "../testing/other-language.ts";
 import { USERNAME } from "../testing/sync-device.ts";
 import { getDetailedSyncConflicts } from "../utils/conflicts.ts";
 import "../upload.ts";
-import { SyncGetDeleteEvents } from "../download/get-event-changes.ts";
-import { SyncFetchUntoldChanges } from "../download/untold-changes.ts";
-import { SyncPutDelete } from "./put-delete.ts";
 import { SyncPutInsert } from "./put-insert.ts";
-import { SyncPutUpdate } from "./put-update.ts";
 import { Visits } from "./testing/visits.ts";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";
+
+vi.mock(import("../sync-step/change-log.ts"), { spy: true });
+vi.mock(import("../sync-step/device-requests.ts"), { spy: true });
+vi.mock(import("../sync-step/server-changes.ts"), { spy: true });
+vi.mock(import("../sync-step/user-info.ts"), { spy: true });
 
 const KNOWN = "a0W000000000001EAA";
 const CHECKLIST = "ZAVAZ__Checklist__c";
@@ -97,7 +103,7 @@ async function duringSync(work: () => Promise<unknown>): Promise<void> {
 
 /** Has the technician type, and then give the change up, before the sync carries out decisions. */
 async function typeAndGiveUpDuringSync(): Promise<void> {
-  vi.spyOn(SyncPutUpdate.prototype, "getIsFieldMergeEnabled").mockImplementationOnce(async () => {
+  atNextCall(isMergingFields, "SyncPutUpdate", async () => {
     await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Moss" });
     decide("SERVER_OVERRIDE");
     return false;
@@ -772,22 +778,19 @@ it("says so, too, when only a new line was added there, and keeps both until the
 it("says so, too, when that is saved in the very moment in which the sync takes the record away", async () => {
   const record = await Data.getRecord({ Id: KNOWN });
   await sendFromOffice("PUT_DELETE", { value: KNOWN });
-  const { _initSQLServiceRequest: ask } = SyncGetDeleteEvents.prototype;
-  const saved = new Deferred();
-  const steps = vi.spyOn(SyncGetDeleteEvents.prototype, "_initSQLServiceRequest");
-  steps.mockImplementation(function (this: SyncGetDeleteEvents, request) {
-    const answer = ask.call(this, request);
-    if (!request.queryArray?.[0]?.startsWith("DELETE") || ordersHere(`Id = '${KNOWN}'`).length > 0)
-      return answer as never;
-    steps.mockRestore();
-    const save = async () => {
-      record.setValue("City", "Oslo");
-      const { change } = await record.writeRecord();
-      await SyncData.writeSyncRecords({ updateRecords: [change!] });
-      saved.resolve();
+  const isTaken = (work: Sql | readonly Sql[]) => /^DELETE FROM \W*ZAVAZ__Service_Order__c/.test(`${[work].flat()[0]}`);
+  const save = async () => {
+    record.setValue("City", "Oslo");
+    const { change } = await record.writeRecord();
+    await SyncData.writeSyncRecords({ updateRecords: [change!] });
+  };
+  const saved = new Promise<void>((resolve) => {
+    const saveNow = (deletion: () => Outcome<object[]>) => {
+      const answer = deletion().then((rows) => save().then(() => rows));
+      answer.done(() => resolve());
       return answer;
     };
-    return Deferred.of(save()).promise() as never;
+    atNextCall(runSql, "SyncGetDeleteEvents", saveNow as never, isTaken);
   });
   await device.sync();
   await saved;
@@ -1384,15 +1387,11 @@ it("asks about an answer that is just being saved when a colleague's answer to t
     const merging = tablet.device.letPass(5, () => false);
     return merging.then(() => writeSyncRecords.apply(Data, changes)) as never;
   });
-  const { _findConflicts: merge } = SyncFetchUntoldChanges.prototype;
   let saving: Promise<unknown> | undefined;
-  vi.spyOn(SyncFetchUntoldChanges.prototype, "_findConflicts").mockImplementationOnce(async function (
-    this: SyncStep,
-    records,
-  ) {
+  atNextCall(findConflicts, "SyncFetchUntoldChanges", async (merge) => {
     saving = tablet.save(CHECKLIST, answers({ Q6: "Earlier", Q7: "Mine" }));
     await tablet.device.letPass(1, () => false);
-    return merge.call(this, records);
+    return merge();
   });
   await tablet.sync();
   await saving;
@@ -1613,13 +1612,12 @@ describe("a new record", () => {
   describe("into which somebody else types as soon as it is at the server", () => {
     const isStreet = "ZAVAZ__Street__c = 'Storgata 1'";
     const syncWhile = async (work: () => Promise<unknown>) => {
-      const refresh = vi.spyOn(SyncPutInsert.prototype, "_refreshRecordsFromServer");
-      refresh.mockImplementationOnce(async function (this: SyncPutInsert, ...details) {
+      atNextCall(refreshRecords, "SyncPutInsert", async (refresh) => {
         const [{ Id }] = (await ordersAtOrg(isStreet)) as [Order];
         await work();
         const value = JSON.stringify({ Id, ZAVAZ__City__c: "Bergen" });
         await sendFromOffice("PUT_UPDATE", { key: "CLIENT_OVERRIDE", value });
-        return this._refreshRecordsFromServer(...details);
+        return refresh();
       });
       await device.sync(undefined, "ONECALLSYNC", { USER_INFO: { UserId: "005000000000001AAA" } });
     };
@@ -1751,11 +1749,9 @@ describe("a new record", () => {
   const typeAllTheTime = async (Id: string) => {
     const type = (text: string) => device.save(LINE, { Id, ZAVAZ__Work_Description__c: text }, KNOWN);
     await type("Seal 1");
-    const { _getSyncRecords: read } = SyncPutInsert.prototype;
-    const reading = vi.spyOn(SyncPutInsert.prototype, "_getSyncRecords");
-    reading.mockImplementationOnce(async function (this: SyncPutInsert, ...asked) {
+    atNextCall(readChanges, "SyncPutInsert", async (read) => {
       await type("Seal 2");
-      return read.apply(this, asked);
+      return read();
     });
     await device.sync();
     await type("Seal 3");
@@ -1895,13 +1891,9 @@ describe("a new record", () => {
     await device.restart();
     await device.takeUp();
     org.switches.mishaps.length = 0;
-    const { _getSyncRecords: read } = SyncPutInsert.prototype;
-    vi.spyOn(SyncPutInsert.prototype, "_getSyncRecords").mockImplementationOnce(async function (
-      this: SyncPutInsert,
-      ...asked
-    ) {
+    atNextCall(readChanges, "SyncPutInsert", async (read) => {
       await device.delete(order);
-      return read.apply(this, asked);
+      return read();
     });
     await device.sync();
     await device.sync();
@@ -2090,7 +2082,7 @@ describe("a new record", () => {
     await device.takeUp();
     const record = await Data.getRecord({ Id });
     await device.delete(Id);
-    vi.spyOn(SyncPutDelete.prototype, "_deleteRecentItems").mockImplementationOnce(async () => {
+    atNextCall(forgetRecentItems, "SyncPutDelete", async () => {
       record.setValue("Work_Description", "Pump");
       const { change } = await record.writeRecord();
       await SyncData.writeSyncRecords({ insertRecords: change ? [change] : [] });
@@ -2167,28 +2159,18 @@ describe("while a sync runs", () => {
       Deferred.of(type(KNOWN, "Narvik").then(() => writeSyncRecords(replayed))).promise(),
     );
     const made = await device.save(ORDER, { ZAVAZ__Company__c: CUSTOMER, ZAVAZ__City__c: "Bodø" });
-    const { _getSyncRecords: read, _refreshRecordsFromServer: refresh } = SyncPutInsert.prototype;
-    vi.spyOn(SyncPutInsert.prototype, "_getSyncRecords").mockImplementationOnce(async function (
-      this: SyncPutInsert,
-      kind,
-    ) {
+    atNextCall(readChanges, "SyncPutInsert", async (read) => {
       await type(made, "Narvik");
-      return read.call(this, kind);
+      return read();
     });
-    vi.spyOn(SyncPutUpdate.prototype, "_getSyncRecords").mockImplementationOnce(async function (
-      this: SyncPutUpdate,
-      kind,
-    ) {
+    atNextCall(readChanges, "SyncPutUpdate", async (read) => {
       await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Use the gate" });
-      const found = await read.call(this, kind);
+      const found = await read();
       await device.save(ORDER, { Id: KNOWN, ZAVAZ__Visit_Note__c: "Ring first" });
       return found;
     });
-    vi.spyOn(SyncPutInsert.prototype, "_refreshRecordsFromServer").mockImplementationOnce(async function (
-      this: SyncPutInsert,
-      ...details
-    ) {
-      const received = await refresh.apply(this, details);
+    atNextCall(refreshRecords, "SyncPutInsert", async (refresh) => {
+      const received = await refresh();
       await type(String(received[0]!["Id"]), "Alta");
       return received;
     });

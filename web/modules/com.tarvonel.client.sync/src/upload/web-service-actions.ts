@@ -6,6 +6,10 @@ import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { GONE } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
+import { readConflicts, storeRefusals } from "../sync-step/change-log.ts";
+import { readIds } from "../sync-step/described-records.ts";
+import { runSql, trySql } from "../sync-step/device-requests.ts";
+import { askServer, tryServer } from "../sync-step/server-requests.ts";
 import type { UploadStep } from "./upload-step.ts";
 
 export type Action = Row<"DpxWebServiceActionsLog">;
@@ -60,13 +64,13 @@ export function readActions<Found extends object = Action>(
   // what was saved during this sync belongs to the next one
   const query = sql`SELECT ${columns} FROM DpxWebServiceActionsLog
     WHERE coalesce(sync_type, '') <> 'successive' AND ${isMeant}`;
-  return step._query<Found>(query);
+  return runSql<Found>(step, query);
 }
 
 async function ordersWithStatusToCome(step: UploadStep): Promise<string[]> {
   const query = sql`SELECT Id FROM ClientSyncLog WHERE operation = 'update'
     AND instr(new_values, ${JSON.stringify(KLOR.getCustomObjectName("Order_Status"))}) > 0`;
-  return step._readIds(query);
+  return readIds(step, query);
 }
 
 async function unsentRecords(step: UploadStep, kinds: ActionKind[]): Promise<string[]> {
@@ -77,7 +81,7 @@ async function unsentRecords(step: UploadStep, kinds: ActionKind[]): Promise<str
   const retried = sql`operation = 'update' AND error_type = 'error'
     AND coalesce(override_flag, '') = 'CLIENT_OVERRIDE'`;
   const query = sql`${unsent} UNION SELECT Id FROM ClientSyncConflict WHERE NOT (${retried})`;
-  return step._readIds(query);
+  return readIds(step, query);
 }
 
 /** Returns whether there was anything for the org to do. */
@@ -89,7 +93,7 @@ async function callWebService(step: UploadStep, action: Action, excludeIds: stri
   const soapData = KLOR.toXML(targetRecord);
   const [endPoint = "", methodName = ""] = method_name.split(".");
   const call = { protocol: "WSSOAP", method: "POST", endPoint, methodName, soapData } as const;
-  const { answer, refusal } = await step._attempt(call);
+  const { answer, refusal } = await tryServer(step, call);
   if (refusal && !ORGS_OWN_FAULT.test(refusal) && !isInUse(refusal)) {
     const stays = update("ClientSyncLog", { sent: "" }, { Id });
     const refused = update(
@@ -97,11 +101,11 @@ async function callWebService(step: UploadStep, action: Action, excludeIds: stri
       { sync_type: "refused" },
       { Id, dpx_process_id, event_type, method_name },
     );
-    await step._initSQLServiceRequest({ queryArray: [stays, refused] });
-    await step._storeRefusals({ [refusal]: [Id] }, "update");
+    await trySql(step, { queryArray: [stays, refused] });
+    await storeRefusals(step, { [refusal]: [Id] }, "update");
     return true;
   }
-  if (!(answer ?? (refusal && (await step._initHTTPServiceRequest(call))))) return true;
+  if (!(answer ?? (refusal && (await askServer(step, call))))) return true;
   await forgetCall(step, action);
   return true;
 }
@@ -110,10 +114,10 @@ async function callWebService(step: UploadStep, action: Action, excludeIds: stri
 async function tellOfLostProcess(step: UploadStep, action: Action): Promise<void> {
   const { Id, dpx_process_id } = action;
   const isGone = sql`SELECT 1 WHERE ${dpx_process_id} NOT IN (SELECT process_unique_id FROM SFProcess)`;
-  if ((await step._query(isGone)).length === 0) return;
-  const told = (await step._getSyncConflicts("update"))[Id];
+  if ((await runSql(step, isGone)).length === 0) return;
+  const told = (await readConflicts(step, "update"))[Id];
   if (told?.error_message === GONE) await forgetCall(step, action);
-  else await step._storeRefusals({ [GONE]: [Id] }, "update");
+  else await storeRefusals(step, { [GONE]: [Id] }, "update");
 }
 
 /**
@@ -132,5 +136,5 @@ async function forgetCall(step: UploadStep, action: Action): Promise<void> {
   const isAsCalled = sql`action_time IS ${action_time}`;
   const done = deleteFrom("DpxWebServiceActionsLog", { Id, dpx_process_id, event_type, method_name }, isAsCalled);
   const retried = { Id, operation: "update", error_type: "error", override_flag: "CLIENT_OVERRIDE" } as const;
-  await step._initSQLServiceRequest({ queryArray: [done, deleteFrom("ClientSyncConflict", retried)] });
+  await trySql(step, { queryArray: [done, deleteFrom("ClientSyncConflict", retried)] });
 }
