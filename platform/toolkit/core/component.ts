@@ -144,8 +144,8 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     this.configure(this.getResponsiveConfig()?.[screenClass()] ?? {});
   }
 
-  protected applyPlugins(plugins: PluginSettings[]): Plugin[] {
-    return plugins.map((plugin) => {
+  protected applyPlugins(plugins: PluginSettings[] | null): Plugin[] {
+    return (plugins ?? []).map((plugin) => {
       if ("init" in plugin) return plugin as Plugin;
       const { type, ...settings } = plugin as { type: string };
       return create(type, settings) as unknown as Plugin;
@@ -300,8 +300,8 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     this.innerElement.style.padding = sidesText(padding);
   }
 
-  protected updateTooltip(tooltip: string): void {
-    this.element.title = tooltip;
+  protected updateTooltip(tooltip: string | null): void {
+    this.element.title = tooltip ?? "";
   }
 
   /** The element that has the component's role, and so gets its name for screen readers. */

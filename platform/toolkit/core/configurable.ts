@@ -1,7 +1,7 @@
 import type { AnyClass } from "#lib/utils";
 import { complete } from "#lib/utils/plain-classes";
 import { type Listeners, Observable } from "./observable.ts";
-import { namesOf } from "./registry.ts";
+import { inPlaceOf, namesOf } from "./registry.ts";
 
 /** `getTitle` and `setTitle` for an option `title`. */
 export type Accessors<Options> = {
@@ -36,7 +36,8 @@ type Hook = (value: unknown, old: unknown) => unknown;
  * - `applyTitle(title, old)` is called first, and its result becomes the value.
  * - `updateTitle(title, old)` is called after a change, to show it.
  *
- * Objects are created with `create`, never with `new` alone: a class's own fields have to exist before its options are set.
+ * Objects are created with `create`, never with `new` alone: a class's own fields have to exist before its options are set, and
+ * another module may have put a class of its own in the place of this one.
  */
 export class Configurable<Options extends object = object> extends Observable {
   static readonly options: object = {};
@@ -55,7 +56,8 @@ export class Configurable<Options extends object = object> extends Observable {
     this: Class,
     settings?: ConstructorParameters<Class>[0],
   ): InstanceType<Class> {
-    const created = new this((settings ?? {}) as never);
+    // biome-ignore lint/complexity/noThisInStatic: the class that is asked to create
+    const created = new (inPlaceOf(this))((settings ?? {}) as never);
     created[complete]();
     return created as InstanceType<Class>;
   }
@@ -80,7 +82,8 @@ export class Configurable<Options extends object = object> extends Observable {
     }
     for (const name of Object.keys(declared)) {
       const value = settings[name] === undefined ? copied(declared[name]) : settings[name];
-      if (value !== undefined) this.#pending[name] = value;
+      // other modules write null for an option that they leave out; one with a default may say more by it
+      if ((value ?? declared[name]) !== undefined) this.#pending[name] = value;
     }
     // other options decide how a value is corrected, so it is set last
     const { value, ...others } = this.#pending;
@@ -98,7 +101,8 @@ export class Configurable<Options extends object = object> extends Observable {
   }
 
   /** For classes that have this option. Its `scope` is the `this` of all listeners. */
-  protected updateListeners({ scope, ...listeners }: Listeners): void {
+  protected updateListeners(given: Listeners | null): void {
+    const { scope, ...listeners } = given ?? {};
     for (const [event, listener] of Object.entries(listeners)) this.on(event, listener, scope);
   }
 
@@ -220,14 +224,15 @@ export function withBodyOf<Settings extends object>(declaring: AnyClass, setting
 
 /**
  * The settings in the body of a class and of its base classes. Only classes that were written without `class` have any. A
- * member without a value merely declares a name.
+ * member without a value merely declares a name, and a function is a setting if it is an option, such as a button's `handler`.
  */
 function bodyOf(declaring: AnyClass): [name: string, value: unknown][] {
   let body = bodies.get(declaring);
   if (!body) {
     const base = Object.getPrototypeOf(declaring) as AnyClass;
-    const isSetting = ([, member]: [string, unknown]) =>
-      typeof member !== "function" && (member ?? undefined) !== undefined;
+    const isOption = (name: string) => name in optionsOf(declaring as unknown as typeof Configurable);
+    const isSetting = ([name, member]: [string, unknown]) =>
+      typeof member === "function" ? isOption(name) && !(name in base.prototype) : (member ?? undefined) !== undefined;
     const own = Object.entries(declaring.prototype).filter(isSetting);
     body = base.prototype ? [...bodyOf(base), ...own] : own;
     bodies.set(declaring, body);

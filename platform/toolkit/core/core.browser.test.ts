@@ -120,10 +120,14 @@ describe("components", () => {
     expect(screen.getAt(0)?.getClassName()).toBe("com.example.Alarm");
     expect(screen.element.textContent).toBe("3!2!");
     expect(screen.getAt(1)).toHaveProperty("heard.0", "siren");
+  });
 
-    define("com.example.Bell", "example.bell", class Bell extends Badge {});
-    KLOR.Package("com.example").Class("Bell", KLOR.getClass("com.example.Bell")!, { count: 5 });
-    expect(make(create<Badge>("com.example.Bell")).getCount()).toBe(5); // replaces ours
+  it("can be replaced by other modules, however our own code creates them", () => {
+    class Bell extends Badge {}
+    define("com.example.Bell", "example.bell", Bell);
+    KLOR.Package("com.example").Class("Bell", Bell, { count: 5 });
+    const bells = [Bell.create(), create<Badge>("example.bell"), create<Badge>("com.example.Bell")].map(make);
+    expect(bells.map((bell) => [bell.getCount(), bell.xtype])).toEqual(Array(3).fill([5, "example.bell"]));
   });
 
   it("are complete for the rest of a constructor that was written without `class`", () => {

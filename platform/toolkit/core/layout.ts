@@ -14,7 +14,8 @@ export interface Layout {
 
 const PLACES: Record<string, string> = { start: "flex-start", end: "flex-end", justify: "space-between" };
 
-export function layoutOf(layout: Layout | Layout["type"]): Layout {
+export function layoutOf(given: Layout | Layout["type"] | null): Layout {
+  const layout = given ?? "default";
   return typeof layout === "string" ? { type: layout } : layout;
 }
 

@@ -21,23 +21,32 @@ export function define<Declaring>(
   typeName: string | undefined,
   declared: Definable<Declaring>,
 ): void {
-  const creatable = declared as unknown as Creatable;
-  if (typeName) types.set(typeName, creatable);
-  names.set(declared, { className, typeName });
   const point = className.lastIndexOf(".");
-  KLOR.Package(className.slice(0, point)).Class(className.slice(point + 1), creatable as never);
+  const onPackage = KLOR.Package(className.slice(0, point)).Class(className.slice(point + 1), declared as never);
+  if (typeName) types.set(typeName, onPackage);
+  names.set(onPackage, { className, typeName });
 }
 
 /** A class by its full name or its type name, which may have "widget." in front. */
 export function findClass(name: string): Creatable | undefined {
-  return types.get(name.replace(/^widget\./, "")) ?? findOnPackage(name);
+  const found = types.get(name.replace(/^widget\./, ""));
+  return found ? inPlaceOf(found) : findOnPackage(name);
 }
 
-/** Modules that are written as plain scripts only put their classes on a package, sometimes in place of ours. */
+/** The class that stands on the package by now: another module may have put its own in the place of ours. */
+export function inPlaceOf<Declared extends object>(declared: Declared): Declared {
+  const { className } = namesOf(declared);
+  return (findOnPackage(className) as Declared | undefined) ?? declared;
+}
+
+/** Modules that are written as plain scripts only put their classes on a package. */
 function findOnPackage(className: string): Creatable | undefined {
   const found = KLOR.getClass(className, true) as Creatable | undefined;
   if (!(found?.prototype instanceof Configurable)) return undefined;
-  if (!names.has(found)) names.set(found, { className });
+  if (!names.has(found)) {
+    const replaced = namesOf(Object.getPrototypeOf(found));
+    names.set(found, replaced.className === className ? replaced : { className });
+  }
   return found;
 }
 

@@ -94,11 +94,12 @@ export class Store extends Configurable<StoreOptions> {
     return { items: this.getRange() };
   }
 
-  setData(data: (Model | Row)[]): void {
+  setData(data: (Model | Row)[] | null): void {
     this.loadData(data);
   }
 
-  loadData(data: (Model | Row)[], append = false): void {
+  loadData(given: (Model | Row)[] | null, append = false): void {
+    const data = given ?? [];
     this.isLoaded = true;
     if (!append) this.#release(this.#all);
     this.#all = append ? [...this.#all, ...data] : [...data];

@@ -78,6 +78,7 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
 
   #read(value: unknown): Date {
     if (value instanceof Date) return value;
+    if (!value) return userNow();
     console.warn("KLORCalendar was passed a string or number, unexpected date may be displayed.");
     return DatetimeUtil.parseDateOnly(value as string);
   }

@@ -99,7 +99,7 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     const invitation = isFixed ? "" : this.getPlaceHolder();
     this.fillReadOnlyLabel(
       KLOR.string.substitute(CONTENT, {
-        link: escapeMarkup(isFixed ? this.getMoreLink() : this.getEditLink()),
+        link: escapeMarkup((isFixed ? this.getMoreLink() : this.getEditLink()) ?? ""),
         text: escapeMarkup(String(text || invitation || "")) || "&nbsp;",
       }),
     );

@@ -42,7 +42,7 @@ export interface MessageOptions {
   /** Markup. The caller escapes values from records. */
   text?: string;
   /** Keys of `defaultButtons` in any case, other captions, or settings, from left to right. */
-  buttons?: (string | BoxButton)[];
+  buttons?: (string | BoxButton)[] | null;
   /** The id by which `checkForMessageId` finds the open box. */
   itemId?: string;
   /** Further components below the message. */
@@ -113,7 +113,7 @@ const Msg = {
     defaultButtons: string[],
     hasInput: boolean,
   ): Outcome {
-    const { title = defaultTitle, text, buttons = defaultButtons, itemId, items, defaultValue, multiLine } = options;
+    const { title = defaultTitle, text, buttons, itemId, items, defaultValue, multiLine } = options;
     const outcome = new Deferred();
     const box = KLOR.create("klor.messagebox", { itemId });
     let isClosed = false;
@@ -141,7 +141,7 @@ const Msg = {
     box.ask({
       title,
       message: text,
-      buttons: Msg.__setupButtons(buttons),
+      buttons: Msg.__setupButtons(buttons ?? defaultButtons),
       input: hasInput || multiLine !== undefined ? { multiLine: multiLine === true, value: defaultValue } : undefined,
       items,
       answer: (buttonId, typed) => {

@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { cdp, userEvent } from "vitest/browser";
+import { KLOR } from "#lib/utils";
 import { byId, type Component, type Model } from "#toolkit/toolkit";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
@@ -48,6 +49,14 @@ describe("a button", () => {
     expect(handler).not.toHaveBeenCalled();
     await pause(15);
     expect(handler).toHaveBeenCalledTimes(taps);
+  });
+
+  it("may be a class of its own, whose body says what a tap does", async () => {
+    const base = KLOR.getClass("com.tarvonel.client.ui.components.modern.controls.impl.KLORButton")!;
+    const handler = vi.fn();
+    KLOR.Package("com.example").Class("Refresh", base, { text: "Refresh", handler });
+    await userEvent.click(show("com.example.Refresh" as "klor.button", {}).element);
+    expect(handler).toHaveBeenCalledTimes(1);
   });
 
   it("has the colours that people let their system choose, and keeps its icon", async () => {
