@@ -81,9 +81,8 @@ export class Configurable<Options extends object = object> extends Observable {
       if (!(name in declared) && settings[name] !== undefined) this.takeMember(name, settings[name]);
     }
     for (const name of Object.keys(declared)) {
-      const value = settings[name] === undefined ? copied(declared[name]) : settings[name];
-      // other modules write null for an option that they leave out; one with a default may say more by it
-      if ((value ?? declared[name]) !== undefined) this.#pending[name] = value;
+      const value = givenOr(declared[name], settings[name]);
+      if (value !== undefined) this.#pending[name] = value;
     }
     // other options decide how a value is corrected, so it is set last
     const { value, ...others } = this.#pending;
@@ -238,6 +237,12 @@ function bodyOf(declaring: AnyClass): [name: string, value: unknown][] {
     bodies.set(declaring, body);
   }
   return body;
+}
+
+/** Scripts write null for what they leave out. Only in place of a default with a single value it may say more: "no title". */
+function givenOr(standard: unknown, given: unknown): unknown {
+  const saysMore = standard !== undefined && typeof standard !== "object";
+  return given ?? (given === null && saysMore ? null : copied(standard));
 }
 
 /** Copies lists and plain objects, so that no two widgets share a default. */

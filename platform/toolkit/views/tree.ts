@@ -51,8 +51,8 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
     this.showNodes();
   }
 
-  protected updateRoot(nodes: TreeNode[]): void {
-    this.setRootNode(nodes);
+  protected updateRoot(nodes: TreeNode[] | null): void {
+    this.setRootNode(nodes ?? []);
   }
 
   /** Shows the nodes again after they have changed. */

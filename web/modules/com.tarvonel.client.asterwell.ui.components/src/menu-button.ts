@@ -40,8 +40,8 @@ export class MenuButton<Options extends MenuButtonOptions = MenuButtonOptions> e
     return this.getMenu().getInnerItems() as Button[];
   }
 
-  protected applyMenuItems(entries: MenuEntry[]): Button[] {
-    return entries.map((entry) => buttonOf(entry, () => this.getMenu().hide()));
+  protected applyMenuItems(entries: MenuEntry[] | null): Button[] {
+    return (entries ?? []).map((entry) => buttonOf(entry, () => this.getMenu().hide()));
   }
 
   override onTap(event: Event): boolean {

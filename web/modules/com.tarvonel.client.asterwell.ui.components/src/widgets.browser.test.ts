@@ -2,6 +2,7 @@ import { afterEach, beforeAll, expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
+import { refusalsOfNull } from "#toolkit/testing/scripts";
 import { Button, Container, Spacer, Store, takeCaptionsAsText, viewport } from "#toolkit/toolkit";
 import { KLORDatetime } from "./dates.ts";
 import { KLORGrid } from "./searchable.ts";
@@ -131,4 +132,8 @@ it("searches records and nodes by any text in them, which is no pattern", () => 
   expect(grid.getRecords()).toEqual([{ Name: "a.c Pump" }]);
   grid.search("");
   expect(grid.getRecords()).toHaveLength(3);
+});
+
+it("takes null for none", () => {
+  expect(refusalsOfNull("com.tarvonel.client")).toEqual([]);
 });

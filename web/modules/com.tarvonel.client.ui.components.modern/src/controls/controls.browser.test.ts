@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { cdp, userEvent } from "vitest/browser";
 import { KLOR } from "#lib/utils";
+import { refusalsOfNull } from "#toolkit/testing/scripts";
 import { byId, type Component, type Model } from "#toolkit/toolkit";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
@@ -31,6 +32,10 @@ it.each([
   });
   await userEvent.wheel(page.element.querySelector("textarea, .x-grid-header")!, { delta: { y: 200 } });
   await vi.waitFor(() => expect(page.getScrollable()!.getPosition().y).toBeGreaterThan(0));
+});
+
+it("all take null for none", () => {
+  expect(refusalsOfNull("com.tarvonel.client.ui.components")).toEqual([]);
 });
 
 describe("a button", () => {
