@@ -27,8 +27,8 @@ type Dialog = KLORSheet & {
 };
 
 /** Shows a component in a sheet over the screen. The caller closes it with `destroy`. */
-function showDialog(component: Item, dialogConfig: DialogConfig = {}): Dialog {
-  const { xtype = "klor.sheet", maskTapHandler, hideOnMaskTap = false, ...others } = dialogConfig;
+function showDialog(component: Item, dialogConfig?: DialogConfig | null): Dialog {
+  const { xtype = "klor.sheet", maskTapHandler, hideOnMaskTap = false, ...others } = dialogConfig ?? {};
   const settings = { width: WIDTH, height: "80%", layout: "fit", items: [component], ...others };
   const dialog = KLOR.create<KLORSheet>(xtype, settings);
 

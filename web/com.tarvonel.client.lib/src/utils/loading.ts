@@ -171,12 +171,13 @@ function loadTemplate(name: string, { prefix = "", async }: LoadingOptions): Out
 /** Calls back when all scripts have run, or with the error of one that has failed. Also settles the caller's deferred. */
 function requireScript(
   references: ScriptReference | ScriptReference[],
-  callback?: () => void,
-  errback?: (error: Error) => void,
+  callback?: (() => void) | null,
+  errback?: ((error: Error) => void) | null,
   context?: unknown,
-  options: LoadingOptions = {},
-  loaded: Deferred<void> = new Deferred(),
+  given?: LoadingOptions | null,
+  waiting?: Deferred<void> | null,
 ): void {
+  const [options, loaded] = [given ?? {}, waiting ?? new Deferred<void>()];
   loaded.done(() => callback?.call(context)).fail((error: Error) => errback?.call(context, error));
   const list = [references].flat();
   const loading = options.async === false ? loadScriptsNow(scriptsOf(list, options)) : loadScripts(list, options);
@@ -189,12 +190,12 @@ function requireTemplate(
   names: string | string[],
   callback: (templates: Template[]) => void,
   context?: unknown,
-  options: LoadingOptions = {},
+  options?: LoadingOptions | null,
 ): void {
   const wanted = [names].flat();
   const templates: Template[] = [];
   for (const name of wanted) {
-    loadTemplate(name, options).done((template) => {
+    loadTemplate(name, options ?? {}).done((template) => {
       templates.push(template);
       if (templates.length === wanted.length) callback.call(context, templates);
     });
@@ -206,9 +207,9 @@ function requireStyleSheet(
   addresses: string | string[],
   callback: () => void,
   context?: unknown,
-  { prefix = "" }: LoadingOptions = {},
+  options?: LoadingOptions | null,
 ): void {
-  const sheets = [addresses].flat().map((address) => addStyleSheet(prefix + address));
+  const sheets = [addresses].flat().map((address) => addStyleSheet((options?.prefix ?? "") + address));
   Deferred.of(Promise.all(sheets)).done(() => callback.call(context));
 }
 

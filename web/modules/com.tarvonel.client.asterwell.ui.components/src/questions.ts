@@ -55,17 +55,17 @@ export async function decide({
 
 interface HandledQuestion extends Message {
   showCancel?: boolean;
-  buttonText?: Partial<Record<"yes" | "no" | "cancel", string>>;
+  buttonText?: Partial<Record<"yes" | "no" | "cancel", string>> | null;
   handler?(answer: string): void;
 }
 
 /** For code that takes the answer in a handler, as "yes", "no" or "cancel". */
 export class Utils {
-  static async confirm({ title = "", message, showCancel, buttonText = {}, handler }: HandledQuestion): Promise<void> {
+  static async confirm({ title = "", message, showCancel, buttonText, handler }: HandledQuestion): Promise<void> {
     const buttons = [
-      button(buttonText.yes ?? translateWords("Yes"), "yes"),
-      button(buttonText.no ?? translateWords("No"), "no"),
-      ...(showCancel ? [button(buttonText.cancel ?? translate("GRLENS001_TAG098"), "cancel")] : []),
+      button(buttonText?.yes ?? translateWords("Yes"), "yes"),
+      button(buttonText?.no ?? translateWords("No"), "no"),
+      ...(showCancel ? [button(buttonText?.cancel ?? translate("GRLENS001_TAG098"), "cancel")] : []),
     ];
     handler?.((await ask({ title, message, items: [], buttons })) ?? buttons.at(-1)!.itemId!);
   }

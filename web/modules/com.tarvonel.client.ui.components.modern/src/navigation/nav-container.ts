@@ -57,7 +57,7 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
 
   constructor(settings: NavContainerOptions) {
     super(settings);
-    const { contentScrollable = "vertical", flexLeft = 1, flexRight = 4 } = settings;
+    const { contentScrollable = "vertical", flexLeft = 1, flexRight = 4 } = this.settings;
     const layout = "vbox" as const;
     this.#links = KLORContainer.create({ layout, scrollable: "vertical", flex: flexLeft, cls: "klor-nav-links" });
     this.#content = KLORContainer.create({
