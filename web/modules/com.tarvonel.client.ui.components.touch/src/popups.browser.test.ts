@@ -13,6 +13,14 @@ it("shows what a server has said as text", async () => {
   await userEvent.click(page.getByRole("button", { name: "OK" }));
 });
 
+it("calls an alert's handler after those who wait for its answer", async () => {
+  const heard: string[] = [];
+  const answer = KLOR.Msg.alert({ text: "Parts have arrived", handler: (button) => heard.push(`handler: ${button}`) });
+  answer.done((button) => heard.push(`answer: ${button}`));
+  await userEvent.click(page.getByRole("button", { name: "OK" }));
+  await expect.poll(() => heard).toEqual(["answer: OK", "handler: OK"]);
+});
+
 it("asks for a text with the keyboard in it, also below a long message", async () => {
   await page.viewport(640, 200);
   const answer = KLOR.Msg.prompt({ text: "Why was the visit moved? ".repeat(40), defaultValue: "" });
