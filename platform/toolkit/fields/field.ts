@@ -202,7 +202,12 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
 
   /** Reports a change. A class corrects the value here before it is reported. */
   onChange(field: Field, value: unknown, start?: unknown): void {
-    this.fire("change", field, value, start);
+    this.fire("change", field, this.toldAs(value), this.toldAs(start));
+  }
+
+  /** The form in which listeners get a value. */
+  protected toldAs(value: unknown): unknown {
+    return value;
   }
 
   reset(): void {

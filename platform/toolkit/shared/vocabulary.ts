@@ -12,9 +12,14 @@ export function shareWidget<Declaring>(name: string, typeName: string, widget: D
   shared.push([name, typeName, widget]);
 }
 
-/** Registers everything that tablets and phones share, under names of the module that the page loads. */
+/**
+ * Registers everything that tablets and phones share, under names of the module that the page loads. A widget that the module has
+ * defined itself stays.
+ */
 export function defineShared(module: string): void {
-  for (const [name, typeName, widget] of shared) define(`${module}.${name}`, typeName, widget);
+  for (const [name, typeName, widget] of shared) {
+    if (!KLOR.getClass(`${module}.${name}`, true)) define(`${module}.${name}`, typeName, widget);
+  }
   KLOR.Package(`${module}.data`).Class("CacheService", CacheService);
   KLOR.Package(`${module}.notifications`).Class("NotificationManager", NotificationManager);
   KLOR.Package(`${module}.impl`).Class("TranslationService", TranslationService);

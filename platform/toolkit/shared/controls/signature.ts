@@ -149,8 +149,8 @@ export class Signature extends KLORContainer<SignatureOptions> {
     context.restore();
   }
 
-  /** Returns a PNG picture as a data URL, or undefined if nobody has signed. */
-  getSignature(): string | undefined {
+  /** Returns a PNG picture as a data URL. If nobody has signed, it is undefined, and on phones null. */
+  getSignature(): string | null | undefined {
     if (!this.#pad || (this.#pad.isEmpty() && !this.#name.text)) return undefined;
     return this.#height > this.#width ? this.#cutStrip() : this.#pad.toDataURL();
   }

@@ -70,16 +70,18 @@ export class KLORFormPanel extends KLORContainer<FormOptions> {
     const { name, type = "", label, required, readOnly, defaultValue } = fieldDef;
     const stored = this.#record.get(name);
     const isEmpty = stored === "" || stored === null || stored === undefined;
+    const value = isEmpty ? (defaultValue ?? stored) : stored;
     const editor = KLOR.create<Field>(EDITORS[type] ?? "klor.field.text", {
       fieldDef,
       name,
       label,
       required,
       readOnly,
-      value: isEmpty ? defaultValue : stored,
-      checked: type === "boolean" ? stored === true : undefined,
+      value,
       labelAlign: this.labelAlign,
     });
+    editor.showStored(value); // checks a box, and shows a reference by its name
+    editor.resetOriginalValue();
     editor.on("action", this.__onEditorAction, this);
     editor.on("change", this.__onEditorChange, this);
     editor.on("keyup", this.__onEditorChange, this);

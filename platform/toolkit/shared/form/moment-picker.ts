@@ -54,6 +54,7 @@ export interface MomentPickerOptions extends PickerOptions {
 export interface Slots {
   /** Midnight of the day. By default, it is today. */
   date?: Date | number | null;
+  /** By default, it is nine in the morning. */
   hour?: number | null;
   minute?: number | null;
   ampm?: "AM" | "PM" | null;
@@ -116,7 +117,7 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
   }
 
   #momentIn({ date, hour, minute, ampm }: Slots): Date {
-    const hours = ampm ? ((hour ?? 0) % 12) + (ampm === "PM" ? 12 : 0) : (hour ?? 0);
+    const hours = ampm ? ((hour ?? 9) % 12) + (ampm === "PM" ? 12 : 0) : (hour ?? 9);
     const shown = new Date(new Date(date ?? userNow()).setHours(hours, minute ?? 0, 0, 0));
     return this.getDateOnly() ? shown : DatetimeUtil.momentOf(shown);
   }

@@ -59,8 +59,8 @@ export class KLORLinkField<Options extends TextFieldOptions = TextFieldOptions> 
   }
 }
 
-export function linkTo(value: unknown): string {
-  return `<a href="#">${escapeMarkup(String(value ?? ""))}</a>`;
+export function linkTo(value: unknown, target = "#"): string {
+  return `<a href="${escapeMarkup(target)}">${escapeMarkup(String(value ?? ""))}</a>`;
 }
 
 export class KLOREmailField extends KLORLinkField {

@@ -10,6 +10,7 @@ import { followLanguage, UIElementsCreationHelper } from "#toolkit/shared/start"
 import { defineShared } from "#toolkit/shared/vocabulary";
 import "./controls/buttons.ts";
 import "./form/date-time-picker.ts";
+import "./form/fields.ts";
 import "./popups.ts";
 
 class Module extends ModuleActivator {

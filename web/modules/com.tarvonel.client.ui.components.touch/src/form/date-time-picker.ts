@@ -144,7 +144,7 @@ export class KLORDateTimePicker extends MomentPicker {
   }
 
   #setHour(time: Date, hours: number, minutes = time.getMinutes()): void {
-    time.setHours(hours, minutes);
+    time.setHours(hours, minutes, 0, 0);
     this.#time = [time.getHours(), time.getMinutes()];
   }
 

@@ -50,7 +50,7 @@ it("keeps its day when the device crosses into another zone", async () => {
 
 describe("rolling slots", () => {
   it.each([
-    ["klor.field.datetime", "2026-06-16 10:07:00"],
+    ["klor.field.datetime", "2026-06-16 10:07:27"],
     ["klor.field.datetime", "2019-02-28 23:59:00"],
     ["klor.field.date", "2003-01-31"],
   ] as const)("leave a %s of %s as it is when nobody moves them", async (type, value) => {
@@ -64,6 +64,7 @@ describe("rolling slots", () => {
 
   it.each([
     ["HH:mm", { hour: 12, minute: 30 }, ["January 30, 2026", "12", "30"]],
+    ["HH:mm", {}, ["January 30, 2026", "9", "00"]],
     ["h:mm A", { hour: 12, minute: 30, ampm: "AM" }, ["January 30, 2026", "12", "30", "AM"]],
   ] as const)("take a value as they show it (%s)", async (format, time, expected) => {
     DatetimeUtil.setTimezone("Asia/Kolkata");
@@ -75,7 +76,7 @@ describe("rolling slots", () => {
 
   it("change only the part that is moved, on the user's clock", async () => {
     DatetimeUtil.setTimezone("Asia/Kolkata");
-    const field = show("klor.field.datetime", { value: "2026-01-31 04:37:00", format: "YYYY-MM-DD h:mm A" });
+    const field = show("klor.field.datetime", { value: "2026-01-31 04:37:12", format: "YYYY-MM-DD h:mm A" });
     await openPicker(field);
     expect(chosen()).toEqual(["January 31, 2026", "10", "07", "AM"]);
     await roll("AM/PM", "PM");
@@ -151,7 +152,7 @@ describe("rolling slots", () => {
     const field = show("klor.field.datetime");
     await openPicker(field);
     await press("Cancel");
-    expect(field.getValue()).toBeUndefined();
+    expect(field.getValue()).toBe("");
     await openPicker(field);
     await press("Done");
     expect(field.getValue()).toBe("2026-06-16 10:07:00");
