@@ -5,7 +5,7 @@ import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/h
 import { explorerSync } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { Console } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
-import { applyDeviceLocale } from "#modules/com.tarvonel.client.sync/src/synchronizer/locale";
+import { applyDeviceLocale } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/device-locale";
 import { adoptNumberFormat } from "#toolkit/toolkit";
 
 /** Finds out who is signed in, and adopts their language, formats and time zone. */

@@ -1,11 +1,11 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { KLOR } from "#lib/utils";
+import { pauses } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/patience";
 import { type Org, startOrg } from "#org/org";
 import type { Mishap } from "#org/switches/mishaps";
 import type { RequestState, RunState, ServerRequest, StepParent } from "../api.ts";
 import { SyncDevice } from "../testing/sync-device.ts";
-import { pauses } from "./patience.ts";
 import { askServer } from "./server-requests.ts";
 import { SyncStep } from "./sync-step.ts";
 

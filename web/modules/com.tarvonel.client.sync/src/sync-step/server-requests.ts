@@ -5,6 +5,7 @@
 import { Deferred, isTrue, type Outcome } from "#lib/utils";
 import { Facade, ServiceRequestError } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { pauses } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/patience";
 import { isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { translate } from "#toolkit/core/texts";
 import type {
@@ -17,7 +18,6 @@ import type {
 } from "../api.ts";
 import { clientInfo } from "./client-info.ts";
 import { type Listener, tell } from "./device-requests.ts";
-import { pauses } from "./patience.ts";
 import { addressed } from "./protocols.ts";
 import { isFailure, judgeFailure, judgeReply, type RequestFailure } from "./reply.ts";
 import { withoutSecrets } from "./secrets.ts";

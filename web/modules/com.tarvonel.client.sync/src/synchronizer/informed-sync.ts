@@ -2,10 +2,10 @@ import { KLOR, succeeds, withFallback } from "#lib/utils";
 import { AbstractSync } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import { AT_ONCE, Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { applyDeviceLocale } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/device-locale";
 import type { SyncType } from "../api.ts";
 import type { SyncService } from "../sync-manager/sync-service.ts";
 import { Answer } from "../sync-step/callbacks.ts";
-import { applyDeviceLocale } from "./locale.ts";
 import { readSyncSettings, readValues, type SettingValue, type SyncSetting } from "./sync-settings.ts";
 
 export interface LastSync {

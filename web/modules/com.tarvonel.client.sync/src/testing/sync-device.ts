@@ -12,12 +12,12 @@ import {
   SetupTableIdPrefixExtension,
   SetupTableInDBExtension,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
+import { pauses } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/patience";
 import { forgetRemoteIds } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { passSeconds } from "#org/crm/times";
 import type { Org } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import type { SyncService } from "../sync-manager/sync-service.ts";
-import { pauses } from "../sync-step/patience.ts";
 import { SyncImpl } from "../synchronizer/sync-impl.ts";
 import "../module.ts";
 import "./xml-parser.ts";

@@ -1,5 +1,6 @@
 import { ExtensionRunner } from "#lib/api";
 import { KLOR, withFallback } from "#lib/utils";
+import { pauses } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/patience";
 import { standingOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
 import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
 import type { ServerRequest, StepParameters, ValueMapEntry } from "../api.ts";
@@ -9,7 +10,6 @@ import { namedIn } from "../download/get-events.ts";
 import { fetchMovedLines, fetchOthersLines } from "../download/untold-lines.ts";
 import type { SyncEventCollection } from "../sync-manager/sync-event-collection.ts";
 import { readConflicts } from "../sync-step/change-log.ts";
-import { pauses } from "../sync-step/patience.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { askServer, tryServer } from "../sync-step/server-requests.ts";
 import { serviceDataToObject } from "../sync-step/service-data.ts";

@@ -1,6 +1,6 @@
+import { withPatience } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/patience";
 import type { ValueMapEntry } from "../api.ts";
 import { groupByObject, readRecords } from "../sync-step/described-records.ts";
-import { withPatience } from "../sync-step/patience.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { tryServer } from "../sync-step/server-requests.ts";
 import { readTimeOfLastAnswer } from "../sync-step/sync-times.ts";

@@ -14,7 +14,7 @@ import type {
   Values,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { withEdited } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/former-forms";
-import { withPatience } from "#modules/com.tarvonel.client.sync/src/sync-step/patience";
+import { withPatience } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/patience";
 import { RunningSaves } from "../running-saves.ts";
 import type { OkCallBack } from "./findings.ts";
 

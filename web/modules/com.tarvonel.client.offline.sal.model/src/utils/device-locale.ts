@@ -1,7 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
-import { Facade, type LocaleFormat } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
-import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { Facade, type LocaleFormat } from "../nativeservice.ts";
+import type { UserInfo } from "./colleagues.ts";
 
 /** Shows dates and numbers as the technician has set them on the device. Returns whether the device has said how. */
 export async function applyDeviceLocale(user: UserInfo): Promise<boolean> {
