@@ -1,6 +1,7 @@
 /** The common parts of the consoles on tablets and phones, and the base classes of all screens. */
 export * from "./screens/concrete-console-app.ts";
 export * from "./screens/console-root.ts";
+export * from "./screens/discard-question.ts";
 export * from "./screens/follow-connection.ts";
 export * from "./screens/shell-application.ts";
 export * from "./screens/sync-dialogs.ts";

@@ -2,7 +2,7 @@ import { Event, ExtensionRunner } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/discard-question";
+import { confirmCancel } from "#modules/com.tarvonel.client.dpxconsole/src/screens/discard-question";
 import { complaintAbout, markAsWrong } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/wrong-fields";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";

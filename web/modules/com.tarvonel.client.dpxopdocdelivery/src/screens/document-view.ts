@@ -1,7 +1,7 @@
 import { Event } from "#lib/api";
 import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/discard-question";
+import { confirmCancel } from "#modules/com.tarvonel.client.dpxconsole/src/screens/discard-question";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { DocumentKey } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { translate, translateWords } from "#toolkit/core/texts";

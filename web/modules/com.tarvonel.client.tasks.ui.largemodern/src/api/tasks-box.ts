@@ -1,7 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, withFallback } from "#lib/utils";
 import type { Application } from "#modules/com.tarvonel.client.dpxconsole/src/impl/application";
-import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/discard-question";
+import { confirmCancel } from "#modules/com.tarvonel.client.dpxconsole/src/screens/discard-question";
 import { type Answer, request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { Task, TaskInput, TaskRequest } from "#modules/com.tarvonel.client.offline.sal.model/src/tasksoperations";
 import { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";

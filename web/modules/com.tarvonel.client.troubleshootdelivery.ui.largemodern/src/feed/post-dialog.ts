@@ -1,4 +1,4 @@
-import { confirmCancel } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/discard-question";
+import { confirmCancel } from "#modules/com.tarvonel.client.dpxconsole/src/screens/discard-question";
 import { KLORPicker } from "#modules/com.tarvonel.client.ui.components.modern/src/form";
 import { translateSearchWords } from "#toolkit/core/texts";
 import { define, type Model, type PickerOptions, type TextAreaField } from "#toolkit/toolkit";

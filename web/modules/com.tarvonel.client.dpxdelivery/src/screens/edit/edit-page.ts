@@ -6,6 +6,7 @@ import type {
   ViewOptions,
   ViewSettings,
 } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { confirmCancel } from "#modules/com.tarvonel.client.dpxconsole/src/screens/discard-question";
 import { deleteFilesOfUnsaved } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/delete-attachments";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
@@ -22,7 +23,6 @@ import {
   unsavedInputOf,
 } from "../../engine.ts";
 import type { LineEditingView, LineSection } from "../hosts.ts";
-import { confirmCancel } from "./discard-question.ts";
 import type { IssueIndicator, WrongLine } from "./issue-indicator.ts";
 import { askToRemove, linesOf, removeLine } from "./remove-line.ts";
 import { SavingView } from "./saving-view.ts";

@@ -1,11 +1,11 @@
 import { KLOR } from "#lib/utils";
 import type { RestoreData } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { confirmCancel } from "#modules/com.tarvonel.client.dpxconsole/src/screens/discard-question";
 import { translatePageWords } from "#toolkit/core/texts";
 import { type Model, offerAsOptions, type Store } from "#toolkit/toolkit";
 import type { DPXPageDetail, LineRow, Validation } from "../../engine.ts";
 import type { LineOptions } from "../hosts.ts";
 import { TransactionView } from "../transaction-view.ts";
-import { confirmCancel } from "./discard-question.ts";
 import { removeLine } from "./remove-line.ts";
 import { SectionLines } from "./section-lines.ts";
 import { takeAnswer } from "./take-answer.ts";

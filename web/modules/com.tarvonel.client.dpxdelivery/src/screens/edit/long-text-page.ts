@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import { confirmCancel } from "#modules/com.tarvonel.client.dpxconsole/src/screens/discard-question";
 import type { ItemSettings, TextAreaField } from "#toolkit/toolkit";
-import { confirmCancel } from "./discard-question.ts";
 import { noteInputOver, watchTyping } from "./unsaved-work.ts";
 
 /** A larger editor for a long text. The field gets the text back when the technician is done. */
