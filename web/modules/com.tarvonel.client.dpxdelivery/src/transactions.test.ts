@@ -165,10 +165,8 @@ it("saves what was typed between a warning and its confirmation, also if the pag
   page.engine.notifyDataChange({ recordId: critical });
   await isShown;
   page.type("ZAVAZ__City__c", "Husum");
-  const { error } = await request(page.engine, "DPXDELIVERY.SAVE_TARGETRECORD", {
-    ...original.request,
-    confirmed: true,
-  });
+  const confirmed: PageSave = { ...original.request, confirmed: true };
+  const { error } = await request(page.engine, "DPXDELIVERY.SAVE_TARGETRECORD", confirmed);
   page.cancel();
   const stored = technician.device.read(`SELECT ZAVAZ__City__c FROM ${ORDER} WHERE Id = '${critical}'`);
   expect([error, stored]).toEqual([undefined, [{ ZAVAZ__City__c: "Husum" }]]);

@@ -271,9 +271,3 @@ export interface SyncManager extends EventDispatcher, EventSink, SharesRunState,
   isGetPriceEnabledDuringAggressiveSync(): boolean;
   isChecklistEnabled(): boolean;
 }
-
-declare module "#lib/core" {
-  interface Services {
-    "com.tarvonel.client.syncmanager": SyncManager;
-  }
-}

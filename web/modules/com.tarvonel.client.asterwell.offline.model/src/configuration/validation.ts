@@ -1,7 +1,8 @@
 /** Checks a record against the rules that the office has set up for its object. */
 import { packageFields } from "#lib/utils";
 import { BusinessRuleValidator } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/business-rule-validator";
-import type { RuleEntry, Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import type { RuleEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";

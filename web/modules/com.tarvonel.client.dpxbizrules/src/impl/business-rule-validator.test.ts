@@ -3,9 +3,10 @@ import "#lib/framework";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR } from "#lib/utils";
 import "#modules/com.tarvonel.client.runtime/src/jsee";
+import type { RuleEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import { adoptNumberFormat } from "#toolkit/fields/number-format";
 import { BusinessRuleValidator } from "./business-rule-validator.ts";
-import type { RuleEntry, RuleSets, RulesRequest } from "./rules.ts";
+import type { RuleSets, RulesRequest } from "./rules.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 

@@ -1,8 +1,9 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
+import type { RuleEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { RuleCheck } from "./rule-check.ts";
-import type { Issue, RuleEntry, RulesRequest, Verdicts } from "./rules.ts";
+import type { Issue, RulesRequest, Verdicts } from "./rules.ts";
 
 declare module "#lib/utils" {
   interface Classes {

@@ -2,8 +2,9 @@ import { beforeEach, expect, it, vi } from "vitest";
 import "#lib/framework";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, wrap } from "#lib/utils";
+import type { RuleEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import { FieldUpdateRuleValidator } from "./field-update-rule-validator.ts";
-import type { RuleEntry, RuleSets, RulesRequest } from "./rules.ts";
+import type { RuleSets, RulesRequest } from "./rules.ts";
 
 const fields = {
   Order: {

@@ -1,10 +1,11 @@
 import { escapeMarkup, KLOR, packageField, packageName, unwrapByName } from "#lib/utils";
+import type { RuleEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { combine, dayIn } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import { translatePageWords } from "#toolkit/core/texts";
 import { type Comparison, comparisonFor } from "./comparison.ts";
 import { shown, withSafeMarkup } from "./rule-message.ts";
-import { type FieldTypes, fixedNameOf, type RecordTypeNames, type RuleEntry } from "./rules.ts";
+import { type FieldTypes, fixedNameOf, type RecordTypeNames } from "./rules.ts";
 
 /** A rule of one section, prepared once for all its records. */
 export class RuleCheck {

@@ -1,4 +1,5 @@
 /** The types of rules, as the configuration describes them, and of the results of checking them. */
+import type { RuleEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 
 declare module "#lib/utils" {
@@ -19,22 +20,6 @@ declare module "#lib/utils" {
     Expression_Type__c: "Business_Rule" | "Field_Update_Rule" | null;
     Formula__c: string | null;
   }
-}
-
-/** A rule as a process uses it. */
-export interface RuleEntry {
-  /** The name that rules have for the line section; null for the header. */
-  aliasName: string | null;
-  /** A whole number: messages are shown in this order. */
-  sequence: string | number;
-  /** May hold markup, and names of fields between double braces. */
-  message: string;
-  ruleInfo: {
-    /** Read with `packageField`. */
-    bizRule: object;
-    /** Conditions or formulas. Advanced expressions count them from 1. */
-    bizRuleDetails: object[];
-  };
 }
 
 /** The rules of the header or of one line section. */

@@ -1,8 +1,8 @@
 import type { Event } from "#lib/api";
+import type { Services } from "#lib/core";
 import { KLOR } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import type { SyncService } from "#modules/com.tarvonel.client.sync/src/sync-manager/sync-service";
 import type { TransientState } from "#toolkit/core/floating";
 import { translate } from "#toolkit/core/texts";
 import type { KLORContextMenuButton } from "#toolkit/shared/controls";
@@ -152,7 +152,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
   /** Whether the state can be left by the back button. */
   protected abstract get isBackShowing(): boolean;
 
-  getSyncManager(): SyncService {
+  getSyncManager(): Services["com.tarvonel.client.syncmanager"] {
     return syncManager();
   }
 

@@ -1,6 +1,5 @@
 import type { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import type { StepProgress } from "#modules/com.tarvonel.client.sync/src/api";
 import { translate } from "#toolkit/core/texts";
 import type { Progressbar } from "#toolkit/shared/controls";
 import type { NavigationState } from "../utils.ts";
@@ -59,7 +58,7 @@ export abstract class SyncFeedback<Root extends ConsoleRoot = ConsoleRoot> {
 
   protected onCompleted(): void {}
 
-  #onProgress({ data }: Event<StepProgress>): void {
+  #onProgress({ data }: Event<{ currentStep?: number; totalCount?: number }>): void {
     const { currentStep = 0, totalCount = 0 } = data ?? {};
     if (this.isDataSync && this.isFollowing && totalCount > 0) {
       this.bar.updateProgress(Math.round((currentStep / totalCount) * 100));

@@ -1,9 +1,9 @@
+import type { Services } from "#lib/core";
 import { KLOR } from "#lib/utils";
-import type { SyncService } from "#modules/com.tarvonel.client.sync/src/sync-manager/sync-service";
 
 /** The service that runs every sync, with the methods that screens need. */
-export function syncManager(): SyncService {
-  return KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager") as SyncService;
+export function syncManager(): Services["com.tarvonel.client.syncmanager"] {
+  return KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!;
 }
 
 /** How many records wait for a decision; 0 if they can't be counted. */

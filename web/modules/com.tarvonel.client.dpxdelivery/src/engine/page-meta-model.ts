@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { KLOR, NUMBER_TYPES } from "#lib/utils";
 import type { UpdatableFields } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-update-rule-validator";
-import type { FieldTypes, RuleEntry, RuleSets } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import type { FieldTypes, RuleSets } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { type Callback, CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
@@ -13,6 +13,7 @@ import type {
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { computedInLines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-data/computed-in-lines";
+import type { RuleEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import type { Process, UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";

@@ -1,7 +1,7 @@
 import "#lib/framework";
-import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type { RequestName } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { TransactionDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { RuleEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import { DPXDeliveryData, type TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { openDemonstrationPage } from "./demonstration-page.ts";
 

@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
-import type { AppInfo } from "#modules/com.tarvonel.client.dpxconsole/src/commands";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Facade } from "../nativeservice.ts";
 import { Cache } from "../utils/cache.ts";
+import type { AppInfo } from "./requests.ts";
 
 const DEFAULTS: AppInfo = {
   version: "0.0.0",

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
-import type { TranslationService } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Facade } from "../nativeservice.ts";
+import type { Translations } from "../utils/colleagues.ts";
 import { SystemData, type UserInfo } from "../utils/system-data.ts";
 
 declare global {
@@ -19,9 +19,9 @@ export class GetUserInfo extends Operation<"DPXCONSOLE.GET_USERINFO"> {
 
 /** Loads the texts of all screens. Returns the translation service even if that fails. */
 export class RetrieveDisplayTags extends Operation<"DPXCONSOLE.RETRIEVE_DISPLAY_TAGS"> {
-  protected override perform(): Promise<TranslationService> {
+  protected override perform(): Promise<Translations> {
     return new Promise((answer) => {
-      const onSuccess = (translations: object) => answer(translations as TranslationService);
+      const onSuccess = (translations: object) => answer(translations as Translations);
       const onError = (translations: object) => {
         KLOR.getLoggingService()
           .getLogger("com.tarvonel.client.offline.sal.model.dpxdelivery.operations")

@@ -1,5 +1,4 @@
 /** The page of a configured transaction: as the server describes it, and as the device completes it. */
-import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type { DisplayFields } from "../utils/data/reading/record-query.ts";
 
 export type ProcessType =
@@ -46,6 +45,22 @@ export interface PageDescription {
   businessRules?: RuleEntry[] | null;
   lstObjectMapInfo?: FieldMapping[];
   processTitle?: string;
+}
+
+/** A rule as a process uses it. */
+export interface RuleEntry {
+  /** The name that rules have for the line section; null for the header. */
+  aliasName: string | null;
+  /** A whole number: messages are shown in this order. */
+  sequence: string | number;
+  /** May hold markup, and names of fields between double braces. */
+  message: string;
+  ruleInfo: {
+    /** Read with `packageField`. */
+    bizRule: object;
+    /** Conditions or formulas. Advanced expressions count them from 1. */
+    bizRuleDetails: object[];
+  };
 }
 
 export interface HeaderDescription {

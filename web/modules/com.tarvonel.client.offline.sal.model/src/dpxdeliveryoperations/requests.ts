@@ -1,7 +1,6 @@
 /** The requests that transaction pages make. Unless noted otherwise, each gets one answer, usually even after a failure. */
 
 import type { Outcome } from "#lib/utils";
-import type { PageSave } from "#modules/com.tarvonel.client.dpxdelivery/src/commands/save-target-record";
 import type { DPXDeliveryData } from "../impl/delivery-data.ts";
 import type { PageDataSet } from "../impl/page-data.ts";
 import type { File } from "../nativeservice.ts";
@@ -182,7 +181,7 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       ask: { alias: string; data: DPXDeliveryData; records: { rowIndex: number }[] };
       answer: object;
     };
-    "DPXDELIVERY.SAVE_TARGETRECORD": { ask: SaveQuestion | PageSave; answer: SaveState };
+    "DPXDELIVERY.SAVE_TARGETRECORD": { ask: SaveQuestion; answer: SaveState };
     "DPXDELIVERY.INVOKE_EVENT": {
       ask: {
         event: EventInfo;

@@ -1,5 +1,4 @@
 import type { Outcome } from "#lib/utils";
-import type { SearchDetail } from "#modules/com.tarvonel.client.sync/src/server-questions/search-result";
 import type { SearchDefinition } from "../dpxsearchutils/definition-format.ts";
 import type { UserInfo } from "../utils/colleagues.ts";
 
@@ -19,6 +18,21 @@ export interface SearchQuestion {
   order?: ResultOrder;
   /** The fields to show, and the names under which the server has to return them. */
   searchDetail: SearchDetail;
+}
+
+/** One object of a configured search. */
+export interface SearchDetail {
+  fields: SearchField[];
+  detailObjectId: string;
+  targetObjectName?: string;
+}
+
+export interface SearchField {
+  fieldName: string;
+  displayType?: string;
+  /** Set for a field of another record: the lookup that leads to that record, and its object. */
+  parentReferenceName?: string;
+  parentName?: string;
 }
 
 /** The field by which records are sorted, by its full name. */

@@ -3,8 +3,8 @@
  * them at run time, and does without them if a page has none.
  */
 import type { AbstractApplication } from "#lib/api";
+import type { Services } from "#lib/core";
 import { KLOR } from "#lib/utils";
-import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
 
 export interface Console extends AbstractApplication {
   getUserInfo?(): UserInfo;
@@ -81,7 +81,7 @@ export function getUserInfo(): UserInfo {
   return getConsole()?.getUserInfo?.() ?? {};
 }
 
-export function getSyncManager(): SyncManager | undefined {
+export function getSyncManager(): Services["com.tarvonel.client.syncmanager"] | undefined {
   return KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
 }
 

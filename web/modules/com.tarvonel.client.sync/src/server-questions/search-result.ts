@@ -1,26 +1,15 @@
 import { KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
+import type {
+  SearchDetail,
+  SearchField,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/requests";
 import { fieldKey } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchutils/field-key";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { RequestBase } from "./request-base.ts";
 import { askDevice, askServer } from "./requests.ts";
-
-/** One object of a configured search. */
-export interface SearchDetail {
-  fields: SearchField[];
-  detailObjectId: string;
-  targetObjectName?: string;
-}
-
-export interface SearchField {
-  fieldName: string;
-  displayType?: string;
-  /** Set for a field of another record: the lookup that leads to that record, and its object. */
-  parentReferenceName?: string;
-  parentName?: string;
-}
 
 export interface OnlineSearch {
   ProcessId?: string;

@@ -46,6 +46,12 @@ export interface Run {
 const PLUGINS = "com.tarvonel.client.sync.syncserviceplugin";
 const ANSWER_LIMIT = 60_000;
 
+declare module "#lib/core" {
+  interface Services {
+    "com.tarvonel.client.syncmanager": SyncService;
+  }
+}
+
 export interface SyncService extends PluginMethods {}
 
 /** Runs one sync at a time, group after group, and reports its progress. */

@@ -1,8 +1,8 @@
 import { packageField, packageName } from "#lib/utils";
-import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type {
   HeaderDescription,
   PageDescription,
+  RuleEntry,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import { questionIn } from "./questions.ts";
 

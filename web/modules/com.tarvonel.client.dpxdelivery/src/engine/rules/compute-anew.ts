@@ -1,4 +1,5 @@
 import { AbstractExtension, EventDispatcher } from "#lib/api";
+import type { Services } from "#lib/core";
 import { KLOR } from "#lib/utils";
 import { connectRequests } from "#modules/com.tarvonel.client.dpxconsole/src/utils/connect-requests";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
@@ -12,7 +13,6 @@ import {
   readComputedFields,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
-import type { SyncManager } from "#modules/com.tarvonel.client.sync/src/api";
 import { objectNameIn } from "../layout-fields.ts";
 import { isSameValue, storedValue } from "../values.ts";
 import { completedFields, computeFields } from "./compute-fields.ts";
@@ -25,7 +25,7 @@ import { fieldsIn, isFormula, ruleSets } from "./rule-sets.ts";
  */
 export class ComputeAnewExtension extends AbstractExtension {
   override async perform(manager: unknown): Promise<void> {
-    const syncs = manager as SyncManager;
+    const syncs = manager as Services["com.tarvonel.client.syncmanager"];
     const lacking = syncs.getState("ORDERS_LACKING_LINES") ?? [];
     const found = await readComputedFields();
     const [saved, later] = [false, true].map((isLacking) => {

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import type { RuleEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import { LINE, ORDER, openOrder } from "../../testing/order-page.ts";
 
 const types = {

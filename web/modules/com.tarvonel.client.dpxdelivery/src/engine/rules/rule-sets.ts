@@ -1,10 +1,11 @@
 /** Which rules a page has, and which part of the page each of them is about. */
 import { packageField } from "#lib/utils";
-import type { FieldTypes, RuleEntry, RuleSet, RuleSets } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
+import type { FieldTypes, RuleSet, RuleSets } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type {
   PageDescription,
   TransactionDescribe,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { RuleEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import { getIdForTable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { withRepeatedRules } from "../checklists/repeated-questions.ts";
 import { objectNameIn } from "../layout-fields.ts";

@@ -1,9 +1,8 @@
 import { packageField, packageName } from "#lib/utils";
 import { type Sql, sql } from "#lib/utils/sql";
-import type { RuleEntry } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type { Row } from "../../tables.ts";
 import type { DescribedField } from "../../utils/meta-data/describes.ts";
-import type { PageDescription } from "../page-layout.ts";
+import type { PageDescription, RuleEntry } from "../page-layout.ts";
 import { readOrRetry } from "../query.ts";
 import { fieldsOnPage, spelled } from "./field-names.ts";
 import type { SectionsByComponent } from "./sections.ts";
