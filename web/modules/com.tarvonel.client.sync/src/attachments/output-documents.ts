@@ -6,7 +6,6 @@ import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.mod
 import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { ServerRequest } from "../api.ts";
 import { deleteFile } from "../purge/files.ts";
-import { IS_LOCAL } from "../purge/pending-work.ts";
 import { noteFile } from "../sync-step/attachment-files.ts";
 import { logChange } from "../sync-step/change-log.ts";
 import { readRecords } from "../sync-step/described-records.ts";
@@ -17,6 +16,7 @@ import { serviceDataToObject } from "../sync-step/service-data.ts";
 import { isTableInDatabase } from "../sync-step/tables.ts";
 import { readUserInfo } from "../sync-step/user-info.ts";
 import type { SyncStep } from "../sync-step.ts";
+import { IS_LOCAL } from "../utils/pending-work.ts";
 import { deleteUnwantedPdfs, fetchPdfs, readPdfs } from "./fetch-pdfs.ts";
 
 /** Selects the names of documents that still have parts to upload: their PDFs would be incomplete. */

@@ -2,13 +2,13 @@ import { KLOR, withFallback } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { purgeFiles } from "../purge/files.ts";
-import { IS_LOCAL } from "../purge/pending-work.ts";
 import { type Attachment, downloadFile, downloadFiles, downloadMissingFiles } from "../sync-step/attachment-files.ts";
 import { describeOf } from "../sync-step/described-records.ts";
 import { runSql, trySql } from "../sync-step/device-requests.ts";
 import { writeLastingCache } from "../sync-step/sync-times.ts";
 import { columnsOf, copyOf, hasCopy } from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";
+import { IS_LOCAL } from "../utils/pending-work.ts";
 
 /** The cache key of the ids of pictures that the configuration sync could not fetch. */
 const MISSING_PICTURES = "MISSING_PICTURES";

@@ -4,12 +4,12 @@
 
 import { KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
-import { IS_LOCAL, PENDING_IDS } from "../purge/pending-work.ts";
 import { trySql } from "../sync-step/device-requests.ts";
 import { missingHere, type ObjectRequest } from "../sync-step/record-downloads.ts";
 import type { ServiceData } from "../sync-step/service-data.ts";
 import { isTableInDatabase } from "../sync-step/tables.ts";
 import type { Responder } from "../upload/upload-step.ts";
+import { IS_LOCAL, PENDING_IDS } from "../utils/pending-work.ts";
 import { listedIn, SyncGetEvents } from "./get-events.ts";
 import { takeDeletions } from "./take-deletions.ts";
 

@@ -9,12 +9,12 @@ import {
   forgetDeleted,
   noteDeleted,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
-import { DRAFTED_IDS, IS_LOCAL, inWork } from "../purge/pending-work.ts";
 import { storeConflict } from "../sync-step/change-log.ts";
 import { readIds } from "../sync-step/described-records.ts";
 import { runSql, trySql } from "../sync-step/device-requests.ts";
 import { isTableInDatabase } from "../sync-step/tables.ts";
 import type { SyncStep } from "../sync-step.ts";
+import { DRAFTED_IDS, IS_LOCAL, inWork } from "../utils/pending-work.ts";
 import { CHECKLISTS, linesOf, ownerIn } from "./belonging-records.ts";
 import { forgetRecords } from "./forget-records.ts";
 

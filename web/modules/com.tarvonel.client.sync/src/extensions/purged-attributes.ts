@@ -3,9 +3,9 @@ import { KLOR } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { refillMetadataCaches } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/metadata-caches";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
-import { PENDING_IDS } from "../purge/pending-work.ts";
 import { deleteRecords } from "../sync-step/record-writes.ts";
 import type { SyncStep } from "../sync-step.ts";
+import { PENDING_IDS } from "../utils/pending-work.ts";
 import { AbstractExtension } from "./abstract-extension.ts";
 
 /** Deletes the attributes of installed products that are gone, and what was measured there. */

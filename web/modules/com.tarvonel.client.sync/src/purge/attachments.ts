@@ -3,10 +3,10 @@ import { sql, sqlName } from "#lib/utils/sql";
 import { runSql, trySql } from "../sync-step/device-requests.ts";
 import { deleteRecords } from "../sync-step/record-writes.ts";
 import type { SyncStep } from "../sync-step.ts";
+import { IS_LOCAL, PENDING_IDS } from "../utils/pending-work.ts";
 import { deleteFile } from "./files.ts";
 import { deleteBesidesListed, LISTED_IDS } from "./listed-ids.ts";
 import { isOlderThan } from "./old-records.ts";
-import { IS_LOCAL, PENDING_IDS } from "./pending-work.ts";
 
 /** Two objects may have key prefixes that differ in letter case only. */
 const PREFIX = sql`substr(ParentId, 1, 3) COLLATE BINARY`;

@@ -4,11 +4,11 @@ import { DRAFT } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/
 import { declareSteps } from "../sync-step/declare-steps.ts";
 import { runSql, trySql } from "../sync-step/device-requests.ts";
 import { SyncStep } from "../sync-step.ts";
+import { inWork } from "../utils/pending-work.ts";
 import { purgeAttachments, purgeUploadedFiles } from "./attachments.ts";
 import { purgeChecklists, purgeInstalledBase, purgeProductAttributes } from "./dependent-records.ts";
 import { purgeFiles, purgeProductDocuments } from "./files.ts";
 import { purgeOldRecords } from "./old-records.ts";
-import { inWork } from "./pending-work.ts";
 
 const CENTURY = 36_525;
 /** In days: longer than any holiday. */

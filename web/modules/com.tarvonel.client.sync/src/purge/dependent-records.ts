@@ -5,7 +5,7 @@ import { runExtension } from "../extensions/run-extension.ts";
 import { readIds } from "../sync-step/described-records.ts";
 import { runSql, trySql } from "../sync-step/device-requests.ts";
 import type { SyncStep } from "../sync-step.ts";
-import { PENDING_IDS } from "./pending-work.ts";
+import { PENDING_IDS } from "../utils/pending-work.ts";
 
 /** Deletes the checklists of records that are gone. */
 export async function purgeChecklists(step: SyncStep): Promise<void> {

@@ -3,8 +3,8 @@ import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { selectOwnLines } from "../on-demand/own-lines.ts";
 import { runSql } from "../sync-step/device-requests.ts";
 import type { SyncStep } from "../sync-step.ts";
+import { IS_LOCAL, inWork } from "../utils/pending-work.ts";
 import { deleteBesidesListed, LISTED_IDS } from "./listed-ids.ts";
-import { IS_LOCAL, inWork } from "./pending-work.ts";
 
 /** Objects whose records the device needs whatever their age, or deletes together with the records that they belong to. */
 const EXCLUDED = ["Attachment", "Document", "Pricebook2", "RecordType", "User", "Task"];

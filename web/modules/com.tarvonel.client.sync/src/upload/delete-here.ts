@@ -2,10 +2,10 @@ import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import { deleteFiles } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/files/delete-attachments";
 import { Data, SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { unsentChecklistsOf } from "../download/belonging-records.ts";
-import { IS_LOCAL } from "../purge/pending-work.ts";
 import { forgetRecentItems, forgetWebServices } from "../sync-step/change-log.ts";
 import { groupByObject, readIds } from "../sync-step/described-records.ts";
 import type { SyncStep } from "../sync-step.ts";
+import { IS_LOCAL } from "../utils/pending-work.ts";
 
 /** Deletes records as the technician would, with their refusals, and with unsent lines, checklists and files. */
 export async function deleteHere(step: SyncStep, ids: readonly string[]): Promise<void> {
