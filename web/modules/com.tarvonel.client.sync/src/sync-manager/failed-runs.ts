@@ -1,7 +1,7 @@
 import type { Logger } from "#lib/services/logging";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { SyncType } from "../api.ts";
-import { storedType } from "./sync-types.ts";
+import { storedType } from "../utils/sync-types.ts";
 
 const TYPES = "LAST_FAILED_SYNC_TYPES";
 const IDS = "LAST_FAILED_REQUEST_IDS";

@@ -6,10 +6,10 @@ import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/util
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { translate, translateWords } from "#toolkit/core/texts";
 import { SERVER_TIMES } from "../sync-step/sync-times.ts";
+import { isDataPurge, isDataSync, storedType } from "../utils/sync-types.ts";
 import { checkEncryption } from "./encryption-check.ts";
 import { showRecordErrors } from "./record-errors.ts";
 import type { Run, SyncService } from "./sync-service.ts";
-import { isDataPurge, isDataSync, storedType } from "./sync-types.ts";
 
 /** Does what is left when the last step is done, or when the run has failed. */
 export async function finishRun(manager: SyncService, run: Run): Promise<void> {

@@ -14,6 +14,7 @@ import type { SyncImpl } from "../synchronizer/sync-impl.ts";
 import type { SyncSetting } from "../synchronizer/sync-settings.ts";
 import { SYNCS, UPLOAD } from "../syncs.ts";
 import * as conflicts from "../utils/conflicts.ts";
+import { isConfigSync, isDataPurge, isDataSync, isInitialSync } from "../utils/sync-types.ts";
 import { AttachmentRuns } from "./attachment-runs.ts";
 import { AttachmentsOnDemand } from "./attachments-on-demand.ts";
 import { AutoLock } from "./auto-lock.ts";
@@ -25,7 +26,6 @@ import { LocationRun } from "./location-run.ts";
 import { trackProgress } from "./progress.ts";
 import { SideRun } from "./side-run.ts";
 import { SyncEventCollection } from "./sync-event-collection.ts";
-import { isConfigSync, isDataPurge, isDataSync, isInitialSync } from "./sync-types.ts";
 
 /** A sync, from the moment when it is asked for until it has finished or been stopped. */
 export interface Run {

@@ -6,7 +6,7 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { type Sql, sql } from "#lib/utils/sql";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
-import { storedType } from "../sync-manager/sync-types.ts";
+import { storedType } from "../utils/sync-types.ts";
 import { runSql } from "./device-requests.ts";
 import type { SyncStep } from "./sync-step.ts";
 import { copyOf, hasCopy } from "./tables.ts";
