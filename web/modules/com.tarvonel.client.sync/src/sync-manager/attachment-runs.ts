@@ -1,9 +1,9 @@
 import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
 import type { RunState, SyncType } from "../api.ts";
 import type { SyncStep } from "../sync-step.ts";
-import { SyncEvent, SyncEventDispatcher } from "../synchronizer/events.ts";
 import { awaitedFiles, hasAwaitedFiles } from "../upload/awaited-files.ts";
 import { isDataPurge, isDataSync } from "../utils/sync-types.ts";
+import { SyncEvent, SyncEventDispatcher } from "./events.ts";
 import { showRecordErrors } from "./record-errors.ts";
 import { SideRun } from "./side-run.ts";
 import type { SyncService } from "./sync-service.ts";

@@ -1,7 +1,7 @@
 import type { EventDispatcher } from "#lib/api";
 import type { EventSink, StepGroup, StepProgress } from "../api.ts";
 import type { SyncStep } from "../sync-step.ts";
-import type { SyncEvent } from "../synchronizer/events.ts";
+import type { SyncEvent } from "./events.ts";
 
 /** What comes after the last step: the clean-up and the finish. */
 const AFTER_STEPS = 2;

@@ -5,13 +5,13 @@ import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.m
 import { translate, translateWords } from "#toolkit/core/texts";
 import type { ExternalAnswer, RequestState, RunState, SyncType } from "../api.ts";
 import { askServer } from "../server-questions/requests.ts";
+import { SyncEvent } from "../sync-manager/events.ts";
 import type { SyncService } from "../sync-manager/sync-service.ts";
 import { withoutSecrets } from "../sync-step/secrets.ts";
 import { storedType } from "../utils/sync-types.ts";
 import { BackgroundSyncs, type Console } from "./background-syncs.ts";
 import { ConnectivityMonitor } from "./connectivity-monitor.ts";
 import { readDeviceContents } from "./device-contents.ts";
-import { SyncEvent } from "./events.ts";
 import { ExplorerMessages } from "./explorer-messages.ts";
 import { type FailedRun, messagesOf } from "./failure-messages.ts";
 import { InformedSync, type LastSync } from "./informed-sync.ts";
