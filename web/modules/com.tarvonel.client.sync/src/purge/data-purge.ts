@@ -30,7 +30,7 @@ const PARTS: ((step: SyncStep, days: number) => Promise<void>)[] = [
  *
  * - The record hasn't changed for as many days as the office has set.
  * - The server no longer lists it for the technician. The steps before this one have asked (`ask-what-stays.ts`).
- * - The technician has no unfinished work on it, such as unsent changes, unsaved input or an open page (`pending-work.ts`).
+ * - The technician has no unfinished work on it, such as unsent changes, unsaved input or an open page (`utils/pending-work.ts`).
  * - No record that stays needs it, such as the order of an appointment, or the contract that covers an order.
  *
  * Files, checklists and measurements go with the records that they belong to.
