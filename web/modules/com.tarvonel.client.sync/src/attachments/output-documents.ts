@@ -5,11 +5,10 @@ import { finishedAt } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { ServerRequest } from "../api.ts";
-import { deleteFile } from "../purge/files.ts";
 import { noteFile } from "../sync-step/attachment-files.ts";
 import { logChange } from "../sync-step/change-log.ts";
 import { readRecords } from "../sync-step/described-records.ts";
-import { runSql, trySql } from "../sync-step/device-requests.ts";
+import { deleteFile, runSql, trySql } from "../sync-step/device-requests.ts";
 import { askServer } from "../sync-step/server-requests.ts";
 import type { ServiceData } from "../sync-step/service-data.ts";
 import { serviceDataToObject } from "../sync-step/service-data.ts";

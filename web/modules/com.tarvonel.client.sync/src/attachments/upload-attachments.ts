@@ -16,11 +16,10 @@ import {
 import { standingOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/conflicts";
 import { isNotice } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { translate, translateWords } from "#toolkit/core/texts";
-import { deleteFile } from "../purge/files.ts";
 import { FILES_AT_ONCE, type LocalFile, MISSING_FILES } from "../sync-step/attachment-files.ts";
 import { takeCallbacks } from "../sync-step/callbacks.ts";
 import { readConflicts, storeConflict } from "../sync-step/change-log.ts";
-import { askDevice, runSql } from "../sync-step/device-requests.ts";
+import { askDevice, deleteFile, runSql } from "../sync-step/device-requests.ts";
 import { hasConnection, waitForConnection } from "../sync-step/server-requests.ts";
 import { isTableInDatabase } from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";

@@ -1,10 +1,9 @@
 import { KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
-import { runSql, trySql } from "../sync-step/device-requests.ts";
+import { deleteFile, runSql, trySql } from "../sync-step/device-requests.ts";
 import { deleteRecords } from "../sync-step/record-writes.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { IS_LOCAL, PENDING_IDS } from "../utils/pending-work.ts";
-import { deleteFile } from "./files.ts";
 import { deleteBesidesListed, LISTED_IDS } from "./listed-ids.ts";
 import { isOlderThan } from "./old-records.ts";
 

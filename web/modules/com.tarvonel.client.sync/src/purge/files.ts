@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import { areFilesBeingAdded } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/new-files";
 import { productDocumentFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/product-document-file";
-import { askDevice, runSql } from "../sync-step/device-requests.ts";
+import { askDevice, deleteFile, runSql } from "../sync-step/device-requests.ts";
 import { deleteRecords } from "../sync-step/record-writes.ts";
 import type { SyncStep } from "../sync-step.ts";
 
@@ -75,10 +75,6 @@ export async function purgeProductDocuments(step: SyncStep): Promise<void> {
     "Product_Troubleshoot_Documents",
     unused.map(({ Id }) => Id),
   );
-}
-
-export async function deleteFile(step: SyncStep, file: string): Promise<void> {
-  if (file) await askDevice(step, "File", { operation: "DELETE", file });
 }
 
 function inSmallLetters(text: string): string {

@@ -9,10 +9,9 @@ import {
   storedFileNameSql,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/stored-file-name";
 import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { deleteFile } from "../purge/files.ts";
 import { SQLSchema } from "../sqlschema.ts";
 import { tryToReadAll, tryToReadRecord } from "./described-records.ts";
-import { askDevice, runSql, trySql } from "./device-requests.ts";
+import { askDevice, deleteFile, runSql, trySql } from "./device-requests.ts";
 import { perStep } from "./per-step.ts";
 import { hasConnection, waitForConnection } from "./server-requests.ts";
 import type { SyncStep } from "./sync-step.ts";

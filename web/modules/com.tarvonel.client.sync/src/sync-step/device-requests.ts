@@ -139,6 +139,10 @@ export function askDevice<Type extends NativeRequestType>(
   return answer.promise();
 }
 
+export async function deleteFile(step: SyncStep, file: string): Promise<void> {
+  if (file) await askDevice(step, "File", { operation: "DELETE", file });
+}
+
 export function tell<Answer>(
   step: SyncStep,
   listener?: Listener<Answer> | null,
