@@ -31,6 +31,13 @@ export function isInUse(reason: unknown): boolean {
   return String(reason).includes("UNABLE_TO_LOCK_ROW");
 }
 
+/** Whether the server has refused for good, rather than asked for a new sign-in or said that it is busy. */
+export function isRefusal(answer: unknown): boolean {
+  if (ANSWERS_NOTHING.test(String(answer)) || isInUse(answer)) return false;
+  const status = Number(KLOR.toObject<{ StatusCode?: number } | undefined>(answer)?.StatusCode);
+  return status >= 400 && status < 500 && ![401, 408, 429].includes(status);
+}
+
 interface Answer {
   success?: boolean | null;
   message?: string | null;

@@ -1,10 +1,9 @@
-import { KLOR } from "#lib/utils";
 import { type Sql, sql } from "#lib/utils/sql";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
-import { ANSWERS_NOTHING, isInUse } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
+import { isRefusal } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { Failure } from "../server-questions/request-base.ts";
 import { type QueryReply, queryServer } from "../server-questions/requests.ts";
@@ -93,13 +92,6 @@ export class ServerCopies {
       throw failure;
     }
   }
-}
-
-/** Whether the server has refused for good, rather than asked for a new sign-in or said that it is busy. */
-export function isRefusal(answer: unknown): boolean {
-  if (ANSWERS_NOTHING.test(String(answer)) || isInUse(answer)) return false;
-  const status = Number(KLOR.toObject<{ StatusCode?: number } | undefined>(answer)?.StatusCode);
-  return status >= 400 && status < 500 && ![401, 408, 429].includes(status);
 }
 
 /** Returns the statement that notes for all waiting files that this id on the server belongs to none of them. */

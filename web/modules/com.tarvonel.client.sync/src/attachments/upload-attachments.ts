@@ -7,6 +7,7 @@ import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tab
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { addFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/new-files";
 import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/stored-file-name";
+import { isRefusal } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import {
   deleteFrom,
   insertIfNotUpdated,
@@ -25,7 +26,7 @@ import { isTableInDatabase } from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";
 import { askAgainAfterFiles, learnFromRefusedFile } from "../upload/awaited-files.ts";
 import { OutputDocuments } from "./output-documents.ts";
-import { deletedOnTheirWay, isRefusal, notingAsTaken, ServerCopies } from "./server-copies.ts";
+import { deletedOnTheirWay, notingAsTaken, ServerCopies } from "./server-copies.ts";
 import { SyncAttachments } from "./sync-attachments.ts";
 
 /** How often a file is tried while there is a connection: answers may get lost all the same. */

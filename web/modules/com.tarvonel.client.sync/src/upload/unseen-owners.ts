@@ -1,6 +1,6 @@
 import { KLOR, packageName } from "#lib/utils";
+import { isRefusal } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { ownerOfPlaced } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/placed-machines";
-import { isRefusal } from "../attachments/server-copies.ts";
 import { idsAtServer } from "../download/at-server.ts";
 import type { Failure } from "../server-questions/request-base.ts";
 import { readConflicts, type SyncRecords } from "../sync-step/change-log.ts";
