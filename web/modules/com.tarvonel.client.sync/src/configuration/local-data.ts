@@ -6,7 +6,7 @@ import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.
 import { fieldRows, SQLSchema } from "../sqlschema.ts";
 import { readIds } from "../sync-step/described-records.ts";
 import { runSql } from "../sync-step/device-requests.ts";
-import { readDescribe, renewDescribe } from "../sync-step/object-describes.ts";
+import { HIDDEN, readDescribe, renewDescribe } from "../sync-step/object-describes.ts";
 import {
   addMetadata,
   columnsOf,
@@ -20,11 +20,6 @@ import {
 } from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";
 import { tellOfClosedFields } from "../upload/closed-fields.ts";
-
-/**
- * Marks the describe of an object that the technician may no longer see. It is kept because their unsent work still needs it.
- */
-export const HIDDEN = "isHidden";
 
 /** Makes the device's tables agree with what the server now says of its objects: a new field becomes a new column. */
 export class SyncLocalData extends SyncStep {

@@ -6,8 +6,8 @@
 
 import { KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
-import { HIDDEN } from "../configuration/local-data.ts";
 import { runSql } from "../sync-step/device-requests.ts";
+import { HIDDEN } from "../sync-step/object-describes.ts";
 import { missingHere, type ObjectRequest } from "../sync-step/record-downloads.ts";
 import { BEGINNING, writeCache } from "../sync-step/sync-times.ts";
 import { copiedTables, copyOf, hasCopy, isTableInDatabase } from "../sync-step/tables.ts";

@@ -18,6 +18,11 @@ declare module "../api.ts" {
   }
 }
 
+/**
+ * Marks the describe of an object that the technician may no longer see. It is kept because their unsent work still needs it.
+ */
+export const HIDDEN = "isHidden";
+
 /** How many record types fit into one request for their layouts. */
 const RECORD_TYPES = 3;
 const WITHOUT_LAYOUTS = ["Tarvonel_Processes__c", "Tarvonel_Config_Data__c"];
