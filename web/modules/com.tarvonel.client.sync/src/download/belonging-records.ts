@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { sql, sqlName } from "#lib/utils/sql";
+import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { readIds } from "../sync-step/described-records.ts";
 import { columnsOf } from "../sync-step/tables.ts";
@@ -31,4 +31,25 @@ export async function ownerIn(
 ): Promise<{ table: string; field: string } | undefined> {
   const [table, field] = names.map(KLOR.getCustomObjectName) as [string, string];
   return (await columnsOf(step, table))[field] ? { table, field } : undefined;
+}
+
+/** Objects whose records and lines are useful only together. */
+export function wholeOwners(): string[] {
+  return [KLOR.getCustomObjectName("Service_Order"), "Case"];
+}
+
+/**
+ * Selects the objects of all other lines on the device, those of cases and of the office's own objects, with the field that
+ * names the record to which they belong. Objects without a describe are left out: the technician may no longer see them,
+ * although their tables are still there.
+ */
+export function selectOwnLines(owners = wholeOwners()): Sql {
+  const lines = KLOR.getCustomObjectName("Service_Order_Line");
+  return sql`SELECT DISTINCT line.object_name AS name, line.parent_column AS field, owner.object_name AS owner
+    FROM SFProcessComponent AS line JOIN SFProcessComponent AS owner USING (process_id)
+    WHERE line.component_type = 'TARGETCHILD' AND line.layout_id <> '' AND line.object_name <> ${lines}
+      AND owner.component_type = 'TARGET' AND owner.object_name IN (${owners})
+      AND owner.object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')
+      AND line.object_name IN (SELECT object_name FROM SFObjectDescribe)
+      AND line.parent_column COLLATE NOCASE IN (SELECT name FROM pragma_table_info(line.object_name))`;
 }

@@ -1,7 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import { isLongAgo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/untold-deletions";
-import { selectOwnLines } from "../on-demand/own-lines.ts";
 import { readIds } from "../sync-step/described-records.ts";
 import { runSql } from "../sync-step/device-requests.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
@@ -10,6 +9,7 @@ import { isTableInDatabase } from "../sync-step/tables.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { IS_LOCAL } from "../utils/pending-work.ts";
 import { idsAtServer, readAtServer } from "./at-server.ts";
+import { selectOwnLines } from "./belonging-records.ts";
 import { takeDeletions } from "./take-deletions.ts";
 
 /**

@@ -1,10 +1,10 @@
-import { KLOR } from "#lib/utils";
-import { type Sql, sql, sqlName } from "#lib/utils/sql";
+import { sql, sqlName } from "#lib/utils/sql";
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { packageEvent } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/event-fields";
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
 import type { ServerReply } from "../api.ts";
+import { selectOwnLines, wholeOwners } from "../download/belonging-records.ts";
 import { askDevice, askServer, queryServer } from "../server-questions/requests.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import { RECORDS_PER_REQUEST, recordsIn } from "../sync-step/record-downloads.ts";
@@ -49,26 +49,6 @@ function readOwnKinds(objectName: string): Promise<LineKind[]> {
   const isWanted = isWhole ? isLine : sql`${isLine} AND name NOT IN (${withLines})`;
   const query = sql`SELECT name, field FROM (${selectOwnLines([objectName])}) WHERE ${isWanted}`;
   return askDevice<LineKind[]>({ query });
-}
-
-/** Objects whose records and lines are useful only together. */
-export function wholeOwners(): string[] {
-  return [KLOR.getCustomObjectName("Service_Order"), "Case"];
-}
-
-/**
- * Selects the objects of such lines on the device, with the field that names the record to which they belong. Objects
- * without a describe are left out: the technician may no longer see them, although their tables are still there.
- */
-export function selectOwnLines(owners = wholeOwners()): Sql {
-  const lines = KLOR.getCustomObjectName("Service_Order_Line");
-  return sql`SELECT DISTINCT line.object_name AS name, line.parent_column AS field, owner.object_name AS owner
-    FROM SFProcessComponent AS line JOIN SFProcessComponent AS owner USING (process_id)
-    WHERE line.component_type = 'TARGETCHILD' AND line.layout_id <> '' AND line.object_name <> ${lines}
-      AND owner.component_type = 'TARGET' AND owner.object_name IN (${owners})
-      AND owner.object_name IN (SELECT name FROM sqlite_master WHERE type = 'table')
-      AND line.object_name IN (SELECT object_name FROM SFObjectDescribe)
-      AND line.parent_column COLLATE NOCASE IN (SELECT name FROM pragma_table_info(line.object_name))`;
 }
 
 async function fetchLines(name: string, field: string, recordId: string): Promise<RecordGroup[]> {

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
-import { selectOwnLines } from "../on-demand/own-lines.ts";
+import { selectOwnLines } from "../download/belonging-records.ts";
 import { runSql } from "../sync-step/device-requests.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { IS_LOCAL, inWork } from "../utils/pending-work.ts";
