@@ -6,7 +6,6 @@ import "./configuration.ts";
 import "./download.ts";
 import "./extensions.ts";
 import "./installed-base.ts";
-import "./on-demand/download-on-demand.ts";
 import "./prices.ts";
 import "./purge.ts";
 import "./server-questions.ts";

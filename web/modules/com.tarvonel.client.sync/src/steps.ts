@@ -1,5 +1,6 @@
 /** The steps that belong to none of the other folders. */
 export * from "./steps/clean-up.ts";
+export * from "./steps/download-on-demand.ts";
 export * from "./steps/init-server.ts";
 export * from "./steps/left-behind-machines.ts";
 export * from "./steps/location-data.ts";

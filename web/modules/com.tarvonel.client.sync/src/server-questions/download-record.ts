@@ -3,16 +3,16 @@ import { sql, sqlName } from "#lib/utils/sql";
 import { deleteFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import type { ServerReply } from "../api.ts";
 import { wholeOwners } from "../download/belonging-records.ts";
-import { takeLostLines } from "../on-demand/lost-lines.ts";
-import { fetchOwnLines } from "../on-demand/own-lines.ts";
-import { questionFor, readServerRecord, type ServerRecord, storeServerRecord } from "../on-demand/server-record.ts";
 import { SyncEventCollection } from "../sync-manager/sync-event-collection.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import { SyncStep } from "../sync-step.ts";
 import { PENDING_IDS } from "../utils/pending-work.ts";
+import { takeLostLines } from "./lost-lines.ts";
+import { fetchOwnLines } from "./own-lines.ts";
 import type { Question } from "./plugin-methods.ts";
 import { RequestBase } from "./request-base.ts";
 import { askDevice, askServer } from "./requests.ts";
+import { questionFor, readServerRecord, type ServerRecord, storeServerRecord } from "./server-record.ts";
 
 const NOT_THERE =
   "This item is either missing, damaged, or you do not have permission to download it. " +

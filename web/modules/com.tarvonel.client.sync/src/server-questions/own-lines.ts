@@ -5,10 +5,10 @@ import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src
 import { sendInEverSmallerParts } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/ever-smaller-parts";
 import type { ServerReply } from "../api.ts";
 import { selectOwnLines, wholeOwners } from "../download/belonging-records.ts";
-import { askDevice, askServer, queryServer } from "../server-questions/requests.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import { RECORDS_PER_REQUEST, recordsIn } from "../sync-step/record-downloads.ts";
 import { serviceDataToObject } from "../sync-step/service-data.ts";
+import { askDevice, askServer, queryServer } from "./requests.ts";
 import type { RecordGroup } from "./server-record.ts";
 
 interface LineKind {

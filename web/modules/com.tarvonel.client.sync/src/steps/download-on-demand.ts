@@ -1,8 +1,8 @@
 import { KLOR } from "#lib/utils";
+import { questionFor, readServerRecord, storeServerRecord } from "../server-questions/server-record.ts";
 import { describeByPrefix } from "../sync-step/described-records.ts";
 import { askServer } from "../sync-step/server-requests.ts";
 import { SyncStep } from "../sync-step.ts";
-import { questionFor, readServerRecord, storeServerRecord } from "./server-record.ts";
 
 declare module "../api.ts" {
   interface RunState {

@@ -4,10 +4,10 @@ import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { linesOf } from "../download/belonging-records.ts";
 import { takeDeletions } from "../download/take-deletions.ts";
-import type { WantedRecord } from "../server-questions/download-record.ts";
-import { queryServer } from "../server-questions/requests.ts";
 import type { SyncStep } from "../sync-step.ts";
+import type { WantedRecord } from "./download-record.ts";
 import { findOwnLines } from "./own-lines.ts";
+import { queryServer } from "./requests.ts";
 import type { ServerRecord } from "./server-record.ts";
 
 /**
