@@ -9,4 +9,3 @@ export * from "./download/get-event-changes.ts";
 export * from "./download/get-events.ts";
 export * from "./download/get-new-objects.ts";
 export * from "./download/populate-ignore-list.ts";
-export * from "./download/untold-changes.ts";

@@ -7,5 +7,6 @@ export * from "./upload/put-delete.ts";
 export * from "./upload/put-insert.ts";
 export * from "./upload/put-update.ts";
 export * from "./upload/successive-updates.ts";
+export * from "./upload/untold-changes.ts";
 export * from "./upload/upload-step.ts";
 export * from "./upload/web-service-steps.ts";

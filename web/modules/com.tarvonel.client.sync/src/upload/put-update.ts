@@ -19,7 +19,6 @@ import {
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { idsAtServer } from "../download/at-server.ts";
 import { settle } from "../download/forget-records.ts";
-import { readShared } from "../download/untold-changes.ts";
 import { readGivenUpMoves } from "../steps/left-behind-machines.ts";
 import {
   type LogRow,
@@ -44,6 +43,7 @@ import { findComputedLines, isOnlyComputed } from "./only-computed.ts";
 import type { Waiting } from "./plan.ts";
 import { notingTaken } from "./taken-changes.ts";
 import { type Objections, readVerdicts, type Turn, type Verdict, type Verdicts } from "./turns.ts";
+import { readShared } from "./untold-changes.ts";
 import { filled, type Responder, UploadStep } from "./upload-step.ts";
 import { forgettingCalls } from "./web-service-actions.ts";
 

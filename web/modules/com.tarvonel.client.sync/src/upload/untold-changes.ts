@@ -9,6 +9,7 @@ import { readingsField } from "#modules/com.tarvonel.client.offline.sal.model/sr
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { WAITING_COUNTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
+import { reviewDeletedWhileTyping } from "../download/take-deletions.ts";
 import { queryServer } from "../server-questions/requests.ts";
 import { toStoredTime } from "../sqlschema.ts";
 import { groupByObject, readIds, readRecords, type SyncRecord } from "../sync-step/described-records.ts";
@@ -16,10 +17,9 @@ import { readTimeOfLastAnswer } from "../sync-step/sync-times.ts";
 import { columnsOf } from "../sync-step/tables.ts";
 import { DISPUTED } from "../sync-step/waiting-edits.ts";
 import { SyncStep } from "../sync-step.ts";
-import { readChangedLines, refreshWaitingHeaders } from "../upload/completed-orders.ts";
-import { findComputedLines } from "../upload/only-computed.ts";
-import { goesAgain } from "../upload/turns.ts";
-import { reviewDeletedWhileTyping } from "./take-deletions.ts";
+import { readChangedLines, refreshWaitingHeaders } from "./completed-orders.ts";
+import { findComputedLines } from "./only-computed.ts";
+import { goesAgain } from "./turns.ts";
 
 /** As many as fit into the address of a query. */
 const IDS_PER_QUERY = 400;
