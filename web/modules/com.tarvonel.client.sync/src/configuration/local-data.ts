@@ -4,6 +4,7 @@ import type { ObjectDescribe } from "#modules/com.tarvonel.client.offline.sal.mo
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { UNSENT_IDS_OF_APPLICATION } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/unsent-work";
 import { fieldRows, SQLSchema } from "../sqlschema.ts";
+import { tellOfClosedFields } from "../sync-step/closed-fields.ts";
 import { readIds } from "../sync-step/described-records.ts";
 import { runSql } from "../sync-step/device-requests.ts";
 import { HIDDEN, readDescribe, renewDescribe } from "../sync-step/object-describes.ts";
@@ -19,7 +20,6 @@ import {
   renewColumns,
 } from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";
-import { tellOfClosedFields } from "../upload/closed-fields.ts";
 
 /** Makes the device's tables agree with what the server now says of its objects: a new field becomes a new column. */
 export class SyncLocalData extends SyncStep {

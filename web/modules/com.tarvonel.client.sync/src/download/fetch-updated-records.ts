@@ -4,8 +4,8 @@ import { groupByObject } from "../sync-step/described-records.ts";
 import { trySql } from "../sync-step/device-requests.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { readCache, writeCache } from "../sync-step/sync-times.ts";
+import { findUntoldClosedFields } from "../sync-step/taken-changes.ts";
 import { SyncStep } from "../sync-step.ts";
-import { findUntoldClosedFields } from "../upload/taken-changes.ts";
 import { findDeletedUploads, findUntoldDeletions } from "./untold-deletions.ts";
 
 /** The object of each record, by the record's id. */

@@ -5,10 +5,10 @@ import {
   packageEvent,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/fields/event-fields";
 import { EMPTIED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
+import { tellOfLoss } from "../sync-step/closed-fields.ts";
 import { describeOf, readRecords, type SyncRecord } from "../sync-step/described-records.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import type { SyncStep } from "../sync-step.ts";
-import { tellOfLoss } from "./closed-fields.ts";
 
 /** Reads new appointments as the technician has planned them, by their object, before the server's versions replace them. */
 export async function readPlannedEvents(step: SyncStep, inserted: readonly ObjectRequest[]) {

@@ -24,13 +24,14 @@ import {
   type SyncConflict,
   type SyncRecords,
 } from "../sync-step/change-log.ts";
+import { noteLateValues, tellOfUnsentValues } from "../sync-step/closed-fields.ts";
 import { groupByObject, type ReducedDescribe, readIds, type SyncRecord } from "../sync-step/described-records.ts";
 import { runSql, trySql } from "../sync-step/device-requests.ts";
 import { beginEditsAt, refreshRecords } from "../sync-step/server-changes.ts";
 import { valuesForServer } from "../sync-step/server-values.ts";
 import { serviceDataToObject } from "../sync-step/service-data.ts";
+import { notingTaken } from "../sync-step/taken-changes.ts";
 import { forgetWaiting, readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
-import { noteLateValues, tellOfUnsentValues } from "./closed-fields.ts";
 import { beginWithFirstStatus, firstStatusIn } from "./completed-orders.ts";
 import { goneHere } from "./delete-here.ts";
 import { readPlannedEvents, tellOfEmptiedEvents } from "./emptied-events.ts";
@@ -38,7 +39,6 @@ import { notingNewIds } from "./interrupted-renaming.ts";
 import { isNewcomer } from "./local-references.ts";
 import type { Waiting } from "./plan.ts";
 import { type InsertedRecord, planRenaming } from "./remote-ids.ts";
-import { notingTaken } from "./taken-changes.ts";
 import { readVerdicts } from "./turns.ts";
 import { leaveOutUnseenOwners } from "./unseen-owners.ts";
 import { filled, type Responder, UploadStep } from "./upload-step.ts";

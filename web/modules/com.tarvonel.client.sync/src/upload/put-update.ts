@@ -28,20 +28,20 @@ import {
   type SyncRecords,
   valuesIn,
 } from "../sync-step/change-log.ts";
+import { tellOfLateEdits } from "../sync-step/closed-fields.ts";
 import { groupByObject, type SyncRecord } from "../sync-step/described-records.ts";
 import { trySql } from "../sync-step/device-requests.ts";
 import { beginEditsAt, findConflicts, noteAtServer } from "../sync-step/server-changes.ts";
 import { idsIn, partsOf, serviceDataToObject } from "../sync-step/service-data.ts";
 import { readTimeOfLastAnswer } from "../sync-step/sync-times.ts";
+import { notingTaken } from "../sync-step/taken-changes.ts";
 import { isMergingFields } from "../sync-step/user-info.ts";
 import { askAgainAfterFiles, ordersClosedForFiles, recordsAwaitingFiles } from "./awaited-files.ts";
 import { readIncomplete, tellOfIncomplete } from "./awaited-records.ts";
-import { tellOfLateEdits } from "./closed-fields.ts";
 import { readChangedLines } from "./completed-orders.ts";
 import { noteHeldBefore } from "./held-before.ts";
 import { findComputedLines, isOnlyComputed } from "./only-computed.ts";
 import type { Waiting } from "./plan.ts";
-import { notingTaken } from "./taken-changes.ts";
 import { type Objections, readVerdicts, type Turn, type Verdict, type Verdicts } from "./turns.ts";
 import { readShared } from "./untold-changes.ts";
 import { filled, type Responder, UploadStep } from "./upload-step.ts";

@@ -7,12 +7,12 @@ import { deleteFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import type { FieldValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { closedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/closed-fields";
 import { isSame } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/merge";
-import type { LogRow } from "../sync-step/change-log.ts";
-import { groupByObject, readRecords } from "../sync-step/described-records.ts";
-import { runSql, trySql } from "../sync-step/device-requests.ts";
-import { askForDescribe, readDescribe } from "../sync-step/object-describes.ts";
 import type { SyncStep } from "../sync-step.ts";
+import type { LogRow } from "./change-log.ts";
 import { tellOfEdits, typedOf } from "./closed-fields.ts";
+import { groupByObject, readRecords } from "./described-records.ts";
+import { runSql, trySql } from "./device-requests.ts";
+import { askForDescribe, readDescribe } from "./object-describes.ts";
 
 /**
  * The beginning of the cache keys for changes that the server has accepted. They stay until the device has seen what became of

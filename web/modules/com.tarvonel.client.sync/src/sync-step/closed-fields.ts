@@ -14,11 +14,11 @@ import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.mod
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { CLOSED } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/notices";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
-import { readConflicts, storeConflict } from "../sync-step/change-log.ts";
-import { describeByPrefix, readRecords } from "../sync-step/described-records.ts";
-import { runSql } from "../sync-step/device-requests.ts";
-import { readCache, writeCache } from "../sync-step/sync-times.ts";
 import type { SyncStep } from "../sync-step.ts";
+import { readConflicts, storeConflict } from "./change-log.ts";
+import { describeByPrefix, readRecords } from "./described-records.ts";
+import { runSql } from "./device-requests.ts";
+import { readCache, writeCache } from "./sync-times.ts";
 
 /**
  * What the device has to remember about closed fields until everything has gone up, since it may be switched off before that.
