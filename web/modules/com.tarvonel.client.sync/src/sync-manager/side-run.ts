@@ -1,6 +1,6 @@
 import type { EventSink, RunState, StepGroup } from "../api.ts";
+import { SyncEventCollection } from "../sync-step/sync-event-collection.ts";
 import { isConnected } from "./connection.ts";
-import { SyncEventCollection } from "./sync-event-collection.ts";
 
 export interface SideRunParameters {
   group: StepGroup;

@@ -8,6 +8,7 @@ import type { ExternalAnswer, RunState, StartParameters, StepGroup, SyncManager,
 import { SyncLocalMetadata } from "../configuration/local-metadata.ts";
 import { InstallBaseExtension } from "../extensions/install-base.ts";
 import type { PluginMethods } from "../server-questions.ts";
+import { SyncEventCollection } from "../sync-step/sync-event-collection.ts";
 import type { SyncStep } from "../sync-step.ts";
 import type { SyncImpl } from "../synchronizer/sync-impl.ts";
 import type { SyncSetting } from "../synchronizer/sync-settings.ts";
@@ -25,7 +26,6 @@ import { finishRun } from "./finish-run.ts";
 import { LocationRun } from "./location-run.ts";
 import { trackProgress } from "./progress.ts";
 import { SideRun } from "./side-run.ts";
-import { SyncEventCollection } from "./sync-event-collection.ts";
 
 /** A sync, from the moment when it is asked for until it has finished or been stopped. */
 export interface Run {
