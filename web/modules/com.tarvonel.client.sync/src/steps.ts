@@ -2,5 +2,4 @@
 export * from "./steps/clean-up.ts";
 export * from "./steps/download-on-demand.ts";
 export * from "./steps/init-server.ts";
-export * from "./steps/left-behind-machines.ts";
 export * from "./steps/location-data.ts";

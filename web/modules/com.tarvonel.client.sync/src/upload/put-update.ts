@@ -19,7 +19,7 @@ import {
 import type { ServerReply, ValueMapEntry } from "../api.ts";
 import { idsAtServer } from "../download/at-server.ts";
 import { settle } from "../download/forget-records.ts";
-import { readGivenUpMoves } from "../steps/left-behind-machines.ts";
+import { readGivenUpMoves } from "../installed-base/left-behind-machines.ts";
 import {
   type LogRow,
   readChangedRecords,
