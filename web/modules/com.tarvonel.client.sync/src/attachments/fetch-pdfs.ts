@@ -7,12 +7,12 @@ import {
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
-import { queryServer } from "../server-questions/requests.ts";
 import { downloadFileOf, noteFilesOfServer } from "../sync-step/attachment-files.ts";
 import { readIds } from "../sync-step/described-records.ts";
 import { runSql } from "../sync-step/device-requests.ts";
 import { missingHere } from "../sync-step/record-downloads.ts";
 import type { SyncStep } from "../sync-step.ts";
+import { queryServer } from "../utils/requests.ts";
 
 interface Report {
   Id: string;

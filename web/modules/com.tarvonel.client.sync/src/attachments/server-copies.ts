@@ -5,11 +5,11 @@ import { execQuery, runAsOne } from "#modules/com.tarvonel.client.offline.sal.mo
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { isRefusal } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import type { Failure } from "../server-questions/request-base.ts";
-import { type QueryReply, queryServer } from "../server-questions/requests.ts";
 import { type LocalFile, lengthOf } from "../sync-step/attachment-files.ts";
 import { runSql } from "../sync-step/device-requests.ts";
 import type { SyncStep } from "../sync-step.ts";
+import type { Failure } from "../utils/request-base.ts";
+import { type QueryReply, queryServer } from "../utils/requests.ts";
 
 interface Copy {
   Id: string;

@@ -1,8 +1,8 @@
 import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/batches";
 import { conditionsFor } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
-import { queryServer } from "../server-questions/requests.ts";
 import { absentFrom, fetchRecords, type ObjectRequest, recordsIn } from "../sync-step/record-downloads.ts";
 import type { SyncStep } from "../sync-step.ts";
+import { queryServer } from "../utils/requests.ts";
 
 /**
  * Returns the ids of the server's records whose field holds one of the values. `more` is a further condition. Fails if the

@@ -6,12 +6,12 @@ import { batchesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { readComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
-import { queryServer } from "../server-questions/requests.ts";
 import { readIds } from "../sync-step/described-records.ts";
 import { runSql } from "../sync-step/device-requests.ts";
 import { columnsOf, isTableInDatabase } from "../sync-step/tables.ts";
 import type { SyncStep } from "../sync-step.ts";
 import { IS_LOCAL } from "../utils/pending-work.ts";
+import { queryServer } from "../utils/requests.ts";
 import { idsAtServer, readAtServer } from "./at-server.ts";
 import { takeAway } from "./take-deletions.ts";
 

@@ -6,8 +6,8 @@ import { nameWithEnding } from "#modules/com.tarvonel.client.offline.sal.model/s
 import { storedFileName } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/stored-file-name";
 import { containing, queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query-literal";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
-import { RequestBase } from "./request-base.ts";
-import { askDevice, type QueryReply, queryServer } from "./requests.ts";
+import { RequestBase } from "../utils/request-base.ts";
+import { askDevice, type QueryReply, queryServer } from "../utils/requests.ts";
 
 /** The documents whose keywords name a product. */
 export class GetProductDocuments extends RequestBase<QueryReply> {

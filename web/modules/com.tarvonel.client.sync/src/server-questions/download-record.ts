@@ -7,11 +7,11 @@ import type { SyncRecord } from "../sync-step/described-records.ts";
 import { SyncEventCollection } from "../sync-step/sync-event-collection.ts";
 import { SyncStep } from "../sync-step.ts";
 import { PENDING_IDS } from "../utils/pending-work.ts";
+import { RequestBase } from "../utils/request-base.ts";
+import { askDevice, askServer } from "../utils/requests.ts";
 import { takeLostLines } from "./lost-lines.ts";
 import { fetchOwnLines } from "./own-lines.ts";
 import type { Question } from "./plugin-methods.ts";
-import { RequestBase } from "./request-base.ts";
-import { askDevice, askServer } from "./requests.ts";
 import { questionFor, readServerRecord, type ServerRecord, storeServerRecord } from "./server-record.ts";
 
 const NOT_THERE =

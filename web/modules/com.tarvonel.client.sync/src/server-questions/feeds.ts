@@ -1,7 +1,7 @@
 import { KLOR, unescapeMarkup } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
-import { RequestBase } from "./request-base.ts";
-import { askDevice, askServer } from "./requests.ts";
+import { RequestBase } from "../utils/request-base.ts";
+import { askDevice, askServer } from "../utils/requests.ts";
 
 const CHATTER = "/services/data/v35.0/chatter";
 const LARGEST_PAGE = 100;

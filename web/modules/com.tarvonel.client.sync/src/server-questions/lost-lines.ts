@@ -5,9 +5,9 @@ import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { linesOf } from "../download/belonging-records.ts";
 import { takeDeletions } from "../download/take-deletions.ts";
 import type { SyncStep } from "../sync-step.ts";
+import { queryServer } from "../utils/requests.ts";
 import type { WantedRecord } from "./download-record.ts";
 import { findOwnLines } from "./own-lines.ts";
-import { queryServer } from "./requests.ts";
 import type { ServerRecord } from "./server-record.ts";
 
 /**

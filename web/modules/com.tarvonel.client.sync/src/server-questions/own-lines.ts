@@ -8,7 +8,7 @@ import { selectOwnLines, wholeOwners } from "../download/belonging-records.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
 import { RECORDS_PER_REQUEST, recordsIn } from "../sync-step/record-downloads.ts";
 import { serviceDataToObject } from "../sync-step/service-data.ts";
-import { askDevice, askServer, queryServer } from "./requests.ts";
+import { askDevice, askServer, queryServer } from "../utils/requests.ts";
 import type { RecordGroup } from "./server-record.ts";
 
 interface LineKind {

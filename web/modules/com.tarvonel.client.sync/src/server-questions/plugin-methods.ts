@@ -1,8 +1,8 @@
 import { KLOR, type Outcome } from "#lib/utils";
+import type { AnswerCallback } from "../utils/request-base.ts";
 import { DownloadDocumentOnDemand, GetProductDocuments, GetProductManual } from "./documents.ts";
 import { DownloadOnDemand, type DownloadQuestion } from "./download-record.ts";
 import { GetFeedInfo, SaveFeedInfo } from "./feeds.ts";
-import type { AnswerCallback } from "./request-base.ts";
 import { SearchResult } from "./search-result.ts";
 import { GetLastConfigModified, GetServerRecords } from "./server-records.ts";
 

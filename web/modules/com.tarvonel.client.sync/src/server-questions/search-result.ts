@@ -8,8 +8,8 @@ import { fieldKey } from "#modules/com.tarvonel.client.offline.sal.model/src/dpx
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import type { ServerReply, ValueMapEntry } from "../api.ts";
-import { RequestBase } from "./request-base.ts";
-import { askDevice, askServer } from "./requests.ts";
+import { RequestBase } from "../utils/request-base.ts";
+import { askDevice, askServer } from "../utils/requests.ts";
 
 export interface OnlineSearch {
   ProcessId?: string;

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { ServerReply } from "../api.ts";
-import { RequestBase } from "./request-base.ts";
-import { askServer, type QueryReply, queryServer } from "./requests.ts";
+import { RequestBase } from "../utils/request-base.ts";
+import { askServer, type QueryReply, queryServer } from "../utils/requests.ts";
 
 /** When the server's configuration was last changed: the value of the reply's first entry. */
 export class GetLastConfigModified extends RequestBase<ServerReply> {

@@ -2,9 +2,9 @@ import { KLOR, packageName } from "#lib/utils";
 import { isRefusal } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/refusal-in";
 import { ownerOfPlaced } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/placed-machines";
 import { idsAtServer } from "../download/at-server.ts";
-import type { Failure } from "../server-questions/request-base.ts";
 import { readConflicts, type SyncRecords } from "../sync-step/change-log.ts";
 import type { SyncRecord } from "../sync-step/described-records.ts";
+import type { Failure } from "../utils/request-base.ts";
 import type { UploadStep } from "./upload-step.ts";
 
 /**

@@ -10,13 +10,13 @@ import { queryLiteral } from "#modules/com.tarvonel.client.offline.sal.model/src
 import { WAITING_COUNTS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/counted-fields";
 import { BOTH_LOGS } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/logged-rows";
 import { reviewDeletedWhileTyping } from "../download/take-deletions.ts";
-import { queryServer } from "../server-questions/requests.ts";
 import { toStoredTime } from "../sqlschema.ts";
 import { groupByObject, readIds, readRecords, type SyncRecord } from "../sync-step/described-records.ts";
 import { readTimeOfLastAnswer } from "../sync-step/sync-times.ts";
 import { columnsOf } from "../sync-step/tables.ts";
 import { DISPUTED } from "../sync-step/waiting-edits.ts";
 import { SyncStep } from "../sync-step.ts";
+import { queryServer } from "../utils/requests.ts";
 import { readChangedLines, refreshWaitingHeaders } from "./completed-orders.ts";
 import { findComputedLines } from "./only-computed.ts";
 import { goesAgain } from "./turns.ts";
