@@ -5,7 +5,7 @@ import { registerOperations } from "#modules/com.tarvonel.client.dpxopdocdeliver
 import { addStyles } from "#toolkit/theme/styles";
 import documents from "./documents.css?inline";
 import "./op-doc-view.ts";
-import { KLORSignatureDialog } from "./signature-dialog.ts";
+import "./signature-dialog.ts";
 
 const module = "com.tarvonel.client.dpxopdocdelivery.ui.largemodern";
 
@@ -16,4 +16,4 @@ class Module extends ModuleActivator {
 }
 
 KLOR.Package(`${module}.impl`).Class("Module", Module);
-registerOperations(module, (watermark) => KLORSignatureDialog.create({ watermark }));
+registerOperations(module);

@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import type { DocumentOptions, SignatureButtons } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/engine";
+import type { SignatureButtons } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/engine";
 import { barButton, DocumentView, replaceBar } from "#modules/com.tarvonel.client.dpxopdocdelivery/src/screens";
 import type { CapturedSignature } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { translate, translateWords } from "#toolkit/core/texts";
@@ -11,26 +11,17 @@ const SENT = "Your Quillsheet will be sent to the server for processing. Go to A
 export class OPDocView extends DocumentView {
   #restoreTapAreas?: () => void;
 
-  protected override get signatureHooks(): DocumentOptions {
-    return {
-      ...super.signatureHooks,
-      removeSignatureButtons: { handler: this.removeSignatureButtons, context: this },
-      createSignatureButtons: { handler: this.createSignatureButtons, context: this },
-      addReplaceCapturedSignature: { handler: this.addReplaceCapturedSignature, context: this },
-    };
-  }
-
-  removeSignatureButtons(): void {
+  override removeSignatureButtons(): void {
     this.#restoreTapAreas = removeTapAreas(this.root!.querySelector("#document_page")!);
   }
 
-  createSignatureButtons(...place: Parameters<SignatureButtons["handler"]>): string {
+  override createSignatureButtons(...place: Parameters<SignatureButtons["handler"]>): string {
     const [uniqueName, uniqueId, mandatory, height, width, onTap, title] = place;
     const isOptional = String(mandatory).toLowerCase() !== "true";
     return signaturePlace({ name: uniqueName + uniqueId, title, isOptional, height, width, onTap });
   }
 
-  addReplaceCapturedSignature(signature: CapturedSignature, fileName: string, place: HTMLElement): void {
+  override addReplaceCapturedSignature(signature: CapturedSignature, fileName: string, place: HTMLElement): void {
     fillPlace(place, signature, fileName);
   }
 

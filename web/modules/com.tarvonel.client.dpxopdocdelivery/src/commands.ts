@@ -68,5 +68,8 @@ commands.Class(
   "TargetUpdates",
   callBack("DPXOPDOCDELIVERY.TARGET_UPDATES", ({ context }, answer) => context.onTargetUpdatesComplete(answer)),
 );
-commands.Class("ViewDocument", relay("DPXOPDOCDELIVERY.VIEW_DOCUMENT"));
+commands.Class(
+  "ViewDocument",
+  callBack("DPXOPDOCDELIVERY.VIEW_DOCUMENT", () => {}),
+);
 commands.Class("NotifyDataChange", NotifyDataChange);

@@ -10,12 +10,7 @@ import type {
   DocumentTemplate,
   SignaturePlace,
 } from "./dpxopdocdeliveryoperations/requests.ts";
-import {
-  captureInDialog,
-  captureOnDevice,
-  captureSignature,
-  keepDrawn,
-} from "./dpxopdocdeliveryutils/capture-signature.ts";
+import { captureInDialog, captureOnDevice, keepDrawn } from "./dpxopdocdeliveryutils/capture-signature.ts";
 import { readDocumentData } from "./dpxopdocdeliveryutils/document-data.ts";
 import { findDownloads, findImage } from "./dpxopdocdeliveryutils/document-images.ts";
 import { findDocumentProcess } from "./dpxopdocdeliveryutils/document-process.ts";
@@ -31,6 +26,16 @@ import { execQuery } from "./utils/query.ts";
 import { Data, type OfflineRecord } from "./utils.ts";
 
 export const NOT_STORED = 'The document "{{name}}" could not be stored';
+const NAME = "com.tarvonel.client.offline.sal.model.dpxopdocdeliveryutils";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "com.tarvonel.client.offline.sal.model.dpxopdocdeliveryutils.Utils": typeof DocumentUtils;
+  }
+}
+
+/** The utilities as the office has them, which may make its own PDFs. */
+export const documentUtils = (): DocumentUtils => KLOR.create(`${NAME}.Utils`);
 
 /** Identifies a document by its record and the unique id of its process. */
 interface Asked {
@@ -40,7 +45,8 @@ interface Asked {
 
 interface Finished extends Asked {
   HTMLContent: string;
-  SourceRecord: OfflineRecord;
+  /** Without it, the record is read by its id. */
+  SourceRecord?: OfflineRecord | null;
 }
 
 type Callback<Answer> = (answer: Answer) => void;
@@ -49,11 +55,9 @@ type Callback<Answer> = (answer: Answer) => void;
 export class DocumentUtils extends BaseObject {
   readonly getUserInfo = documentUser;
   readonly findSignatures = findSignatures;
-  readonly captureSignature = captureSignature;
   readonly onCaptureHtmlSignatureComplete = keepDrawn;
   /** Screens call it before a document opens and after it has closed. */
   readonly clearOrphanSignatures = removeOrphanSignatures;
-  readonly finalize = finishDocument;
 
   getTemplate(
     { ProcessId }: Pick<Asked, "ProcessId">,
@@ -105,12 +109,15 @@ export class DocumentUtils extends BaseObject {
   }
 
   captureHtmlSignature(place: SignaturePlace, callback?: Callback<CapturedSignature>): Outcome<CapturedSignature> {
-    return answer(captureInDialog(place), callback);
+    return answer(
+      captureInDialog(place, (drawn) => this.onCaptureHtmlSignatureComplete(drawn)),
+      callback,
+    );
   }
 
   /**
-   * Finishes a document whose PDF is created on the device. Calls back with true once it is stored, and not at all
-   * after a failure.
+   * Finishes a document whose PDF is created on the device. Calls back with true once it is stored. After a failure it
+   * doesn't call back, but rejects its promise.
    */
   finalizeLocal(document: Finished, callback: Callback<true>, context?: unknown): Promise<void> {
     return this.#finish(document, false, () => callback.call(context, true));
@@ -123,15 +130,15 @@ export class DocumentUtils extends BaseObject {
 
   async #finish(document: Finished, isRemote: boolean, tell: () => void): Promise<void> {
     const { ProcessId: processId, RecordId: recordId, HTMLContent: htmlContent, SourceRecord: sourceRecord } = document;
-    try {
-      const process = await findDocumentProcess(processId);
-      const finished = { processId, recordId, htmlContent, sourceRecord };
-      const showResult = await finishDocument(finished, process?.id ?? "", isRemote);
-      tell();
-      showResult();
-    } catch (reason) {
-      logger().error(`A document could not be finished: ${reason}`);
-    }
+    // a new configuration may have removed the process while the customer was signing: then it changes no record
+    const process = await findDocumentProcess(processId);
+    const showResult = await finishDocument(
+      { processId, recordId, htmlContent, sourceRecord },
+      process?.id ?? "",
+      isRemote,
+    );
+    tell();
+    showResult();
   }
 
   /** Updates the record as configured in the process, without creating a document. */
@@ -149,4 +156,4 @@ export class DocumentUtils extends BaseObject {
   }
 }
 
-KLOR.Package("com.tarvonel.client.offline.sal.model.dpxopdocdeliveryutils").Class("Utils", DocumentUtils);
+KLOR.Package(NAME).Class("Utils", DocumentUtils);

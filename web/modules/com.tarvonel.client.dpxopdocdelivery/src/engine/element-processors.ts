@@ -1,6 +1,5 @@
 /** Fills elements whose attribute `klor-data` says what they show. */
 import { KLOR } from "#lib/utils";
-import { NamedImage } from "../expressions/functions.ts";
 import { AbstractInlineNodeProcessor } from "./inline-processors.ts";
 import { AbstractNodeProcessor, MarkupNodeProcessor, type NodeToFill } from "./node-processor.ts";
 import { fillWithMarkup } from "./record-text.ts";
@@ -25,8 +24,7 @@ export class TdNodeProcessor extends AbstractInlineNodeProcessor {
 /** The image appears as soon as it has been found. */
 export class ImageNodeProcessor extends AbstractNodeProcessor {
   override process({ node, jsee, pendingNodeItems }: NodeToFill): boolean {
-    const image = jsee.evalExpression(this.expressionOf(node), { node });
-    if (image instanceof NamedImage) jsee.intercept("$IMAGE", image.name, { node, pendingNodeItems }, () => undefined);
+    jsee.evalExpression(this.expressionOf(node), { node, pendingNodeItems });
     return true;
   }
 }

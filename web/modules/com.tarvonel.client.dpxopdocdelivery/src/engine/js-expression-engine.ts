@@ -1,6 +1,6 @@
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import { functionNamed } from "../expressions/functions.ts";
+import { functionNamed, NamedImage } from "../expressions/functions.ts";
 import { type Formula, parse } from "../expressions/parser.ts";
 import { isPicklistPair, isRecord, type Members, memberOf, textOf } from "../expressions/values.ts";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
@@ -78,6 +78,7 @@ export class JSExpressionEngine extends BaseObject {
         read,
         call: (name, values) => functionNamed(name)({ jsee: this, parameters, read }, ...values),
       });
+      if (value instanceof NamedImage) return value.fetch();
       if (isPicklistPair(value)) return value.value;
       return isRecord(value) && value["Id"] ? value["Id"] : value;
     } catch {

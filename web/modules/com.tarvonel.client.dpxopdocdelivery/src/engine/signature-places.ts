@@ -46,11 +46,10 @@ export class SignaturePlaces {
     const places = this.engine.getRoot().querySelectorAll<HTMLElement>(`#${CSS.escape(uniqueName)}`);
     if (places.length === 0) return; // the document has been left
     const fileName = path.slice(path.lastIndexOf("/") + 1);
-    const screen = this.engine.getOptions().addReplaceCapturedSignature;
+    const { handler, context } = this.engine.getOptions().addReplaceCapturedSignature ?? { handler: addPicture };
     for (const place of places) {
       for (const image of place.querySelectorAll("img")) image.remove();
-      if (screen) screen.handler.call(screen.context, signature, fileName, place);
-      else if (path) place.prepend(createPicture(signature, fileName));
+      handler.call(context, signature, fileName, place);
     }
     if (path) {
       this.signed.add(uniqueName);
@@ -71,9 +70,12 @@ export class SignaturePlaces {
   }
 }
 
-function createPicture({ path = "", width = "", height = "" }: CapturedSignature, fileName: string): Element {
+/** Shows a signature above the button that it was given by. */
+export function addPicture(signature: CapturedSignature, fileName: string, place: Element): void {
+  const { path, width = "", height = "" } = signature;
+  if (!path) return;
   const picture = Object.assign(document.createElement("img"), { src: path, alt: translateWords("(signed)") });
   Object.assign(picture.style, { width, height, objectFit: "contain" }); // whatever room the template gives it
   picture.setAttribute("klor-data", fileName);
-  return picture;
+  place.prepend(picture);
 }

@@ -24,7 +24,7 @@ export type TemplateFunction = (evaluation: Evaluation, ...values: unknown[]) =>
  * both its branches.
  */
 export class NamedImage {
-  constructor(readonly name: unknown) {}
+  constructor(readonly fetch: () => unknown) {}
 }
 
 const IMAGES = "/servlet/servlet.FileDownload?file=";
@@ -84,8 +84,8 @@ function toUpperCase(value: unknown): string {
 }
 
 function findImage({ jsee, parameters }: Evaluation, name: unknown): unknown {
-  if (parameters?.node?.localName === "img") return new NamedImage(name);
-  return jsee.intercept("$IMAGE", name, parameters, () => IMAGES + textOf(name));
+  const fetch = () => jsee.intercept("$IMAGE", name, parameters, () => IMAGES + textOf(name));
+  return parameters?.node?.localName === "img" ? new NamedImage(fetch) : fetch();
 }
 
 /** Adds up a field of several records. Its description says whether it is a picklist, and how many decimals the sum gets. */

@@ -1,5 +1,6 @@
 import { escapeMarkup, isTrue, KLOR } from "#lib/utils";
 import type { DeliveryEngineImpl } from "../engine/delivery-engine.ts";
+import type { SignatureButtons } from "../engine/run-options.ts";
 import { textOf } from "./values.ts";
 
 /** Taps on a place to sign call a function of `KLOR` with this name, followed by the id of the document's root. */
@@ -28,16 +29,18 @@ export function writeSignature(
 
   function place(): string {
     const heading = typeof title === "string" && title ? title : escapeMarkup(name);
-    const buttons = engine.getOptions().createSignatureButtons;
-    if (buttons) {
-      return buttons.handler.call(buttons.context, name, rootId, mandatory, height, width, handlerName, heading);
-    }
-    const id = escapeMarkup(key);
-    const size = `imgHeight="${pixels(height, "186px")}" imgWidth="${pixels(width, "350px")}"`;
-    const tap = `style="min-width:50px; height:40px;" signature-name="${id}" ${size} onclick="KLOR.${handlerName}(event);"`;
-    return `${SIGNATURE_START}<div id="${id}"><button ${tap}>${heading}</button></div>${SIGNATURE_END}`;
+    const { handler, context } = engine.getOptions().createSignatureButtons ?? { handler: signatureButton };
+    return handler.call(context, name, rootId, mandatory, height, width, handlerName, heading);
   }
 }
+
+/** A place to sign that is a button with the signature's title. */
+export const signatureButton: SignatureButtons["handler"] = (name, rootId, _, height, width, handlerName, title) => {
+  const id = escapeMarkup(name + rootId);
+  const size = `imgHeight="${pixels(height, "186px")}" imgWidth="${pixels(width, "350px")}"`;
+  const tap = `style="min-width:50px; height:40px;" signature-name="${id}" ${size} onclick="KLOR.${handlerName}(event);"`;
+  return `${SIGNATURE_START}<div id="${id}"><button ${tap}>${title}</button></div>${SIGNATURE_END}`;
+};
 
 function pixels(size: unknown, otherwise: string): string {
   return typeof size === "string" && size ? `${escapeMarkup(size)}px` : otherwise;

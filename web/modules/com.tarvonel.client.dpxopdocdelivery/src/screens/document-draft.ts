@@ -2,7 +2,7 @@ import type {
   CapturedSignature,
   DocumentKey,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
-import { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
+import { documentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
 import {
   keyOfEntries,
   keyOfReadText,
@@ -39,7 +39,7 @@ export class DocumentDraft {
     if (!isEntered) this.#entered.forget();
     this.isChanged = String(entriesOf(page)) !== String(this.#filled);
     const isSame = isEntered && (await this.#read.read())?.text === text;
-    const utils = new DocumentUtils();
+    const utils = documentUtils();
     const signatures = isSame ? await utils.findSignatures(this.document).catch(() => []) : [];
     if (signatures.length === 0) await utils.clearOrphanSignatures();
     this.#read.writeAtOnce({ text });

@@ -3,10 +3,15 @@ import { escapeMarkup, KLOR, withFallback } from "#lib/utils";
 import { View, type ViewSettings } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { confirmCancel } from "#modules/com.tarvonel.client.dpxconsole/src/screens/discard-question";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
-import type { DocumentKey } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
+import type {
+  CapturedSignature,
+  DocumentKey,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { translate, translateWords } from "#toolkit/core/texts";
 import { holdLandscape, releaseOrientation } from "#toolkit/shared/orientation";
-import type { DeliveryEngineImpl, DocumentLaunch, DocumentOptions } from "../engine.ts";
+import { addPicture } from "../engine/signature-places.ts";
+import type { DeliveryEngineImpl, DocumentLaunch, SignatureButtons } from "../engine.ts";
+import { signatureButton } from "../expressions/signature.ts";
 import { DocumentDraft } from "./document-draft.ts";
 import { leadToMissing } from "./missing-signatures.ts";
 import { confineStyle } from "./template-style.ts";
@@ -100,7 +105,10 @@ export abstract class DocumentView extends View {
       requestCancel: here(this.requestCancel),
       requestClose: here(this.requestClose),
       requestFailed: here(this.requestFailed),
-      ...this.signatureHooks,
+      changeStyleSignature: here(this.changeStyleSignature),
+      removeSignatureButtons: here(this.removeSignatureButtons),
+      createSignatureButtons: here(this.createSignatureButtons),
+      addReplaceCapturedSignature: here(this.addReplaceCapturedSignature),
     });
     if (this.#phase === "open") engine.signaturePlaces.showAgain(await this.#draft!.takeUp(engine.text, this.#page));
   }
@@ -109,13 +117,19 @@ export abstract class DocumentView extends View {
     return this.root!.querySelector("#document_page")!;
   }
 
-  /** Extended by screens whose places to sign look different from the engine's. */
-  protected get signatureHooks(): DocumentOptions {
-    return { changeStyleSignature: { handler: this.changeStyleSignature, context: this } };
-  }
-
   changeStyleSignature(change: string): void {
     this.allowFinish(change === "remove");
+  }
+
+  /** The engine itself leaves its buttons out of the finished document. */
+  removeSignatureButtons(): void {}
+
+  createSignatureButtons(...place: Parameters<SignatureButtons["handler"]>): string {
+    return signatureButton(...place);
+  }
+
+  addReplaceCapturedSignature(signature: CapturedSignature, fileName: string, place: HTMLElement): void {
+    addPicture(signature, fileName, place);
   }
 
   /** Replaces the engine's button with the screen's own bar. Returns false for a draft, which keeps its button. */

@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { ShellApplication } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { type Answer, type Ask, Command, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { DocumentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
+import { documentUtils } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryutils";
 import { translate } from "#toolkit/core/texts";
 import type { SignatureDialog } from "./signature-dialog.ts";
 
@@ -12,12 +12,12 @@ type Purge = "DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES";
  * Registers what documents need from the screen, under the name of a module of screens: signing, and reporting a missing
  * template.
  */
-export function registerOperations(module: string, createDialog: (watermark?: string) => SignatureDialog): void {
+export function registerOperations(module: string): void {
   const operations = KLOR.Package(`${module}.operations`);
   operations.Class(
     "CaptureHtmlSignature",
     class extends CaptureHtmlSignature {
-      protected readonly createDialog = createDialog;
+      protected readonly dialog = `${module}.api.KLORSignatureDialog`;
     },
   );
   operations.Class("PurgeOrphanSignatures", PurgeOrphanSignatures);
@@ -28,16 +28,18 @@ let open: SignatureDialog | undefined;
 
 /** Lets somebody sign. An accidental second tap doesn't open a second dialog. */
 abstract class CaptureHtmlSignature extends Operation<Capture> {
-  protected abstract readonly createDialog: (watermark?: string) => SignatureDialog;
+  /** The name of the dialog's class, which an office may replace for signature pads of its own. */
+  protected abstract readonly dialog: string;
 
   protected override async perform(request: Ask<Capture>): Promise<Answer<Capture>> {
     const { element } = request;
     // the back key may have closed the document meanwhile, which is covered first
     const hasLeft = element && (!element.isConnected || element.closest("[inert]"));
     if (hasLeft || (open && !open.isDestroyed)) return { ...request, success: false };
-    open = this.createDialog(request.watermark);
+    const { watermark } = request;
+    open = KLOR.create<SignatureDialog>(this.dialog, { watermark });
     try {
-      const { data } = await open.show();
+      const { data } = await open.show({ watermark });
       const handler = coverUntilStored(request.handler);
       return { ...request, handler, success: true, ...(data && { data, isBase64Encoded: true }) };
     } catch {
@@ -62,7 +64,7 @@ function coverUntilStored(store: Ask<Capture>["handler"]): Ask<Capture>["handler
 /** Removes the signatures of documents that nobody has finished. */
 class PurgeOrphanSignatures extends Operation<Purge> {
   protected override async perform(request: Ask<Purge>): Promise<Answer<Purge>> {
-    await new DocumentUtils().clearOrphanSignatures(request.except);
+    await documentUtils().clearOrphanSignatures(request.except);
     return request;
   }
 

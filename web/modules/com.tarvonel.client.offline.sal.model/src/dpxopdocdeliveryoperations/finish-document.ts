@@ -3,16 +3,23 @@ import { Event } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { translateWords } from "#toolkit/core/texts";
-import { type DocumentProcess, findDocumentProcess } from "../dpxopdocdeliveryutils/document-process.ts";
+import { usesDialog } from "../dpxopdocdeliveryutils/capture-signature.ts";
+import { findDocumentProcess } from "../dpxopdocdeliveryutils/document-process.ts";
 import { logger } from "../dpxopdocdeliveryutils/logger.ts";
-import { DocumentUtils, NOT_STORED } from "../dpxopdocdeliveryutils.ts";
+import { documentUtils, NOT_STORED } from "../dpxopdocdeliveryutils.ts";
 import { getConsole } from "../utils/colleagues.ts";
 import { explainNoRoom } from "../utils/files/no-room.ts";
 import type { CapturedSignature, FinishedDocument } from "./requests.ts";
 
+/** Never answers if the pad is closed without a change. */
 export class CaptureSignature extends Operation<"DPXOPDOCDELIVERY.CAPTURE_SIGNATURE"> {
-  protected override perform(place: Ask<"DPXOPDOCDELIVERY.CAPTURE_SIGNATURE">): Promise<CapturedSignature> {
-    return new DocumentUtils().captureSignature(place);
+  protected override async perform(place: Ask<"DPXOPDOCDELIVERY.CAPTURE_SIGNATURE">): Promise<CapturedSignature> {
+    const utils = documentUtils();
+    const isDrawn = await usesDialog();
+    return new Promise((signed) => {
+      if (isDrawn) utils.captureHtmlSignature(place, signed);
+      else utils.captureDeviceSignature(place, signed);
+    });
   }
 }
 
@@ -23,29 +30,37 @@ export class Finalize extends Operation<"DPXOPDOCDELIVERY.FINALIZE"> {
   }
 
   async #finish(document: FinishedDocument): Promise<void> {
-    const { processId, recordId, requestClose, requestFailed } = document;
-    let process: DocumentProcess | undefined;
-    let showResult: () => void;
+    const { processId: ProcessId, recordId: RecordId, htmlContent: HTMLContent, sourceRecord: SourceRecord } = document;
+    const finished = { ProcessId, RecordId, HTMLContent, SourceRecord };
+    const close = () => void this.#close(document);
+    const utils = documentUtils();
     try {
-      process = await findDocumentProcess(processId);
-      // a new configuration may have removed the process while the customer was signing: then it changes no record
-      showResult = await new DocumentUtils().finalize(document, process?.id ?? "");
+      await (isMadeByServer() ? utils.finalizeRemote(finished, close) : utils.finalizeLocal(finished, close));
     } catch (reason) {
       logger().error(`A document could not be finished: ${reason}`);
-      const message = translateWords(NOT_STORED, { name: process?.name ?? processId }) + explainNoRoom(reason);
-      return requestFailed?.handler.call(requestFailed.context, message);
+      const process = await findDocumentProcess(ProcessId).catch(() => undefined);
+      const message = translateWords(NOT_STORED, { name: process?.name ?? ProcessId }) + explainNoRoom(reason);
+      document.requestFailed?.handler.call(document.requestFailed.context, message);
     }
+  }
+
+  /** Asynchronous, so that a fault of the screen doesn't count as one of the document, which is stored by now. */
+  async #close({ processId, recordId, requestClose }: FinishedDocument): Promise<void> {
     KLOR.getLoggingService().getLogger("OFFLINE-SAL-MODEL-PlatformSpecifics").info("PDF Generated Successfully!");
     const request = { processId, recordId };
     getConsole()?.triggerEvent(new Event("DPXOPDOCDELIVERY.NOTIFY_DATA_CHANGE", undefined, { request }));
     requestClose?.handler.call(requestClose.context);
     this._performAggressiveSync();
-    showResult();
   }
 
   _performAggressiveSync(): void {
     getConsole()?.getSyncImpl?.()?.performAggressiveSync();
   }
+}
+
+function isMadeByServer(): boolean {
+  const client = KLOR.getClient();
+  return String(client.getApplicationParameter("klor-mobile")) === "true" && !client.isLaptop();
 }
 
 /** Does nothing, since devices don't create drafts. */

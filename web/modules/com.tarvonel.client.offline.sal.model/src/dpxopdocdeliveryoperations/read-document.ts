@@ -2,7 +2,7 @@
 import { KLOR } from "#lib/utils";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { translate } from "#toolkit/core/texts";
-import { DocumentUtils } from "../dpxopdocdeliveryutils.ts";
+import { documentUtils } from "../dpxopdocdeliveryutils.ts";
 import { describeObject } from "../utils/meta-data/describes.ts";
 import { getIdForTable } from "../utils/meta-data/object-maps.ts";
 import type { DisplayTag, DocumentData, DocumentMetadata, DocumentTemplate, DocumentUser } from "./requests.ts";
@@ -18,7 +18,7 @@ const TEXTS: Record<DisplayTag, string> = {
 
 export class GetUserInfo extends Operation<"DPXOPDOCDELIVERY.GET_USERINFO"> {
   protected override perform(): DocumentUser {
-    return new DocumentUtils().getUserInfo();
+    return documentUtils().getUserInfo();
   }
 }
 
@@ -33,7 +33,7 @@ export class GetTemplate extends Operation<"DPXOPDOCDELIVERY.GET_TEMPLATE"> {
   protected override perform({
     processId: ProcessId,
   }: Ask<"DPXOPDOCDELIVERY.GET_TEMPLATE">): PromiseLike<DocumentTemplate | false> {
-    return new DocumentUtils().getTemplate({ ProcessId });
+    return documentUtils().getTemplate({ ProcessId });
   }
 }
 
@@ -41,13 +41,13 @@ export class GetDocumentMetadata extends Operation<"DPXOPDOCDELIVERY.GET_DOCUMEN
   protected override perform({
     processId: ProcessId,
   }: Ask<"DPXOPDOCDELIVERY.GET_DOCUMENT_METADATA">): PromiseLike<DocumentMetadata> {
-    return new DocumentUtils().getDocumentMetaData({ ProcessId });
+    return documentUtils().getDocumentMetaData({ ProcessId });
   }
 }
 
 export class GetDocumentData extends Operation<"DPXOPDOCDELIVERY.GET_DOCUMENT_DATA"> {
   protected override perform(request: Ask<"DPXOPDOCDELIVERY.GET_DOCUMENT_DATA">): PromiseLike<DocumentData> {
-    return new DocumentUtils().getDocumentData({ ProcessId: request.processId, RecordId: request.recordId });
+    return documentUtils().getDocumentData({ ProcessId: request.processId, RecordId: request.recordId });
   }
 }
 

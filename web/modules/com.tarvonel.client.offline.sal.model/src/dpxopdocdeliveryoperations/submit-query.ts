@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import { sqlName } from "#lib/utils/sql";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { DocumentUtils } from "../dpxopdocdeliveryutils.ts";
+import { documentUtils } from "../dpxopdocdeliveryutils.ts";
 
 /** Selects a template's picture from the device's list of them. */
 interface ImageQuery {
@@ -22,7 +22,7 @@ export class SubmitQuery extends Operation {
   ): void {
     const { api, fields, condition } = queryConfig;
     const Query = `SELECT ${fields} FROM ${sqlName(api)}${condition ? ` WHERE ${condition}` : ""}`;
-    new DocumentUtils().submitQuery({ Query }, (path) => callback.call(context, path));
+    documentUtils().submitQuery({ Query }, (path) => callback.call(context, path));
   }
 }
 

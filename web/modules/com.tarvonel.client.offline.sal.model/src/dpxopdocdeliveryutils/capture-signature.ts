@@ -14,12 +14,8 @@ import { findSignatures, keepSignature, removeSignature } from "./signatures.ts"
 /** How many milliseconds a device has to say whether it has a signature pad. */
 const PATIENCE = 100;
 
-/** Lets the customer sign. Never resolves if the pad is closed without a change. */
-export async function captureSignature(place: SignaturePlace): Promise<CapturedSignature> {
-  return (await usesDialog()) ? captureInDialog(place) : captureOnDevice(place);
-}
-
-async function usesDialog(): Promise<boolean> {
+/** Whether people sign in the application's own dialog, and not on a pad that the device has. */
+export async function usesDialog(): Promise<boolean> {
   if (KLOR.getClient().getApplicationParameter("klor-dpx-opdoc-sig-capture") !== "html") return false;
   const check = Facade.createSignatureDeviceCheckRequest().execute({ async: false });
   const answer = withFallback(
@@ -44,11 +40,14 @@ export function captureOnDevice(place: SignaturePlace): Promise<CapturedSignatur
   });
 }
 
-/** Opens the application's signature pad. */
-export async function captureInDialog(place: SignaturePlace): Promise<CapturedSignature> {
+/** Opens the application's signature pad. `handler` stores what was drawn. */
+export async function captureInDialog(
+  place: SignaturePlace,
+  handler: (drawn: DrawnSignature) => Promise<void>,
+): Promise<CapturedSignature> {
   const watermark = await watermarkFor(place.recordId);
   return new Promise((callback, fail) => {
-    const asked = { ...place, watermark, callback, handler: keepDrawn };
+    const asked = { ...place, watermark, callback, handler };
     request(getConsole()!, "DPXOPDOCDELIVERY.CAPTURE_HTML_SIGNATURE", asked).fail(fail);
   });
 }

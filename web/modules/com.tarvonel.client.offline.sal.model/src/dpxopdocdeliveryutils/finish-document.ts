@@ -1,5 +1,4 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR } from "#lib/utils";
 import { type Sql, sql } from "#lib/utils/sql";
 import { announceChangedFiles } from "../dpxdeliveryoperations/files/announce-changed-files.ts";
 import type { FinishedDocument } from "../dpxopdocdeliveryoperations/requests.ts";
@@ -26,11 +25,7 @@ type Finished = Omit<FinishedDocument, "requestClose" | "requestFailed">;
  * call when the page has closed. `sfProcessId` is the server's id of the process. `isRemote` means that the server
  * creates the PDF.
  */
-export async function finishDocument(
-  document: Finished,
-  sfProcessId: string,
-  isRemote = isMadeByServer(),
-): Promise<() => void> {
+export async function finishDocument(document: Finished, sfProcessId: string, isRemote: boolean): Promise<() => void> {
   const data = document.sourceRecord ?? (await Data.getRecord({ Id: document.recordId }));
   // the power may go right afterwards, and the next document must not begin with what was typed into this one
   const store = (statements: () => Sql[]) => {
@@ -38,11 +33,6 @@ export async function finishDocument(
     return Data.executeSourceUpdateMapping({ processId: sfProcessId, data, alongside });
   };
   return addFile(() => (isRemote ? keepForServer(document, store) : keepPdf(document, store)));
-}
-
-function isMadeByServer(): boolean {
-  const client = KLOR.getClient();
-  return String(client.getApplicationParameter("klor-mobile")) === "true" && !client.isLaptop();
 }
 
 /** Changes the record and runs the statements in the same transaction. */
