@@ -1,10 +1,9 @@
 /** The functions of the search screens, under the class names that other modules use. */
 import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
-import type { ShellApplication, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { openRecord, storeIdOf } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import { KLORVertPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
-import { byType, Configurable, type Defaults, define, type Model } from "#toolkit/toolkit";
+import { Configurable, type Defaults, define, type Model } from "#toolkit/toolkit";
 import { forgetFolding } from "./memory.ts";
 import { cancelDownloadRecord, downloadRecord, tellStatus } from "./results/download-record.ts";
 import { gridIdOf } from "./results/result-grid.ts";
@@ -16,9 +15,7 @@ class DownloadOnDemandHelper extends Configurable {
   readonly cancelDownloadRecord = cancelDownloadRecord;
 
   openRecord(row: Model): void {
-    const [results] = byType("dpx.search.resultview");
-    const view = results ?? KLOR.getCurrentApplication<ShellApplication>()!.getCurrentView();
-    void openRecord(stateOf(row).recordId, view as unknown as View);
+    void openRecord(stateOf(row).recordId);
   }
 }
 

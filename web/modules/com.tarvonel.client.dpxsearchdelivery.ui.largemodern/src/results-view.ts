@@ -2,8 +2,18 @@ import { escapeMarkup, isTrue, KLOR } from "#lib/utils";
 import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { ConnectionWatch } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { DPXSearchProcessMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
-import { type Criteria, Finder, SearchView } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
-import type { SearchQuestion } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
+import {
+  type Criteria,
+  Finder,
+  mergeResults,
+  type OnlineAnswer,
+  objectOf,
+  SearchView,
+} from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import type {
+  SearchQuestion,
+  SearchResultSet,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import { translateSearch, translateSearchWords } from "#toolkit/core/texts";
 import { type Container, define, type Item, searchByTyping } from "#toolkit/toolkit";
 import { forgetFolding, recallSearch, rememberSearch } from "./memory.ts";
@@ -18,6 +28,16 @@ export interface SearchOrder extends Partial<Pick<SearchQuestion, "KeyWord" | "O
   /** By default, this is the search on the screen. */
   searchId?: string;
   includeOnline?: boolean;
+}
+
+/** How many records of an object were found. */
+export interface ResultCounts {
+  /** The id of the searched object. */
+  listViewId?: string;
+  recordLimit: number;
+  shownCount: number;
+  /** Includes those beyond the limit. */
+  resultsTotalCount: number;
 }
 
 /** One of the searches, with its results from the device and, if the technician asks for them, from the server. */
@@ -56,22 +76,26 @@ export class ResultsView extends SearchView {
   }
 
   override ready(): void {
-    this.#open(this.findSearch());
+    this.#close();
+    this.fireSearch();
   }
 
-  #open(search?: DPXSearchProcessMetaModel): void {
+  #close(): void {
+    this.cancelSearch();
     this.removeAll(true, true);
+    this.#search = undefined;
+    this.finder = undefined;
+  }
+
+  #open(search: DPXSearchProcessMetaModel): void {
+    this.#close();
     this.#search = search;
-    if (!search) return;
     this.#showTitle();
-    const { interests, ...left } = recallSearch(search.processObjectId);
-    this.#build(search, interests ?? []);
-    this.#bar.setCriteria({ ...this.#bar.getCriteria(), ...left });
+    this.#build(search, recallSearch(search.processObjectId).interests ?? []);
     if (!this.isHidden()) this.#watch.start();
-    this.finder = new Finder(this.engine, search, (results, counts) => {
-      for (const result of results) this.#grids.find((grid) => grid.isFor(result))?.showResult(result, counts);
+    this.finder = new Finder(this.engine, search, (local, online) => {
+      this.handleSearchResults(this.mergeResults(online, local), this.finder!.criteria.recordLimit);
     });
-    void this.#findAnew({ ...this.#bar.getCriteria(), ...left }, false);
   }
 
   #build({ searchDetails }: DPXSearchProcessMetaModel, interests: boolean[]): void {
@@ -82,10 +106,8 @@ export class ResultsView extends SearchView {
       recordLimits: recordLimits(defaultResultsMaxCount, searchResultsMaxCount),
       defaultRecordLimit: defaultResultsMaxCount,
       onlineSearchEnabled: isTrue(KLOR.getClient().getApplicationParameter("enable-online-search")),
+      searchTapHandler: () => this.searchTapHandler(),
       listeners: {
-        search: async (_bar: DpxSearchBar, includesOnline: boolean) => {
-          if ((await this.#searchAnew(includesOnline)) && this.#bar.isAwaiting) this.#goToResults();
-        },
         limit: (_bar: DpxSearchBar, recordLimit: number) => this.#showMore(recordLimit),
         reset: () => this.#reset(),
       },
@@ -123,12 +145,6 @@ export class ResultsView extends SearchView {
     ]);
   }
 
-  #searchAnew(includesOnline: boolean): Promise<boolean> {
-    const searching = this.#findAnew(this.#bar.getCriteria(), includesOnline);
-    this.#remember();
-    return searching;
-  }
-
   /**
    * Moves the keyboard focus to the first result, or to the title that it is folded under, or, without results, back to the
    * search term.
@@ -140,26 +156,40 @@ export class ResultsView extends SearchView {
     else found.focusRow(0);
   }
 
-  /** Searches as if the technician had asked for it. Criteria that aren't given stay as the technician left them. */
+  searchTapHandler(): void {
+    const { keyWord: KeyWord, operator: Operator, recordLimit: RecordLimit } = this.#bar.getCriteria();
+    this.fireSearch({ KeyWord, Operator, RecordLimit, includeOnline: this.#bar.includesOnline });
+  }
+
+  /** Searches for the given criteria. Others stay as the technician left them. */
   fireSearch(order?: SearchOrder | null): void {
     const { searchId, KeyWord, Operator, RecordLimit, includeOnline } = order ?? {};
-    const search = searchId ? this.findSearch(searchId) : this.#search;
-    if (!this.finder || this.isDestroyed || !search) return;
-    if (search !== this.#search) {
-      this.cancelSearch();
-      this.#open(search);
-    }
+    const searchInfo = this.findSearch(searchId || this.#search?.processObjectId);
+    if (!searchInfo) return;
+    const left = searchInfo === this.#search ? this.#bar.getCriteria() : recallSearch(searchInfo.processObjectId);
+    this.performSearch({
+      searchInfo,
+      KeyWord: KeyWord ?? left.keyWord,
+      Operator: Operator ?? left.operator,
+      RecordLimit: RecordLimit ?? left.recordLimit,
+      includeOnline,
+    });
+  }
+
+  /** Shows this search, and runs it. */
+  performSearch(order?: (Omit<SearchOrder, "searchId"> & { searchInfo?: DPXSearchProcessMetaModel }) | null): void {
+    const { searchInfo, KeyWord, Operator, RecordLimit, includeOnline } = order ?? {};
+    if (!searchInfo || this.isDestroyed) return;
+    if (searchInfo !== this.#search) this.#open(searchInfo);
     const { keyWord, operator, recordLimit } = this.#bar.getCriteria();
-    this.#bar.setCriteria({
+    const criteria = {
       keyWord: KeyWord ?? keyWord,
       operator: Operator ?? operator,
       recordLimit: RecordLimit ?? recordLimit,
-    });
-    void this.#searchAnew(includeOnline ?? false);
-  }
-
-  performSearch(order?: (SearchOrder & { searchInfo?: DPXSearchProcessMetaModel }) | null): void {
-    this.fireSearch({ ...order, searchId: order?.searchInfo?.processObjectId });
+    };
+    this.#bar.setCriteria(criteria);
+    void this.#find(criteria, includeOnline ?? false);
+    this.#remember();
   }
 
   #showMore(recordLimit: number): void {
@@ -174,15 +204,41 @@ export class ResultsView extends SearchView {
     this.#remember();
   }
 
-  /** Resolves to false if the technician has meanwhile started another search. */
-  async #findAnew(criteria: Criteria, includesOnline: boolean): Promise<boolean> {
+  async #find(criteria: Criteria, includesOnline: boolean): Promise<void> {
     this.#bar.showAnswered(includesOnline);
     this.#results.getScrollable()?.scrollTo(null, 0);
     const outcome = await this.find(criteria, includesOnline);
-    if (!outcome) return false;
+    if (!outcome) return; // the technician has meanwhile started another search
     if (outcome.failed.length > 0) this.#tellFailure(outcome.failed);
-    showTutorial(this.#grids);
-    return true;
+    this.showTutorial(this.#grids.length);
+    if (this.#bar.endWaiting()) this.#goToResults();
+  }
+
+  /** Adds the records that only the server has. */
+  mergeResults(online: OnlineAnswer[], local: SearchResultSet[]): SearchResultSet[] {
+    return mergeResults(online, local, this.finder!.criteria.recordLimit);
+  }
+
+  handleSearchResults(results: SearchResultSet[], recordLimit: number): void {
+    for (const result of results) {
+      const listViewId = objectOf(result);
+      this.#gridFor(listViewId)?.showResult(result, this.finder!.includesOnline);
+      const { MapStringMap, totalCount: resultsTotalCount } = result;
+      this.updateResultGridTitle({ listViewId, recordLimit, shownCount: MapStringMap.length, resultsTotalCount });
+    }
+  }
+
+  updateResultGridTitle({ listViewId, recordLimit, shownCount, resultsTotalCount }: ResultCounts): void {
+    this.#gridFor(listViewId)?.showCounts({ limit: recordLimit, shown: shownCount, total: resultsTotalCount });
+  }
+
+  #gridFor(searchedObject?: string): SearchResultGrid | undefined {
+    return this.#grids.find(({ currentSearchDetails }) => currentSearchDetails.detailObjectId === searchedObject);
+  }
+
+  /** `count` is the number of tables. */
+  showTutorial(count: number): void {
+    if (count > 1) showTutorial(this.#grids);
   }
 
   /** With a poor connection, the server may have searched some objects and not others. */

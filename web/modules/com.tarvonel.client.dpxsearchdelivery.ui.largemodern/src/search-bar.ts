@@ -17,7 +17,7 @@ export interface SearchBarOptions extends BoxPanelOptions {
   recordLimits?: number[];
   defaultRecordLimit: number;
   onlineSearchEnabled: boolean;
-  /** Also called at each tap on the button that searches. */
+  /** Called by a tap on the button that searches, and by the Enter key. */
   searchTapHandler?: () => void;
 }
 
@@ -25,14 +25,15 @@ export interface SearchBarOptions extends BoxPanelOptions {
 const ONE_TAP = 500;
 
 /**
- * The criteria of a search, and where to search. Its button fires "search" (bar, whether also on the server). After a search,
- * and until the criteria change, the button resets the bar and fires "reset" (bar). Another number of records needs no button:
- * it fires "limit" (bar, number of records) at once.
+ * The criteria of a search, and where to search. After a search, and until the criteria change, the button resets the bar and
+ * fires "reset" (bar). Another number of records needs no button: it fires "limit" (bar, number of records) at once.
  */
 export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   /** The criteria of the results on screen. */
   #answered?: Criteria;
   #isResetting = false;
+  /** Whether the technician has asked for results that haven't come yet. */
+  #isAwaiting = false;
   #tappedAt = Number.NEGATIVE_INFINITY;
 
   protected override prepare(settings: SearchBarOptions): SearchBarOptions {
@@ -146,7 +147,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   }
 
   #handleChange(): void {
-    if (this.#isResetting && (!this.#isAnswered() || this.#online.isChecked())) this.#offerReset(false);
+    if (this.#isResetting && (!this.#isAnswered() || this.includesOnline)) this.#offerReset(false);
   }
 
   /** Whether the results on screen match the bar's criteria, whatever the number of records. */
@@ -155,15 +156,22 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
     return operator === this.#answered?.operator && keyWord === this.#answered.keyWord;
   }
 
-  /** Whether the technician is waiting for these results, with the keyboard focus still in the search term. */
-  get isAwaiting(): boolean {
-    return this.#isAnswered() && document.activeElement === this.input;
+  /** Whether the technician wants to search the server, too. */
+  get includesOnline(): boolean {
+    return this.#online.isChecked();
+  }
+
+  /** Called when results have come. Returns whether the technician has waited for them, with the keyboard focus in the term. */
+  endWaiting(): boolean {
+    const hasWaited = this.#isAwaiting && this.#isAnswered() && document.activeElement === this.input;
+    this.#isAwaiting = false;
+    return hasWaited;
   }
 
   #changeLimit(): void {
     if (!this.#isAnswered()) return;
     this.#answered = this.getCriteria();
-    if (!this.#online.isChecked()) this.#offerReset();
+    if (!this.includesOnline) this.#offerReset();
     this.fire("limit", this, this.#answered.recordLimit);
   }
 
@@ -190,7 +198,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   }
 
   #search(): void {
-    this.fire("search", this, this.#online.isChecked());
+    this.#isAwaiting = true;
     this.settings.searchTapHandler?.();
   }
 

@@ -44,12 +44,12 @@ it("puts what was found under a heading for each object, also where two have the
     totalCount: 1,
   });
   const found = [
+    result(0, "First", "2026-06-16"),
     result(1, "1.125", "Open;Waiting"),
     result(2, "Pump", "false"),
-    result(0, "First", "2026-06-16"),
     result(3, "", "", "SN 4711"), // nobody would tap an empty row
   ];
-  const rows = foundRows(objects, found);
+  const rows = found.flatMap((answer) => foundRows(objects, answer));
   expect(rows).toMatchObject([
     { Id: "record 0", name: "First", description: expect.stringMatching(/16/), searchName: "Visits", index: 0 },
     { Id: "record 1", name: "1,125", description: "Offen;Waiting", searchName: "Visits (1)", index: 1 },

@@ -18,16 +18,17 @@ export interface FoundRow {
   [field: string]: unknown;
 }
 
-export function foundRows(objects: DPXSearchDetailMetaModel[], results: SearchResultSet[]): FoundRow[] {
-  return objects.flatMap((object, index) => {
-    const found = results.find((result) => objectOf(result) === object.detailObjectId);
-    const searchName = headingOf(objects, index);
-    return (found?.MapStringMap ?? []).map((record) => {
-      const texts = object.fields.map((field) => readable(field, valueIn(record, field.getFullFieldName())));
-      const [first = "", description = ""] = texts;
-      const name = first || description ? first : (texts.find(Boolean) ?? "");
-      return { Id: idOf(record), name, description, object_name: object.targetObjectName, searchName, index };
-    });
+/** The rows for one of the searched objects. */
+export function foundRows(objects: DPXSearchDetailMetaModel[], found: SearchResultSet): FoundRow[] {
+  const index = objects.findIndex(({ detailObjectId }) => detailObjectId === objectOf(found));
+  const object = objects[index];
+  if (!object) return [];
+  const searchName = headingOf(objects, index);
+  return found.MapStringMap.map((record) => {
+    const texts = object.fields.map((field) => readable(field, valueIn(record, field.getFullFieldName())));
+    const [first = "", description = ""] = texts;
+    const name = first || description ? first : (texts.find(Boolean) ?? "");
+    return { Id: idOf(record), name, description, object_name: object.targetObjectName, searchName, index };
   });
 }
 

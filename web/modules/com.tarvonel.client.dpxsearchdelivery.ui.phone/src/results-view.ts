@@ -7,7 +7,7 @@ import type { KLORLabel } from "#toolkit/shared/controls";
 import type { KLORList } from "#toolkit/shared/data";
 import type { KLORTextField } from "#toolkit/shared/form";
 import { define, type Model } from "#toolkit/toolkit";
-import { foundRows } from "./found-rows.ts";
+import { type FoundRow, foundRows } from "./found-rows.ts";
 
 /** Milliseconds after the last key: nobody wants the results for half a word. */
 const TYPING = 200;
@@ -23,12 +23,12 @@ export class ResultsView extends SearchView {
 
   override ready(): void {
     this.removeAll();
-    this.#search = this.findSearch();
-    if (!this.#search) return;
-    this.setViewInfo({ windowTitle: this.#search.name });
-    this.#build(this.#search);
-    this.finder = new Finder(this.engine, this.#search, (results) => this.#showResults(results));
-    this.performSearch();
+    this.#search = undefined;
+    const search = this.findSearch();
+    if (!search) return;
+    this.setViewInfo({ windowTitle: search.name });
+    this.#build(search);
+    this.performSearch(search);
   }
 
   #build({ name, keyWord = "" }: DPXSearchProcessMetaModel): void {
@@ -47,8 +47,11 @@ export class ResultsView extends SearchView {
             ariaLabel: hint,
             placeHolder: hint,
             autoCapitalize: false,
-            barcodeHandler: () => this.#take(),
-            listeners: { change: () => this.#takeSoon(), action: (field: KLORTextField) => field.blur() },
+            barcodeHandler: () => this.#take(this.#field.getValue()),
+            listeners: {
+              change: (field: KLORTextField, value: unknown) => this.searchChanged(field, value),
+              action: (field: KLORTextField) => field.blur(),
+            },
           },
         ],
       },
@@ -65,12 +68,13 @@ export class ResultsView extends SearchView {
         store: KLOR.create("klor.store", {
           grouper: { groupFn: (row: Model) => String(row.get("searchName")), sortProperty: "index" },
         }),
-        listeners: { select: (_list: KLORList, row: Model) => void openRecord(String(row.get("Id")), this) },
+        listeners: { select: (list: KLORList, row: Model) => this.onSearchResultSelect(list, row) },
       },
     ]);
-    const { input } = this.#field;
+    const field = this.#field;
     // on-screen keyboards also insert whole words, without a key event
-    input.addEventListener("input", () => this.#takeSoon(), { signal: this.lifetime });
+    const onInput = () => this.searchChanged(field, field.getValue());
+    field.input.addEventListener("input", onInput, { signal: this.lifetime });
   }
 
   get #field(): KLORTextField {
@@ -89,22 +93,29 @@ export class ResultsView extends SearchView {
     return `${this.getId()}.typing`;
   }
 
-  #takeSoon(): void {
-    KLOR.timer.job(this.#typing, TYPING, () => this.#take());
+  /** Searches when nothing more is typed. */
+  searchChanged(_field: KLORTextField, value: unknown): void {
+    KLOR.timer.job(this.#typing, TYPING, () => this.#take(value));
   }
 
-  #take(): void {
+  #take(value: unknown): void {
     KLOR.timer.cancelJob(this.#typing);
-    const keyWord = String(this.#field.getValue() ?? "").trim();
-    if (keyWord === (this.#search!.keyWord ?? "")) return;
-    this.#search!.keyWord = keyWord;
-    this.performSearch();
+    const search = this.#search;
+    const keyWord = String(value ?? "").trim();
+    if (!search || keyWord === (search.keyWord ?? "")) return;
+    search.keyWord = keyWord;
+    this.performSearch(search);
   }
 
   /** Looks for the text that the search remembers. */
-  performSearch(): void {
+  performSearch(search: DPXSearchProcessMetaModel): void {
+    if (search !== this.#search) {
+      this.finder?.stop();
+      this.finder = new Finder(this.engine, search, (results) => this.#showResults(results));
+      this.#search = search;
+    }
     this.#list.getScrollable()?.scrollTo(null, 0);
-    void this.find({ keyWord: this.#search!.keyWord ?? "", operator: "Contains", recordLimit: MOST });
+    void this.find({ keyWord: search.keyWord ?? "", operator: "Contains", recordLimit: MOST });
   }
 
   /** Covers only the results, so that the technician can go on typing. */
@@ -114,15 +125,33 @@ export class ResultsView extends SearchView {
   }
 
   #showResults(results: SearchResultSet[]): void {
-    const rows = foundRows(this.#search!.searchDetails, results);
-    const totalCount = results.reduce((total, result) => total + result.totalCount, 0);
+    const rows = results.flatMap((result) => this.buildSearchResultsData(result));
     const failure = results.find(({ error }) => error)?.error;
-    const count = translateSearch("TAG0011", "{{displayCount}} of {{totalCount}} items found");
-    const label = this.down<KLORLabel>("#count")!;
-    label.setHtml(escapeMarkup(failure ?? KLOR.string.substitute(count, { displayCount: rows.length, totalCount })));
-    label.setHidden(totalCount === 0 && !failure);
+    const totalCount = results.reduce((total, result) => total + result.totalCount, 0);
+    if (failure) this.#tellAbove(failure);
+    else this.setResultCountMessage(totalCount, rows.length);
     this.#list.setEmptyText(failure ? "" : escapeMarkup(translateSearch("TAG0014", "No results found")));
     this.#list.getStore()!.setData(rows);
+  }
+
+  /** The rows for one of the searched objects. */
+  buildSearchResultsData(result: SearchResultSet): FoundRow[] {
+    return foundRows(this.#search!.searchDetails, result);
+  }
+
+  setResultCountMessage(totalCount: number, displayCount: number): void {
+    const count = translateSearch("TAG0011", "{{displayCount}} of {{totalCount}} items found");
+    this.#tellAbove(totalCount > 0 ? KLOR.string.substitute(count, { displayCount, totalCount }) : "");
+  }
+
+  #tellAbove(text: string): void {
+    const label = this.down<KLORLabel>("#count")!;
+    label.setHtml(escapeMarkup(text));
+    label.setHidden(!text);
+  }
+
+  onSearchResultSelect(_list: KLORList, row: Model): void {
+    void openRecord(String(row.get("Id")));
   }
 
   override destroy(): void {

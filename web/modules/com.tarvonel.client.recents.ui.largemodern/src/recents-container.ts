@@ -59,7 +59,7 @@ export class RecentsContainer extends View {
   }
 
   #createTab(name: TabName, emptyText: string): RecentsTab {
-    const listeners = { open: (recordId: string) => void openRecord(recordId, this) };
+    const listeners = { open: (recordId: string) => void openRecord(recordId) };
     return RecentsTab.create({ name, emptyText, hidden: name !== this.activeTab, listeners });
   }
 

@@ -5,19 +5,25 @@ import { translateSearchWords } from "#toolkit/core/texts";
 import type { Column, Model } from "#toolkit/toolkit";
 import { stateOf } from "./row-state.ts";
 
-const SIGN = 56;
+/** The columns that say something about the record, but show none of its fields. */
+const SIGN: Column = { width: 56, sortable: false, cls: "x-cell-sign", skipInViewRecord: true };
 
-export function fieldColumn(field: DPXSearchDetailFieldMetaModel): Column {
+export interface FieldColumn extends Column {
+  columnObj: { fld: DPXSearchDetailFieldMetaModel };
+}
+
+export function fieldColumn(field: DPXSearchDetailFieldMetaModel): FieldColumn {
   return {
     text: field.fieldLabel ?? "",
     dataIndex: field.getFullFieldName(),
     renderer: (value) => readable(field, String(value ?? "")),
+    columnObj: { fld: field },
   };
 }
 
 /** Marks the records that are only on the server, and downloads them. */
 export function onlineColumn(): Column {
-  return { width: SIGN, sortable: false, cls: "x-cell-sign", renderer: (_value, row) => drawOnline(row) };
+  return { ...SIGN, renderer: (_value, row) => drawOnline(row) };
 }
 
 /** The button that shows all fields of a record. */
@@ -29,7 +35,7 @@ export function infoColumn(show: (row: Model) => void): Column {
     };
     return drawButton("", "fa-info", translateSearchWords("Info"), onClick);
   };
-  return { width: SIGN, sortable: false, cls: "x-cell-sign", renderer };
+  return { ...SIGN, renderer };
 }
 
 function drawOnline(row: Model): TemplateResult | string {

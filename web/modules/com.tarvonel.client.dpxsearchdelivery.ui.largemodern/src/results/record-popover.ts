@@ -1,47 +1,32 @@
 import { html, render, type TemplateResult } from "lit-html";
-import { KLOR } from "#lib/utils";
-import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { ConnectionWatch } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
-import type {
-  DPXSearchDetailFieldMetaModel,
-  DPXSearchDetailMetaModel,
-} from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
-import { openRecord, readable } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
-import { KLORPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import type { DPXSearchDetailMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
+import { openRecord } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import { translateSearchWords } from "#toolkit/core/texts";
-import { type Button, type Component, define, type PanelOptions } from "#toolkit/toolkit";
+import { KLORSheet } from "#toolkit/shared/popups/messages";
+import { type Button, type Column, type Defaults, define, type PanelOptions } from "#toolkit/toolkit";
+import type { FieldColumn } from "./columns.ts";
 import { cancelDownloadRecord, downloadRecord } from "./download-record.ts";
 import { type RecordRow, stateOf, textOf } from "./row-state.ts";
 
 export interface RecordPopoverOptions extends PanelOptions {
   record: RecordRow;
+  /** A column for each field to show. */
+  columns: Column[];
   currentSearchDetails: DPXSearchDetailMetaModel;
-  /** Closes the popover and opens a record in its place. Without this function, the popover stays open. */
-  open?(recordId: string): void;
-}
-
-/** Shows all fields that a search has returned for a record. */
-export function showRecordPopover(record: RecordRow, currentSearchDetails: DPXSearchDetailMetaModel, view: View): void {
-  const open = (recordId: string) => {
-    dialog.destroy();
-    void openRecord(recordId, view);
-  };
-  const popover = RecordViewPopOver.create({ record, currentSearchDetails, open });
-  const dialog = KLOR.showDialog(popover as unknown as Component, {
-    width: undefined,
-    height: undefined,
-    hideOnMaskTap: true,
-    ariaLabel: translateSearchWords("Info"),
-  });
 }
 
 /** All fields of a record, and a button that opens the record, or downloads it first. */
-export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
-  readonly record!: RecordRow;
-  readonly currentSearchDetails!: DPXSearchDetailMetaModel;
-  readonly open: (recordId: string) => void = (key) => {
-    KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics")!.showRecord({ key });
+export class RecordViewPopOver extends KLORSheet<RecordPopoverOptions> {
+  static override readonly options: Defaults<RecordViewPopOver> = {
+    ...KLORSheet.options,
+    cls: "dpxsearch-popover",
+    hideOnMaskTap: true,
   };
+
+  readonly record!: RecordRow;
+  readonly columns!: (Column & Partial<FieldColumn>)[];
+  readonly currentSearchDetails!: DPXSearchDetailMetaModel;
   #isConnected = true;
   readonly #watch = new ConnectionWatch((isConnected) => {
     this.#isConnected = isConnected;
@@ -50,10 +35,8 @@ export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
 
   protected override initialize(): void {
     super.initialize();
-    this.addCls("dpxsearch-popover");
-    const { fields } = this.currentSearchDetails;
     render(
-      fields.map((field) => this.#drawField(field)),
+      this.columns.filter(({ skipInViewRecord }) => !skipInViewRecord).map((column) => this.#drawField(column)),
       this.innerElement,
     );
     this.add({
@@ -66,21 +49,29 @@ export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
     this.#showState();
     this.record.on("change", this.#showState, this);
     this.#watch.start();
+    this.on("hide", () => this.destroy());
   }
 
-  #drawField(field: DPXSearchDetailFieldMetaModel): TemplateResult {
-    const name = field.getFullFieldName();
-    const linked = textOf(this.record, `${name}__key`);
-    const value = readable(field, textOf(this.record, name));
+  #drawField(column: Column & Partial<FieldColumn>): TemplateResult {
+    const { text, dataIndex = "", renderer, columnObj } = column;
+    const linked = textOf(this.record, `${dataIndex}__key`);
+    const stored = textOf(this.record, dataIndex);
+    const value = renderer ? renderer(stored, this.record, dataIndex, column) : stored;
+    const isLink = columnObj?.fld.displayType === "REFERENCE";
     const link = () => html`<button
       type="button"
       class="dpxsearch-record-view-reference-field"
-      @click=${() => this.open(linked)}
+      @click=${() => this.#open(linked)}
     >${value}</button>`;
     return html`<div class="dpxsearch-field">
-      <div class="x-field-label">${field.fieldLabel}</div>
-      <div class="dpxsearch-value">${value && linked && field.displayType === "REFERENCE" ? link() : value}</div>
+      <div class="x-field-label">${text}</div>
+      <div class="dpxsearch-value">${value && linked && isLink ? link() : value}</div>
     </div>`;
+  }
+
+  #open(recordId: string): void {
+    this.destroy();
+    void openRecord(recordId);
   }
 
   get #button(): Button {
@@ -99,7 +90,7 @@ export class RecordViewPopOver extends KLORPanel<RecordPopoverOptions> {
     const { isOnline, status, recordId } = stateOf(this.record);
     // a key press hits the whole button, never the text for cancelling alone
     const isCancelled = event.type === "click" || (event.target as Element).closest(".cancel-download-text") !== null;
-    if (!isOnline) this.open(recordId);
+    if (!isOnline) this.#open(recordId);
     else if (status === "") void downloadRecord(this.record, this.currentSearchDetails);
     else if (status === "downloading" && isCancelled) cancelDownloadRecord(this.record);
   }

@@ -1,13 +1,6 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
-import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXSearchDetailMetaModel } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/engine";
-import {
-  idOf,
-  objectOf,
-  openRecord,
-  type Scope,
-  storeIdOf,
-} from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
+import { idOf, openRecord, storeIdOf } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import type {
   SearchResult,
   SearchResultSet,
@@ -21,9 +14,9 @@ import { type Accessors, type Defaults, define, type Model, type Row } from "#to
 import { recallOrder, rememberOrder } from "../memory.ts";
 import { fieldColumn, infoColumn, onlineColumn } from "./columns.ts";
 import { cancelDownloadRecord, downloadRecord, findComing } from "./download-record.ts";
-import { showRecordPopover } from "./record-popover.ts";
+import { RecordViewPopOver } from "./record-popover.ts";
 import { ResultRow, rowOf } from "./result-row.ts";
-import { resultTitle } from "./result-title.ts";
+import { type Counts, resultTitle } from "./result-title.ts";
 import { stateOf } from "./row-state.ts";
 
 export interface SearchResultGridOptions extends CollapsibleGridOptions {
@@ -72,11 +65,13 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
   }
 
   #arrange(): void {
-    const most = MOST_COLUMNS - (this.getHide4thColumn() ? 1 : 0);
+    if (this.settings.columns) return;
+    const { currentSearchDetails } = this;
+    const columns = currentSearchDetails.fields.map(fieldColumn);
     this.setColumns([
-      ...this.currentSearchDetails.fields.slice(0, most).map(fieldColumn),
+      ...columns.slice(0, MOST_COLUMNS - (this.getHide4thColumn() ? 1 : 0)),
       ...(this.#includesOnline ? [onlineColumn()] : []),
-      infoColumn((row) => showRecordPopover(row, this.currentSearchDetails, this.up(View)!)),
+      infoColumn((record) => RecordViewPopOver.create({ record, columns, currentSearchDetails }).show()),
     ]);
   }
 
@@ -84,23 +79,20 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
     return (this.getStore()?.getRange() ?? []) as ResultRow[];
   }
 
-  isFor(result: SearchResultSet): boolean {
-    return objectOf(result) === this.currentSearchDetails.detailObjectId;
-  }
-
   /** A record that is being downloaded keeps its row. */
-  showResult(result: SearchResultSet, scope: Scope): void {
-    if (scope.includesOnline !== this.#includesOnline) {
-      this.#includesOnline = scope.includesOnline;
+  showResult(result: SearchResultSet, includesOnline: boolean): void {
+    if (includesOnline !== this.#includesOnline) {
+      this.#includesOnline = includesOnline;
       this.#arrange();
     }
     this.setEmptyText(escapeMarkup(result.error ?? translateSearchWords("No records to display.")));
     this.setOrder(result.order);
     this.getStore()!.setData(result.MapStringMap.map((record) => rowFor(record, this.currentSearchDetails)));
-    const shown = result.MapStringMap.length;
-    this.setTitle(
-      resultTitle(this.currentSearchDetails.targetObjectLabel, { ...scope, shown, total: result.totalCount }),
-    );
+  }
+
+  showCounts(counts: Omit<Counts, "includesOnline">): void {
+    const { targetObjectLabel } = this.currentSearchDetails;
+    this.setTitle(resultTitle(targetObjectLabel, { ...counts, includesOnline: this.#includesOnline }));
   }
 
   setConnected(isConnected: boolean): void {
@@ -114,7 +106,7 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
     const isOn = (cls: string) => (event.target as Element).closest(`.${cls}`) !== null;
     // the second tap of a habitual double tap mustn't cancel the download that the first one has begun
     const isMeant = (event as UIEvent).detail < 2;
-    if (!isOnline) void openRecord(recordId, this.up(View)!);
+    if (!isOnline) void openRecord(recordId);
     else if (isOn("dpxsearch-dod-cancel-link") && isMeant) cancelDownloadRecord(row);
     else if (isOn("dpxsearch-download-icon")) void downloadRecord(row, this.currentSearchDetails);
   }

@@ -1,8 +1,10 @@
 import { escapeMarkup } from "#lib/utils";
-import type { Scope } from "#modules/com.tarvonel.client.dpxsearchdelivery/src/screens";
 import { translateSearch } from "#toolkit/core/texts";
 
-export interface Counts extends Scope {
+export interface Counts {
+  /** The greatest number of records for each object. */
+  limit: number;
+  includesOnline: boolean;
   shown: number;
   /** The number of matches on the device, including those beyond the limit. */
   total: number;

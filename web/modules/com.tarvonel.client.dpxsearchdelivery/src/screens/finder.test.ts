@@ -3,6 +3,7 @@ import { type Event, EventDispatcher } from "#lib/api";
 import { type RequestData, responderOf } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { DPXSearchProcessMetaModel } from "../engine.ts";
 import { Finder } from "./finder.ts";
+import { mergeResults } from "./merge-results.ts";
 
 type Question = RequestData<"DPXSEARCHDELIVERY.GET_SEARCH_RESULTS">;
 
@@ -19,7 +20,8 @@ it("shows the answer to the last question, in whatever order the device and the 
   }
   const search = { searchDetails: [{ detailObjectId: "orders" }] } as DPXSearchProcessMetaModel;
   const shown: unknown[] = [];
-  const finder = new Finder({ getEventBus: () => bus } as never, search, ([orders]) => {
+  const finder = new Finder({ getEventBus: () => bus } as never, search, (local, online) => {
+    const [orders] = mergeResults(online, local, 25);
     shown.push(orders!.MapStringMap.map(({ id, Id }) => id ?? Id));
   });
   const find = (keyWord: string) => finder.find({ keyWord, operator: "Contains", recordLimit: 25 }, true);

@@ -1,16 +1,10 @@
 import type { SearchResultSet } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations";
 import type { DeliveryEngineImpl, DPXSearchProcessMetaModel } from "../engine.ts";
-import { mergeResults, type OnlineAnswer } from "./merge-results.ts";
+import type { OnlineAnswer } from "./merge-results.ts";
 import { type Criteria, searchDevice, searchServer } from "./search-everywhere.ts";
 
-/** The extent of a search. */
-export interface Scope {
-  /** The greatest number of records for each object. */
-  limit: number;
-  includesOnline: boolean;
-}
-
-type Show = (results: SearchResultSet[], scope: Scope) => void;
+/** Shows what the device has found, and what the server has, if it was asked. */
+type Show = (local: SearchResultSet[], online: OnlineAnswer[]) => void;
 
 /** The result of a search. */
 export interface Outcome {
@@ -53,10 +47,13 @@ export class Finder {
   /** Searches the device again. The results from the server stay below. */
   async refresh(): Promise<void> {
     const look = ++this.#look;
-    const { recordLimit: limit } = this.criteria;
     const found = await searchDevice(this.engine, this.search, this.criteria);
-    if (look !== this.#look) return;
-    this.show(mergeResults(this.#online, found, limit), { limit, includesOnline: this.#online.some(Boolean) });
+    if (look === this.#look) this.show(found, this.#online);
+  }
+
+  /** Whether the server has answered, too. */
+  get includesOnline(): boolean {
+    return this.#online.some(Boolean);
   }
 
   /** Ends the search. Late answers change nothing, and the server's results are forgotten. */
