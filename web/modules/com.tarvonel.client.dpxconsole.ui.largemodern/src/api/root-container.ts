@@ -9,6 +9,7 @@ import {
 import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import type { KLORButtonSet } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { KLORHeaderBar } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
+import { translateWords } from "#toolkit/core/texts";
 import type { ToastOptions } from "#toolkit/shared/popups/messages";
 import { replaceNotice } from "#toolkit/shared/popups/notices";
 import { type Component, define, type Item, joinTabStops, SIDEWAYS, stopTabAt } from "#toolkit/toolkit";
@@ -116,9 +117,16 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     const prior = this.states.getPriorState();
     // until the view has set a title, the text of its launch button is shown
     const windowTitle = state.windowTitle || captionText(app?.getAppConfig()["button-text"]);
-    this.#titleBar.show({ ...state, windowTitle }, prior, view);
+    this.#titleBar.show(state, view);
+    this.setTitle(windowTitle ?? "", state.windowTitleTap);
+    this.setSubTitle(state.subTitle ?? "");
     this.nameScreen(`${windowTitle ?? ""} ${state.subTitle ?? ""}`);
-    if (!state.leftItem) this.isAtExit = !prior || state.disableNavMenu === true;
+    if (!state.leftItem) {
+      this.setBackText(prior?.backText || translateWords("Back"));
+      if (prior && prior.backText !== false && !state.hideBackButton) this.showBackButton();
+      else this.hideBackButton();
+      this.isAtExit = !prior || state.disableNavMenu === true;
+    }
     if (app) this.hightlightConsoleApp(app);
     this.#makeRoom(state);
   }

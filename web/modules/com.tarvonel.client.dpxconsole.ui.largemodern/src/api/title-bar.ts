@@ -6,19 +6,22 @@ import { translateWords } from "#toolkit/core/texts";
 import type { Button, Item, ItemSettings } from "#toolkit/toolkit";
 
 type Items = Item | Item[];
-type Center = Pick<NavigationState, "windowTitle" | "windowTitleTap" | "subTitle">;
+/** A title, with what a tap on it does, and the smaller text below it. */
+type Title = Pick<NavigationState, "windowTitle" | "windowTitleTap" | "subTitle">;
 
 /** Marks a side of the bar that shows its standard buttons. */
 const USUAL = "usual";
 
 /**
- * Draws the title bar of a state: back button, title and menu. While the view stays the same, unchanged buttons are not
- * replaced: a finger or the keyboard focus may be on one when the view is updated after a sync.
+ * The title bar: back button, title and menu, or what a state has in their place. The root writes the texts. While the view
+ * stays the same, unchanged buttons are not replaced: a finger or the keyboard focus may be on one when the view is updated
+ * after a sync.
  */
 export class TitleBar {
   /** Whether the state can be left by the back button. */
   isBackShowing = false;
-  #center: Center = {};
+  /** Undefined if the screen has put content of its own in the middle. */
+  #title?: Title = {};
   #view?: View;
   #sides: { left?: unknown; right?: unknown } = {};
 
@@ -27,14 +30,13 @@ export class TitleBar {
     private readonly goBack: () => void,
   ) {}
 
-  /** `prior` is the state that the back button leads to. */
-  show(state: NavigationState, prior: NavigationState | undefined, view?: View): void {
+  show(state: NavigationState, view?: View): void {
     if (view !== this.#view) this.#sides = {};
     this.#view = view;
-    if (!state.leftItem) this.#showLeft(state, prior);
+    if (!state.leftItem) this.#showLeft(state);
     else if (this.#isNew("left", state.leftItem)) this.bar.setLeftItem(state.leftItem as Items);
     if (state.centerItem) this.bar.setCenterItem(state.centerItem as Items);
-    else this.#showCenter(state);
+    this.#title = state.centerItem ? undefined : {};
     if (!state.rightItem) this.#showRight(state, view);
     else if (this.#isNew("right", state.rightItem)) this.bar.setRightItem(state.rightItem as Items);
   }
@@ -45,26 +47,23 @@ export class TitleBar {
     return isNew;
   }
 
-  #showLeft({ hideBackButton, leftHeader }: NavigationState, prior?: NavigationState): void {
-    this.isBackShowing = prior !== undefined && prior.backText !== false && !hideBackButton;
-    if (this.#isNew("left", leftHeader ?? USUAL)) {
-      this.bar.setLeftItem([
-        {
-          xtype: "klor.button",
-          itemId: "backButton",
-          iconCls: "icon-chevron-left klor-back-button",
-          handler: this.goBack,
-        },
-        header("leftCustomHeader", leftHeader),
-      ]);
-    }
-    const button = this.bar.down<Button>("#backButton")!;
-    button.setText(prior?.backText || translateWords("Back"));
-    button.setHidden(!this.isBackShowing);
+  #showLeft({ leftHeader }: NavigationState): void {
+    if (!this.#isNew("left", leftHeader ?? USUAL)) return;
+    this.bar.setLeftItem([
+      {
+        xtype: "klor.button",
+        itemId: "backButton",
+        iconCls: "icon-chevron-left klor-back-button",
+        handler: this.goBack,
+      },
+      header("leftCustomHeader", leftHeader),
+    ]);
   }
 
-  #showCenter({ windowTitle, windowTitleTap, subTitle }: Center): void {
-    this.#center = { windowTitle, windowTitleTap, subTitle };
+  #showTitle(changes: Title): void {
+    if (!this.#title) return;
+    this.#title = { ...this.#title, ...changes };
+    const { windowTitle, windowTitleTap, subTitle } = this.#title;
     this.bar.setCenterItem([
       {
         xtype: windowTitleTap ? "klor.button" : "klor.label",
@@ -96,16 +95,11 @@ export class TitleBar {
   }
 
   setTitle(windowTitle: string, onTap?: () => void, isTapKept = false): void {
-    this.#changeCenter({ windowTitle, windowTitleTap: isTapKept ? (onTap ?? this.#center.windowTitleTap) : onTap });
+    this.#showTitle({ windowTitle, windowTitleTap: isTapKept ? (onTap ?? this.#title?.windowTitleTap) : onTap });
   }
 
   setSubTitle(subTitle: string): void {
-    this.#changeCenter({ subTitle });
-  }
-
-  /** Content that the screen itself has put in the middle stays. */
-  #changeCenter(changes: Center): void {
-    if (this.bar.down("#titleLabel")) this.#showCenter({ ...this.#center, ...changes });
+    this.#showTitle({ subTitle });
   }
 
   setBackText(text: string): void {

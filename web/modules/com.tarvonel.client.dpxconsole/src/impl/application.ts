@@ -39,7 +39,7 @@ const AFTER_FIRST_SYNC = 200;
 
 /**
  * The console: it starts the session, has the synchronizer load the data that the technician needs, and then opens the first
- * app. It shares its listeners with the synchronizer. Shells derive from it and draw it.
+ * app. It shares its listeners with the synchronizer and the sync manager. Shells derive from it and draw it.
  */
 export class Application extends MessagingApplication {
   protected readonly __logger = KLOR.getLoggingService().getLogger("CONSOLE-IMPL");
@@ -156,7 +156,11 @@ export class Application extends MessagingApplication {
   __getSyncImpl(): Synchronizer | undefined {
     const [definition] = KLOR.getClient().getDefinitionsFor("com.tarvonel.client.dpxconsole.synchronizer") ?? [];
     if (!definition) this.__logger.error("Unable to load console synchronizer");
-    else this.#synchronizer ??= KLOR.create<Synchronizer>(definition.config.impl["class-name"], this);
+    else if (!this.#synchronizer) {
+      this.#synchronizer = KLOR.create<Synchronizer>(definition.config.impl["class-name"], this);
+      this.shareHandlers(this.#synchronizer);
+      this.shareHandlers(KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!);
+    }
     return this.#synchronizer;
   }
 

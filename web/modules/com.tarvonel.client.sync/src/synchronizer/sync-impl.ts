@@ -79,8 +79,6 @@ export class SyncImpl extends InformedSync {
   constructor(private readonly console: Console) {
     super();
     this.#background = new BackgroundSyncs(this, this.#schedule, console);
-    console.shareHandlers(this);
-    console.shareHandlers(this.getSyncManager());
     this.bind("SYNC_COMPLETED", () => this.#sendNewSave()); // also after runs that other modules have started
   }
 

@@ -68,6 +68,7 @@ export class SyncDevice extends ContainerDevice {
     });
     AbstractApplication.currentApp = this.application;
     this.synchronizer = new SyncImpl(this.application);
+    for (const bus of [this.synchronizer, this.manager]) this.application.shareHandlers(bus);
     this.application.bind("SYNC_FINISHED_INITIALIZING", ({ data }) => {
       user = (data as { lastSync: { user?: UserInfo } }).lastSync.user ?? {};
     });

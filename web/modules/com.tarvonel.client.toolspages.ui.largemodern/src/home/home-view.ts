@@ -123,6 +123,7 @@ export class HomeView extends View implements ToolActions {
     if (!this.#status || this.isHidden()) return;
     if (syncManager().getIsRunning()) this.disableButtons();
     this.#status.refresh();
+    this.getProgramInformation();
     this.runConnectivityMonitor();
   }
 

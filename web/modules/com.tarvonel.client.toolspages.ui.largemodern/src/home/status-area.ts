@@ -35,7 +35,6 @@ export class StatusArea {
     }
     for (const kind of KINDS) void this.#showRun(kind, isRunning);
     void this.#showQueue();
-    void this.showAbout();
   }
 
   /** The explorer runs in a window of its own, and may send its changes at any moment. */
