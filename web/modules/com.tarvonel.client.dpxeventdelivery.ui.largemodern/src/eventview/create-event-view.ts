@@ -57,7 +57,7 @@ export class CreateEventView extends View {
 
   override async ready(): Promise<void> {
     this.#showHeader();
-    const object = await findEventObject(this.deliveryEngine).catch((reason) => this.#logger.error(reason));
+    const object = await findEventObject(this.application).catch((reason) => this.#logger.error(reason));
     const draft = await withFallback(this.#draft.read(), () => null);
     const isClosed = object && (await isPlanningClosed(object.name));
     if (this.isDestroyed) return;
@@ -181,7 +181,8 @@ export class CreateEventView extends View {
   async confirmValidationWarning(): Promise<void> {
     this.blockApplication();
     this.#draft.writeWaiting(); // the device may go off during the save
-    const answer = await withFallback(this.#store(), (reason) => ({ error: String(reason), recordId: undefined }));
+    // another module's operation may answer with nothing
+    const answer: NewEventAnswer = (await withFallback(this.#store(), (reason) => ({ error: String(reason) }))) ?? {};
     this.unblockApplication();
     if (answer.recordId) {
       this.#draft.forget();
@@ -192,13 +193,13 @@ export class CreateEventView extends View {
       return;
     }
     this.#logger.info("Unable to add record in Recent items table, due to incomplete information");
-    const text = escapeMarkup(translatePageWords(answer.error ?? ""));
+    const text = escapeMarkup(translatePageWords(answer.error ?? "The event could not be saved."));
     this.application.showMessage({ type: "ERROR", text, buttons: ["OK"] });
   }
 
   #store() {
     const { start: startDateTime, end: endDateTime } = this.#times.getTimes();
-    return request(this.deliveryEngine, "DPXEVENTDELIVERY.SAVE_NEW_EVENT", {
+    return request(this.application, "DPXEVENTDELIVERY.SAVE_NEW_EVENT", {
       type: "create",
       objectName: this.#object.name,
       startDateTime,

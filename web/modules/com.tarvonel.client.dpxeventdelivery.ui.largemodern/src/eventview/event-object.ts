@@ -15,10 +15,10 @@ export interface EventObject {
 const SETTING = "GLOB001_GBL025";
 
 /** Fails if the device doesn't know the object. */
-export async function findEventObject(engine: Engine): Promise<EventObject> {
+export async function findEventObject(application: Engine): Promise<EventObject> {
   const ask = { settingIds: [SETTING] };
-  const settings = await withFallback(request(engine, "DPXEVENTDELIVERY.RETRIEVE_MOBILE_SETTINGS", ask), () => []);
-  const setting = settings.find(({ setting_id }) => setting_id === SETTING);
+  const settings = await withFallback(request(application, "DPXEVENTDELIVERY.RETRIEVE_MOBILE_SETTINGS", ask), () => []);
+  const setting = settings?.find(({ setting_id }) => setting_id === SETTING);
   return !setting || setting.value === "Salesforce Event"
     ? describe("Event", "Subject", "Description")
     : describe(packageName("KLOR_Event__c"), "Name", packageName("Description__c"));

@@ -106,7 +106,7 @@ export class HomeView extends CalendarView {
       withFallback(request(this.deliveryEngine, "DPXEVENTDELIVERY.GET_PRIORITY_COLORS"), (): PriorityColors => ({})),
     ]);
     if (this.isDestroyed) return;
-    for (const [priority, color] of Object.entries(colors)) {
+    for (const [priority, color] of Object.entries(colors ?? {})) {
       this.element.style.setProperty(`--priority-${priority}`, color ?? null);
     }
     const processId = process ? process.data[0]?.process_unique_id : this.__createProcessId;

@@ -35,7 +35,8 @@ export class MapCard extends CalendarCard implements CalendarMap {
   }
 
   protected override barOptions(): EventsPluginOptions {
-    return { ...super.barOptions(), getMap: () => this };
+    // a hidden map has nothing drawn on it: that is done when somebody chooses it
+    return { ...super.barOptions(), getMap: () => (this.container.isHidden() ? undefined : this) };
   }
 
   /** Has the day drawn again, since its events may have changed. */
@@ -70,7 +71,7 @@ export class MapCard extends CalendarCard implements CalendarMap {
         mapType: "road",
         fullScreenControl: false,
       });
-      this.api.onTap(() => closeInfoBoxes(this));
+      mapService!.onTap(this.api, () => closeInfoBoxes(this));
       this.lastDate = null; // the day was drawn without a map
       this.carousel.refreshEvents();
     }
@@ -78,8 +79,9 @@ export class MapCard extends CalendarCard implements CalendarMap {
   }
 
   #fit(): void {
-    this.api?.notify("bounds_changed");
-    this.api?.notify("resize");
+    if (!this.api) return;
+    mapService!.notify(this.api, "bounds_changed");
+    mapService!.notify(this.api, "resize");
   }
 
   /** Shows a notice if the map's card is on screen, and a lasting text in place of a missing map. */

@@ -86,10 +86,10 @@ export abstract class CalendarView extends View {
   }
 
   /** Waits for a change of an event. Whether or not it succeeds, the calendar then shows what is stored. */
-  async showOutcome(change: Outcome<EventFailure | undefined>): Promise<void> {
+  async showOutcome(change: Outcome<Partial<EventFailure> | undefined>): Promise<void> {
     this.blockApplication();
     const failure = await withFallback(change, (reason) => ({ error: String(reason) }));
-    if (failure) {
+    if (failure?.error) {
       const text = escapeMarkup(translateWords(failure.error));
       this.application.showMessage({ type: "ERROR", text, buttons: ["OK"] });
     }

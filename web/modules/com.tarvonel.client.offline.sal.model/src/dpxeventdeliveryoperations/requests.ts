@@ -39,8 +39,8 @@ export interface EventRow {
   /** "Other" for an event without a work order or case. */
   Priority: string | null;
   Color: string | null | undefined;
-  /** The row as the device stores it. */
-  stored: Readonly<Record<string, unknown>>;
+  /** The row as the device stores it. Another module's rows may lack it. */
+  stored?: Readonly<Record<string, unknown>>;
   /** "conflict" or "error", if the last sync has left one open for the related record. */
   isRecordInConflict: string | null;
   [column: string]: unknown;
@@ -103,7 +103,7 @@ export interface NewEvent {
 
 /** Says either where the event is stored, or why it isn't. */
 export type NewEventAnswer =
-  { recordId: string; objectName: string; error?: undefined } | (EventFailure & { recordId?: undefined });
+  { recordId: string; objectName: string; error?: undefined } | (Partial<EventFailure> & { recordId?: undefined });
 
 export interface EventProcess {
   process_unique_id: string;
@@ -120,20 +120,20 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
     "DPXEVENTDELIVERY.GET_EVENT_DATA": { ask: object | undefined; answer: EventData };
     /**
      * Moves an event; the times are in server time, as records store them. `shown` is the event as the technician saw
-     * it. Returns something only if this fails.
+     * it. The answer has an `error` only if this fails.
      */
     "DPXEVENTDELIVERY.UPDATE_EVENT_DATE": {
       ask: { recordId: string; startDate: string; endDate: string; shown?: EventRow };
-      answer: EventFailure | undefined;
+      answer: Partial<EventFailure> | undefined;
     };
-    /** Returns something only if this fails. */
-    "DPXEVENTDELIVERY.DELETE_EVENT_DATA": { ask: { recordId: string }; answer: EventFailure | undefined };
+    /** Has an `error` only if this fails. */
+    "DPXEVENTDELIVERY.DELETE_EVENT_DATA": { ask: { recordId: string }; answer: Partial<EventFailure> | undefined };
     "DPXEVENTDELIVERY.SAVE_NEW_EVENT": { ask: NewEvent; answer: NewEventAnswer };
     /** The objects whose events can be edited on a page. */
     "DPXEVENTDELIVERY.GET_EDITABLE_OBJECTS": { answer: string[] };
     /** The page on which new events are created, if there is one. */
     "DPXEVENTDELIVERY.GET_FIRST_EVENT_PROCESS": { answer: { data: EventProcess[] } | null };
-    "DPXEVENTDELIVERY.GET_PRIORITY_COLORS": { answer: PriorityColors };
-    "DPXEVENTDELIVERY.RETRIEVE_MOBILE_SETTINGS": { ask: { settingIds: string[] }; answer: MobileSetting[] };
+    "DPXEVENTDELIVERY.GET_PRIORITY_COLORS": { answer: PriorityColors | undefined };
+    "DPXEVENTDELIVERY.RETRIEVE_MOBILE_SETTINGS": { ask: { settingIds: string[] }; answer: MobileSetting[] | undefined };
   }
 }

@@ -34,7 +34,7 @@ export class UpdateEventDate extends Operation<"DPXEVENTDELIVERY.UPDATE_EVENT_DA
     const ends = fieldsOf(objectName, { StartDateTime: startDate, EndDateTime: endDate });
     // a sync may have brought other times in the meantime: then the technician is asked which ones are right
     const overwriting = { Id: String(record.Id), objectName, values: ends as Record<string, string> };
-    const queryArray = shown ? notingDispute({ ...overwriting, known: shown.stored }) : [];
+    const queryArray = notingDispute({ ...overwriting, known: shown?.stored ?? {} });
     if (queryArray.length > 0) await execQuery({ queryArray });
     const { isInsert, change } = await record.writeRecord();
     // the next move may begin before the calendar shows this one

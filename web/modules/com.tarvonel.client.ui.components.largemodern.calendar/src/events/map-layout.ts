@@ -16,7 +16,6 @@ export class MapEventLayout extends EventLayoutBase {
     const map = this.getMap();
     const date = map?.carousel?.getAt<CalendarGridView>(1)?.getCurrentDate();
     if (!map || !date || date === map.lastDate) return;
-    if (map.container?.isHidden()) return; // the day is drawn when somebody chooses the map
     map.lastDate = date;
     this.#plot(map, this.getFilteredEvents());
   }
@@ -53,7 +52,13 @@ export class MapEventLayout extends EventLayoutBase {
   }
 
   fitToMarkers(stops: Stop[]): void {
-    if (stops.length > 0) this.getMap()?.api?.fitTo(stops.map(({ marker }) => marker.position));
+    const api = this.getMap()?.api;
+    if (api && stops.length > 0) {
+      mapService!.fitTo(
+        api,
+        stops.map(({ marker }) => marker.position),
+      );
+    }
   }
 
   getMap(): CalendarMap | undefined {

@@ -1,13 +1,13 @@
 import type { CalendarCarousel } from "#toolkit/calendar/carousel";
 import type { CalendarEventRecord } from "#toolkit/calendar/events/event-record";
-import type { Component, Store } from "#toolkit/toolkit";
+import type { Store } from "#toolkit/toolkit";
 import type { InfoBox, Marker, RouteRenderer, ServiceMap } from "../map/map-service.ts";
 
 /** The state that all parts of the map card share. The screen with the card creates it, and passes it on as `getMap`. */
 export interface CalendarMap {
   carousel?: CalendarCarousel;
   /** The card around the carousel. */
-  container?: Component & { setPrevNextDisabled(isDisabled: boolean): void };
+  container?: { setPrevNextDisabled(isDisabled: boolean): void };
   store?: Store;
   /** The map itself, once it is loaded. */
   api?: ServiceMap;

@@ -38,8 +38,8 @@ export class DayPlot {
   }
 
   get #isOver(): boolean {
-    const { plot, container } = this.map;
-    return plot !== this || container?.isDestroyed === true;
+    const { plot, carousel } = this.map;
+    return plot !== this || carousel?.isDestroyed === true;
   }
 
   /** Nobody can switch to another day until the addresses of the work orders have been found. */
@@ -64,7 +64,7 @@ export class DayPlot {
     void this.#markPosition();
     if (orders.length === 0) return tell("There are no work orders assigned for the day");
 
-    this.map.api!.notify("resize");
+    mapService!.notify(this.map.api!, "resize");
     const findings = await Promise.all(orders.map((order) => this.#addOrder(order)));
     if (this.#isOver) return;
     const missing = findings.filter((isFound) => !isFound).length;
@@ -146,7 +146,7 @@ export class DayPlot {
     const whole = { date: this.#date, places: places.toSorted().join() };
     if (whole.date === map.whole?.date && whole.places === map.whole?.places) return;
     map.whole = whole;
-    map.api!.fitTo(positions);
+    mapService!.fitTo(map.api!, positions);
   }
 
   async #findHome(): Promise<Position | undefined> {

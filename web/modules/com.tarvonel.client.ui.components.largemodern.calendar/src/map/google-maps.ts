@@ -8,7 +8,6 @@ import type {
   MarkerOptions,
   Place,
   Position,
-  ServiceMap,
 } from "./map-service.ts";
 
 declare global {
@@ -81,11 +80,19 @@ function speakTo(maps: GoogleMaps): MapService {
   const [geocoder, directions] = [new maps.Geocoder(), new maps.DirectionsService()];
   const Box = boxesOn(maps);
   return {
-    createMap: (ground, options) => new Ground(maps, ground, options),
-    createMarker: (map, options) => new Pin(maps, (map as Ground).map, options),
+    createMap: (ground, options) => createMap(maps, ground, options),
+    notify: (map, event) => maps.event.trigger(map, event),
+    onTap: (map, listener) => void (map as GoogleMap).addListener("click", listener),
+    fitTo(map, positions) {
+      const bounds = new maps.LatLngBounds();
+      for (const { lat, lng } of positions) {
+        for (const way of [-SURROUNDINGS, SURROUNDINGS]) bounds.extend({ lat: lat + way, lng: lng + way });
+      }
+      (map as GoogleMap).fitBounds(bounds, MARGIN);
+    },
+    createMarker: (map, options) => new Pin(maps, map as GoogleMap, options),
     createInfoBox: (options) => new Box(options),
-    createRouteRenderer(ground, { suppressMarkers }) {
-      const { map } = ground as Ground;
+    createRouteRenderer(map, { suppressMarkers }) {
       const renderer = new maps.DirectionsRenderer({ map, suppressMarkers, preserveViewport: true });
       return { draw: (route) => renderer.setDirections(route), remove: () => renderer.setMap(null) };
     },
@@ -119,35 +126,12 @@ function placeOf({ formatted_address, geometry: { location } }: GooglePlace): Pl
   return { formattedAddress: formatted_address, position: { lat: location.lat(), lng: location.lng() } };
 }
 
-class Ground implements ServiceMap {
-  readonly map: GoogleMap;
-
-  constructor(
-    private readonly maps: GoogleMaps,
-    ground: HTMLElement,
-    { zoom, minimumZoom: minZoom, centre: center, fullScreenControl: fullscreenControl }: MapOptions,
-  ) {
-    const place = document.createElement("div");
-    place.style.height = "100%"; // the service changes the position of its element, which would then lose its size
-    ground.append(place);
-    this.map = new maps.Map(place, { zoom, minZoom, center, fullscreenControl, mapTypeId: "roadmap" });
-  }
-
-  notify(event: string): void {
-    this.maps.event.trigger(this.map, event);
-  }
-
-  onTap(listener: () => void): void {
-    this.map.addListener("click", listener);
-  }
-
-  fitTo(positions: Position[]): void {
-    const bounds = new this.maps.LatLngBounds();
-    for (const { lat, lng } of positions) {
-      for (const way of [-SURROUNDINGS, SURROUNDINGS]) bounds.extend({ lat: lat + way, lng: lng + way });
-    }
-    this.map.fitBounds(bounds, MARGIN);
-  }
+function createMap(maps: GoogleMaps, ground: HTMLElement, options: MapOptions): GoogleMap {
+  const { zoom, minimumZoom: minZoom, centre: center, fullScreenControl: fullscreenControl } = options;
+  const place = document.createElement("div");
+  place.style.height = "100%"; // the service changes the position of its element, which would then lose its size
+  ground.append(place);
+  return new maps.Map(place, { zoom, minZoom, center, fullscreenControl, mapTypeId: "roadmap" });
 }
 
 class Pin implements Marker {

@@ -5,6 +5,11 @@ declare global {
 
 export interface MapService {
   createMap(element: HTMLElement, options: MapOptions): ServiceMap;
+  /** After "resize", the map adapts to the new size of its element. */
+  notify(map: ServiceMap, event: "resize" | "bounds_changed"): void;
+  onTap(map: ServiceMap, listener: () => void): void;
+  /** Zooms the map so that all positions are in sight. */
+  fitTo(map: ServiceMap, positions: Position[]): void;
   createMarker(map: ServiceMap, options: MarkerOptions): Marker;
   createInfoBox(options: InfoBoxOptions): InfoBox;
   createRouteRenderer(map: ServiceMap, options: { suppressMarkers: boolean }): RouteRenderer;
@@ -25,13 +30,8 @@ export interface MapOptions {
   fullScreenControl: boolean;
 }
 
-export interface ServiceMap {
-  /** After "resize", the map adapts to the new size of its element. */
-  notify(event: "resize" | "bounds_changed"): void;
-  onTap(listener: () => void): void;
-  /** Zooms the map so that all positions are in sight. */
-  fitTo(positions: Position[]): void;
-}
+/** The service's own map, on which other modules may draw, too. */
+export type ServiceMap = object;
 
 export interface MarkerOptions {
   position: Position;

@@ -51,7 +51,7 @@ function order(house: number | EventAddress, hour: number, day = 16): CalendarEv
 
 function showMap(events: CalendarEvent[], user: UserInfo = {}): void {
   vi.spyOn(SystemData, "getUserInfo").mockReturnValue(user);
-  map = { markers: [], container: { setPrevNextDisabled, isHidden: () => false } as never };
+  map = { markers: [], container: { setPrevNextDisabled } };
   const enableEventBars = { getMap: () => map };
   map.carousel = showCalendar(events, { viewMode: "map", enableSwipeNavigate: false, enableEventBars });
   const ground = document.createElement("div");
@@ -133,7 +133,7 @@ it("leaves a calendar alone that was closed meanwhile", async () => {
   const questions = vi.spyOn(mapService!.geocoder, "geocode").mockReturnValue();
   showMap([order({ street: "Elsewhere 1" }, 8)]);
   await expect.poll(() => questions.mock.lastCall).toBeDefined();
-  Object.assign(map.container!, { isDestroyed: true });
+  map.carousel!.destroy();
   const [, answer] = questions.mock.lastCall!;
   answer([], "ZERO_RESULTS");
   await new Promise((resolve) => setTimeout(resolve, 100));
