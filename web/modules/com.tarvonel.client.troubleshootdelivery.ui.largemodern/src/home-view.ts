@@ -1,7 +1,7 @@
 import { escapeMarkup, packageName, unwrapByName } from "#lib/utils";
 import { storedPart } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
 import { KLORTabPanel } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
-import { type Button, type Component, define, type Item, type Model, type TabPanelOptions } from "#toolkit/toolkit";
+import { type Button, type Component, define, type Item, type TabPanelOptions } from "#toolkit/toolkit";
 import "./documents/documents-tab.ts";
 import type { Documents } from "./documents/documents-tab.ts";
 import "./feed/feed-list.ts";
@@ -27,24 +27,18 @@ type WorkOrder = Record<string, { fieldvalue?: { key: string; value: string } } 
 
 /** Help with the product of a work order: its documents and manuals, and colleagues' posts about it. */
 export class TroubleshootHomeView extends FeedView {
-  /** The product's name. */
-  recordName = "";
-  #tabs?: TroubleshootMain;
-
   override ready(): void {
     this.#readProduct(this.getOption("KLOR_record") as WorkOrder | undefined);
-    this.#tabs = this.add<TroubleshootMain>({
+    const tabs = this.add<TroubleshootMain>({
       xtype: "troubleshoot.troubleshootmainview",
       items: [
         {
           xtype: "troubleshoot.documents",
           itemId: "DocumentsTab",
           title: translateSearchWords("Documents and Files"),
-          engine: this.troubleShootDeliveryEngine,
-          product: { id: this.recordId, name: this.recordName },
         },
         { itemId: "separator", title: "|" },
-        { xtype: "troubleshoot.chatter", itemId: FEED_TAB, title: translateSearchWords("Chatter"), items: this.#feed },
+        { xtype: "troubleshoot.chatter", itemId: FEED_TAB, title: translateSearchWords("Chatter") },
       ],
       tabBarItems: [
         {
@@ -57,9 +51,9 @@ export class TroubleshootHomeView extends FeedView {
         },
       ],
     });
-    this.#tabs.getTab(this.#tabs.getAt(1)!)?.disable();
-    this.newChatterFeedItemButton = this.#tabs.getTabBar().down<Button>("#newChatterFeedItemButton");
-    this.#tabs.on("activeitemchange", (_tabs, tab: Component) => this.#onTab(tab.getItemId()!));
+    tabs.getTab(tabs.getAt(1)!)?.disable();
+    this.newChatterFeedItemButton = tabs.getTabBar().down<Button>("#newChatterFeedItemButton");
+    tabs.on("activeitemchange", (_tabs, tab: Component) => this.#onTab(tab.getItemId()!));
     this.getTroubleshootDocuments();
   }
 
@@ -83,26 +77,12 @@ export class TroubleshootHomeView extends FeedView {
     });
   }
 
-  get #feed(): Item {
-    return {
-      xtype: "troubleshoot.chatterfeeditemdataview",
-      listeners: {
-        reply: (_list: unknown, post: Model) => this.writeReply(post),
-        link: (_list: unknown, address: string) => this.openLink(address),
-      },
-    };
-  }
-
   protected override get feedList(): ChatterFeedItemDataView {
     return this.down<ChatterFeedItemDataView>("troubleshoot.chatterfeeditemdataview")!;
   }
 
   get chatterTab(): Component | undefined {
     return this.down(`#${FEED_TAB}`);
-  }
-
-  protected override get isFeedShown(): boolean {
-    return !this.isDestroyed && !this.isHidden() && this.#tabs?.getActiveItem()?.getItemId() === FEED_TAB;
   }
 
   #onTab(tab: string): void {
@@ -136,7 +116,7 @@ export class TroubleshootHomeView extends FeedView {
   refreshView(): void {}
 
   getTroubleshootDocuments(): void {
-    this.down<Documents>("#DocumentsTab")!.load();
+    this.down<Documents>("troubleshoot.documents")!.load();
   }
 }
 

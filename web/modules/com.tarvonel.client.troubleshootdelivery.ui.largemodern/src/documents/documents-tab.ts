@@ -8,17 +8,12 @@ import type {
   ProductDocument,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/troubleshootdeliveryoperations";
 import { productDocumentFile } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/files/product-document-file";
-import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.troubleshootdelivery/src/engine";
 import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { translateSearchWords } from "#toolkit/core/texts";
-import { type ContainerOptions, type Defaults, define, type Store } from "#toolkit/toolkit";
+import { type Defaults, define, type Store } from "#toolkit/toolkit";
+import { FeedView } from "../feed/feed-view.ts";
 import { tellFailure } from "../server-refusal.ts";
 import { DocumentsView, type ListedDocument } from "./documents-list.ts";
-
-interface DocumentsOptions extends ContainerOptions {
-  engine: DeliveryEngineImpl;
-  product: { id: string; name: string };
-}
 
 /**
  * The running downloads, by the ids of their documents. Each resolves to whether the document is still only "online"
@@ -26,8 +21,8 @@ interface DocumentsOptions extends ContainerOptions {
  */
 const downloads = new Map<string, Promise<"true" | "false">>();
 
-/** The tab with a product's documents and manuals, which downloads and opens them. */
-export class Documents extends KLORContainer<DocumentsOptions> {
+/** The tab with the documents and manuals of the view's product, which downloads and opens them. */
+export class Documents extends KLORContainer {
   static override readonly options: Defaults<Documents> = { ...KLORContainer.options, layout: "fit" };
 
   #list!: DocumentsView;
@@ -39,18 +34,22 @@ export class Documents extends KLORContainer<DocumentsOptions> {
     this.#list.on("open", (_list, document: ListedDocument) => void this.#open(document));
   }
 
+  get #view(): FeedView {
+    return this.up(FeedView)!;
+  }
+
   get #store(): Store {
     return this.#list.getStore()!;
   }
 
   /** Lists the documents on the device first, since the server may take its time. */
   load(): void {
-    const { engine, product } = this.settings;
+    const { troubleShootDeliveryEngine: engine, recordId: parentId, recordName: productName } = this.#view;
     const endNotice = KLOR.Msg.toast({ text: translateSearchWords("Loading Troubleshoot Documents") });
     void this.#showDownloaded();
     void engine.getTroubleshootDocuments({
-      productName: product.name,
-      parentId: product.id,
+      productName,
+      parentId,
       searchText: "Manual",
       callback: (documents) => {
         endNotice();
@@ -60,8 +59,8 @@ export class Documents extends KLORContainer<DocumentsOptions> {
   }
 
   async #showDownloaded(): Promise<void> {
-    const { engine, product } = this.settings;
-    const wanted = { parentId: product.id, productName: product.name, offlineRecordsOnly: true };
+    const { troubleShootDeliveryEngine: engine, recordId: parentId, recordName: productName } = this.#view;
+    const wanted = { parentId, productName, offlineRecordsOnly: true };
     const documents = await request(engine, "TROUBLESHOOTDELIVERY.GET_ALL_DOCUMENTS", wanted);
     const isFirst = !this.isDestroyed && this.#store.getCount() === 0;
     if (isFirst && Array.isArray(documents) && documents.length > 0) this.#show(documents);
@@ -95,7 +94,7 @@ export class Documents extends KLORContainer<DocumentsOptions> {
   #fetch(document: ListedDocument): Promise<"true" | "false"> {
     const { Id, Name, attType } = document;
     return new Promise((end) => {
-      void this.settings.engine.downloadDocumentOnDemand({
+      void this.#view.troubleShootDeliveryEngine.downloadDocumentOnDemand({
         Id,
         Name,
         docType: attType,

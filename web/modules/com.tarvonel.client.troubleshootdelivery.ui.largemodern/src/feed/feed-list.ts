@@ -15,6 +15,7 @@ import {
 } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { translateSearchWords } from "#toolkit/core/texts";
 import { type Defaults, define, type Model, type ModelField, type Row } from "#toolkit/toolkit";
+import { FeedView } from "./feed-view.ts";
 
 /** A post as the list shows it. */
 interface ShownPost extends Pick<FeedItem, "id" | "message" | "comments"> {
@@ -71,9 +72,16 @@ export class ChatterFeedItemDataView extends KLORList {
   }
 }
 
-/** The tab with the conversation. */
+/** The tab with the conversation. Its view opens links, and has people write. */
 class Chatter extends KLORContainer {
   static override readonly options: Defaults<Chatter> = { ...KLORContainer.options, layout: "fit" };
+
+  protected override initialize(): void {
+    super.initialize();
+    const list = this.add<ChatterFeedItemDataView>(ChatterFeedItemDataView.create());
+    list.on("reply", (_list, post: Model) => this.up(FeedView)!.writeReply(post));
+    list.on("link", (_list, address: string) => this.up(FeedView)!.openLink(address));
+  }
 }
 
 function drawPost({ user, timestamp, message, comments }: ShownPost): TemplateResult {

@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import { ConnectionWatch, isConnected } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
+import { isConnected } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
   Failure,
@@ -18,13 +18,16 @@ import { PostDraft } from "./post-draft.ts";
 /** A text that the device keeps until the server has it. */
 type KeptPost = WrittenPost & { draft: PostDraft };
 
+/** Milliseconds between two looks at the conversation, and at the connection. */
 const REFRESH = 60_000;
+const CHECK = 1000;
 export const FEED_TAB = "chatterTab";
 
 /** Shows colleagues' posts about a product, updates them while they are on screen, and sends new posts and replies. */
 export abstract class FeedView extends View {
-  /** The id of the product. */
+  /** The id and name of the product. */
   recordId = "";
+  recordName = "";
   hasInternetConnection = false;
   /** Whether the org has switched conversations off. */
   chatterFunctionalityDisabledInSfdc = false;
@@ -32,16 +35,18 @@ export abstract class FeedView extends View {
   /** The conversation as it was last read. */
   #feed?: FeedReply;
   #refresh?: ReturnType<typeof setInterval>;
-  readonly #connection = new ConnectionWatch((isThere) => this.#onConnection(isThere));
+  #check?: ReturnType<typeof setInterval>;
   /** Counts the posts that the server has answered: a feed that was requested before such an answer lacks the post. */
   #answeredPosts = 0;
 
   protected abstract get feedList(): ChatterFeedItemDataView;
-  /** Whether the technician sees the conversation. */
-  protected abstract get isFeedShown(): boolean;
-
   get troubleShootDeliveryEngine(): DeliveryEngineImpl {
     return this.deliveryEngine as DeliveryEngineImpl;
+  }
+
+  /** Whether the technician sees the conversation. */
+  get #isFeedShown(): boolean {
+    return !this.isDestroyed && !this.isHidden() && this.down("troubleshoot.chatter")?.isHidden() === false;
   }
 
   getFeedRecords(recordId = this.recordId, isRefresh = false): void {
@@ -67,19 +72,19 @@ export abstract class FeedView extends View {
       this.chatterFunctionalityDisabledInSfdc = true;
       this.hideTroubleShootFeatures();
     }
-    if (this.isFeedShown) tellFailure(failure);
+    if (this.#isFeedShown) tellFailure(failure);
   }
 
   /** Checks for new posts and for the connection while the conversation is on screen. */
   protected followFeed(isImmediate = false): void {
     this.startChatterRefresh(isImmediate);
-    if (this.isFeedShown) this.scheduleConnectivityCheck();
+    if (this.#isFeedShown) this.scheduleConnectivityCheck();
     else this.stopConnectivityCheck();
   }
 
   startChatterRefresh(isImmediate = false): void {
     this.stopChatterRefresh();
-    if (!this.isFeedShown) return;
+    if (!this.#isFeedShown) return;
     logger().info("Chatter Feed Refresh Started");
     this.#refresh = setInterval(() => this.getFeedRecords(this.recordId, true), REFRESH);
     if (isImmediate) this.getFeedRecords(this.recordId, true);
@@ -93,16 +98,20 @@ export abstract class FeedView extends View {
   }
 
   scheduleConnectivityCheck(): void {
-    this.#connection.start();
+    if (this.#check !== undefined) return;
+    this.#check = setInterval(() => void this.checkConnectivity(), CHECK);
+    void this.checkConnectivity();
   }
 
   stopConnectivityCheck(): void {
-    this.#connection.stop();
+    clearInterval(this.#check);
+    this.#check = undefined;
     logger().info("Stop Connectivity Check ");
   }
 
   async checkConnectivity(): Promise<void> {
-    this.#onConnection(await isConnected());
+    if (await isConnected()) this.enableTroubleShootFeatures();
+    else this.disableTroubleShootFeatures();
   }
 
   enableTroubleShootFeatures(): void {
@@ -135,7 +144,7 @@ export abstract class FeedView extends View {
     if (tabItemId !== FEED_TAB) this.newChatterFeedItemButton?.hide();
   }
 
-  protected openLink(link: string): void {
+  openLink(link: string): void {
     void request(this.application, "DPXDELIVERY.OPEN_BROWSER", { link });
   }
 
@@ -145,7 +154,7 @@ export abstract class FeedView extends View {
     else this.#openDialog(this.#keep({ content: "" }));
   }
 
-  protected writeReply(record: Model): void {
+  writeReply(record: Model): void {
     if (this.chatterFunctionalityDisabledInSfdc) tell("Chatter Functionality is disabled");
     else if (!this.hasInternetConnection) tell("No Connectivity to post reply.");
     else this.#openDialog(this.#keep({ record, content: "" }));
