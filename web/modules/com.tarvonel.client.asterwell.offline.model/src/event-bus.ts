@@ -1,6 +1,7 @@
-import { EventDispatcher } from "#lib/api";
+import { Event, EventDispatcher } from "#lib/api";
 import { KLOR, type Outcome } from "#lib/utils";
 import { type Answer, type Question, type RequestName, request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Values } from "./requests.ts";
 
 /** Passes every request of the explorer to its command. */
 export class EventBus extends EventDispatcher {
@@ -20,6 +21,21 @@ export function ask<Name extends RequestName>(name: Name, ...question: Question<
     answer.always(() => writes.delete(answer));
   }
   return answer;
+}
+
+/**
+ * Sends a request whose command may be another module's, as its name may be. It answers in the form that all commands know: by a
+ * member of `context`, or by `handler`.
+ */
+export function askAny(name: string, request: { context: object; handler?: unknown; [member: string]: unknown }): void {
+  const bus = EventBus.getInstance();
+  if (!bus.isBound(name)) throw new Error(`No module answers ${name}`);
+  bus.triggerEvent(new Event(name, request.context, { request }));
+}
+
+/** Finds records by such a request. */
+export function findBy(event: string, question: object): Promise<Values[]> {
+  return new Promise((handler) => askAny(`ASTERWELL.${event}`, { ...question, context: {}, handler }));
 }
 
 const WRITING = /\b(SAVE|UPDATE|CREATE|CLONE|DELETE|APPLY)_/;

@@ -1,4 +1,10 @@
-import { type Answer, type Ask, type Command, type RequestName, relay } from "#modules/com.tarvonel.client.mvc/src/api";
+import {
+  type Answer,
+  type Ask,
+  type Command,
+  CommandWithResponder,
+  type RequestName,
+} from "#modules/com.tarvonel.client.mvc/src/api";
 import type { ForeignRequest } from "./explorer-operation.ts";
 
 interface Hearing<Id extends RequestName> {
@@ -19,19 +25,28 @@ export function relayToScreen<Id extends RequestName>(
   member?: string,
   { onError, say }: Hearing<Id> = {},
 ): new () => Command<Id> {
-  return class extends relay(id) {
+  return class extends CommandWithResponder<Id> {
+    #foreign: ForeignRequest = {};
+    /** Called by the operation after a failure, in place of `result`. */
+    error?: () => void;
+
     override executeAsync(request: Ask<Id>, responder?: Parameters<Command<Id>["executeAsync"]>[1]): void {
-      const foreign = (request ?? {}) as ForeignRequest;
-      const { context, handler, params } = foreign;
-      if (responder || !context) return void super.executeAsync(request, responder);
-      const call = (name: string | undefined, heard: unknown[]) => {
-        const hear = name === undefined ? handler : context[name];
-        if (typeof hear === "function") hear.apply(context, heard);
-      };
-      const result = (answer?: Answer<Id>, ...more: unknown[]) =>
-        call(member, say ? say(foreign, answer) : [answer, ...more, params]);
-      const error = () => call(onError, []);
-      super.executeAsync(request, { result, fault: () => result(), ...(onError && { error }) });
+      void super.executeAsync(request, responder);
+      if (!responder) this.#foreign = (request ?? {}) as ForeignRequest;
+      if (onError && this.#foreign.context) this.error = () => this.#call(onError, []);
+      this._executeOperationAsync(request, this, { operationId: id });
+    }
+
+    override result(answer?: Answer<Id>, ...more: unknown[]): void {
+      super.result(answer);
+      const { params } = this.#foreign;
+      this.#call(member, say ? say(this.#foreign, answer) : [answer, ...more, params]);
+    }
+
+    #call(name: string | undefined, heard: unknown[]): void {
+      const { context, handler } = this.#foreign;
+      const hear = name === undefined ? handler : context?.[name];
+      if (context && typeof hear === "function") hear.apply(context, heard);
     }
   };
 }

@@ -1,5 +1,4 @@
 import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
-import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { FieldDescribes, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Grid, type Model, Store } from "#toolkit/toolkit";
@@ -24,8 +23,7 @@ export interface Lookup {
   /** Only the name is shown if the office has configured no columns. */
   columns?: NamedField[];
   searchColumns?: NamedField[];
-  /** Finds the records. By default, they are searched on the device. */
-  find?(question: RecordQuestion): PromiseLike<Values[]>;
+  find(question: RecordQuestion): PromiseLike<Values[]>;
 }
 
 /** Lets the technician choose a record. Resolves with undefined if they choose none. */
@@ -34,7 +32,7 @@ export async function lookUp({
   objectName,
   columns: shown = [],
   searchColumns = [],
-  find = (question) => ask("ASTERWELL.GET_RECORDS", { ...question, doQueryQDL: true }),
+  find,
 }: Lookup): Promise<Values | undefined> {
   const { columns, fields, searchFields, fieldsDescribe } = await foundRecordsOf(objectName, shown, searchColumns);
   const grid = Grid.create({ columns, store: Store.create(), ariaLabel: title });

@@ -1,12 +1,13 @@
 import { KLOR } from "#lib/utils";
 import type { Button } from "#toolkit/toolkit";
+import type { ContentArea } from "../ui/contentarea/content-area.ts";
 import type { IBNode } from "../ui/ibtree/node.ts";
 import type { Actions } from "./actions.ts";
 
 export interface ActionSettings {
   name: string;
   fits?(node: IBNode): boolean;
-  run?(node: IBNode): unknown;
+  run?(node: IBNode, area: ContentArea): unknown;
 }
 
 /** An action for the chosen node. Other modules extend this class, and add their actions with `addActionProvider`. */
@@ -29,10 +30,10 @@ export class ActionProvider {
     return this._context.length === 1 && fits(this._context[0]!);
   }
 
-  act(_source: Button, _parent: Actions): unknown {
+  act(_source: Button, parent: Actions): unknown {
     const { run } = this._meta;
     if (!run) throw new Error("Please override this method <ActionProvider.act()>");
-    return run(this._context[0]!);
+    return run(this._context[0]!, parent.getContentArea());
   }
 
   protected _getTargetRecordIds(parent: Actions): string[] {

@@ -5,7 +5,6 @@ import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/tran
 import { type Button, type Defaults, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../metamodel/root.ts";
 import type { ContentArea } from "../ui/contentarea/content-area.ts";
-import type { IBTree } from "../ui/ibtree/ib-tree.ts";
 import type { IBNode } from "../ui/ibtree/node.ts";
 import type { ActionProvider } from "./action-provider.ts";
 import { CustomActionProvider, customActions } from "./custom-action.ts";
@@ -13,7 +12,7 @@ import { treeActions } from "./tree-actions.ts";
 
 interface ActionsOptions extends MenuButtonOptions {
   meta: Metamodel;
-  tree: IBTree;
+  contentarea: ContentArea;
 }
 
 /** The menu of actions for the chosen node, or for the customer. Actions that aren't possible at the moment are greyed out. */
@@ -25,7 +24,7 @@ export class Actions extends MenuButton<ActionsOptions> {
   };
 
   readonly meta!: Metamodel;
-  readonly tree!: IBTree;
+  readonly contentarea!: ContentArea;
   #actions: ActionProvider[] = [];
   readonly #added: ActionProvider[] = [];
 
@@ -49,15 +48,15 @@ export class Actions extends MenuButton<ActionsOptions> {
 
   /** The chosen node, or the customer. */
   getNodesSelected(): IBNode[] {
-    return [this.tree.getTarget() ?? []].flat();
+    return [this.contentarea.tree.getTarget() ?? []].flat();
   }
 
   getContentArea(): ContentArea {
-    return this.tree.parent as ContentArea;
+    return this.contentarea;
   }
 
   refresh(): void {
-    this.#offer([...treeActions(this.tree), ...this.#added, ...customActions(this.meta)]);
+    this.#offer([...treeActions(), ...this.#added, ...customActions(this.meta)]);
   }
 
   #offer(actions: ActionProvider[]): void {
@@ -69,7 +68,7 @@ export class Actions extends MenuButton<ActionsOptions> {
   }
 
   #act(action: ActionProvider, entry: Button): void {
-    void this.tree.runOnTarget((node) => {
+    void this.contentarea.tree.runOnTarget((node) => {
       action.setContext([node]);
       return action.act(entry, this);
     });

@@ -17,6 +17,8 @@ import { ActionProvider } from "./action-provider.ts";
 import type { Actions } from "./actions.ts";
 import { addressOf, openAddress } from "./open-address.ts";
 
+const PACKAGE = "com.tarvonel.client.asterwell.actions";
+
 /** An action configured by the office, with its field map or its address. */
 interface CustomAction extends ConfiguredAction {
   mapping?: FieldUpdateMap;
@@ -36,18 +38,24 @@ export class CustomActionProvider extends ActionProvider {
 
   override async act(_source: Button, parent: Actions): Promise<void> {
     if (this._meta.actionType === "customurl") await openAddress(await this.getCustomURL());
-    else await this.#update(this._getTargetRecordIds(parent));
+    else await this.#update(parent);
   }
 
-  async #update(targetIds: string[]): Promise<void> {
+  async #update(parent: Actions): Promise<void> {
     const choices = { cascade: translateWords("Apply to child nodes") };
     const answer = await confirm({ message: translate("GRLENS001_TAG125"), choices });
     if (!answer) return;
-    const question = { targetIds, mapName: this._meta.action, cascade: answer.cascade };
-    await saving(ask("ASTERWELL.APPLY_FIELD_UPDATE", question), (isWhole) => {
+    const question = {
+      targetIds: this._getTargetRecordIds(parent),
+      mapName: this._meta.action,
+      cascade: answer.cascade,
+    };
+    await saving(ask("ASTERWELL.APPLY_FIELD_UPDATE", question), async (isWhole) => {
       // the other fields have been stored
       if (!isWhole) application().showQuickMessage("error", "Only the office can change some of these fields.");
-      return application().getRootContainer().home.tree.readAnew();
+      const area = parent.getContentArea();
+      await area.tree.readAnew();
+      await area.refreshRecord();
     });
   }
 
@@ -79,8 +87,8 @@ export function customActions({ actions = [], mappings, customUrls }: Metamodel)
     .map((configured) => {
       const isMeant = ({ name }: { name: string }) => name === configured.action;
       const meta = { ...configured, mapping: mappings?.find(isMeant), customUrls: customUrls?.find(isMeant) };
-      return new CustomActionProvider(meta);
+      return KLOR.create<CustomActionProvider>(`${PACKAGE}.CustomActionProvider`, meta);
     });
 }
 
-KLOR.Package("com.tarvonel.client.asterwell.actions").Class("CustomActionProvider", CustomActionProvider);
+KLOR.Package(PACKAGE).Class("CustomActionProvider", CustomActionProvider);

@@ -1,11 +1,14 @@
 import { KLOR } from "#lib/utils";
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
-import type { IBTree } from "../ui/ibtree/ib-tree.ts";
+import { ADDED_BY_OFFICE, tellOfOffice } from "../ui/ibtree/changes.ts";
 import type { IBNode } from "../ui/ibtree/node.ts";
 import { placeForLocation } from "../ui/ibtree/places.ts";
-import { ObjectSearch } from "../ui/objectsearch/object-search.ts";
+import "../ui/objectsearch/object-search.ts";
+import { saving } from "../ui/saving.ts";
 import { application } from "../ui/screen.ts";
 import { ActionProvider, type ActionSettings } from "./action-provider.ts";
 
@@ -14,63 +17,70 @@ const isKind =
   ({ nodeType }: IBNode) =>
     kinds.includes(nodeType);
 
-/** The actions that change the tree itself, by class name. Other modules extend these classes. */
-const ACTIONS: Record<string, (tree: IBTree) => ActionSettings> = {
-  AddNew: ({ changes, meta }) => ({
+const PACKAGE = "com.tarvonel.client.asterwell.actions";
+
+/** The actions that change the tree itself, by class name. Other modules extend these classes, or replace them. */
+const ACTIONS: Record<string, () => ActionSettings> = {
+  AddNew: () => ({
     name: translate("GRLENS001_TAG032"),
     fits: isKind("IB", "LOCATION", "SUBLOCATION"),
-    run: async (node) => {
-      const products = await new ObjectSearch({
+    run: async (node, area) => {
+      const products = await KLOR.create("com.tarvonel.client.asterwell.objectsearch.ObjectSearch", {
         objectName: "Product2",
         mvcEvent: "FIND_PRODUCTS",
-        columns: meta.productDisplayFields,
-        searchColumns: meta.productSearchFields,
-        createHandler: () => void changes.addMachines([{ Name: "New Installed Product" }], node),
+        columns: area.meta.productDisplayFields,
+        searchColumns: area.meta.productSearchFields,
+        createHandler: () => void area.addToTree([{ Name: "New Installed Product" }], node, "IB"),
       }).find();
-      if (products.length > 0) await changes.addMachines(products, node);
+      if (products.length > 0) await area.addToTree(products, node, "IB");
     },
   }),
-  CloneInstalledProduct: ({ changes }) => ({
+  CloneInstalledProduct: () => ({
     name: translate("GRLENS001_TAG100"),
     fits: isKind("IB"),
-    run: async (node) => {
+    run: async (node, area) => {
       const choices = { cascade: translate("GRLENS001_TAG138") };
       const answer = await confirm({ message: translate("GRLENS001_TAG125"), choices });
-      if (answer) await changes.clone(node, answer.cascade);
+      if (!answer) return;
+      const { cascade } = answer;
+      const question = { objectName: objectOf("IB"), targetId: node.id, cascade };
+      await saving(ask("ASTERWELL.CLONE_RECORD", question), (copy) => {
+        return copy ? area.addClonedToTree(copy, node, "IB", cascade) : tellOfOffice(node.text, ADDED_BY_OFFICE);
+      });
     },
   }),
-  AddNewLocation: (tree) => ({
+  AddNewLocation: () => ({
     name: translate("GRLENS001_TAG033"),
-    fits: (node) => placeForLocation(tree.pathOf(node)) !== undefined,
-    run: (node) => {
-      const place = placeForLocation(tree.pathOf(node));
-      return place && tree.changes.addPlace("LOCATION", place);
-    },
+    fits: (node) => placeFor(node) !== undefined,
+    run: (node, area) => area.addToTree([], placeFor(node)!, "LOCATION"),
   }),
-  DeleteNew: ({ changes }) => ({
+  DeleteNew: () => ({
     name: translate("GRLENS001_TAG101"),
     fits: (node) => node.nodeType !== "ACCOUNT" && isUnknownToOrg(node),
-    run: async (node) => {
+    run: async (node, area) => {
       const message = translate("DELETE_CONFIRM_MESSAGE", translate("GRLENS001_TAG125"));
-      if (await confirm({ message })) await changes.delete(node);
+      if (await confirm({ message })) await area.deleteFromTree(node);
     },
   }),
 };
 
-export function treeActions(tree: IBTree): ActionProvider[] {
-  return Object.values(ACTIONS).map((settingsFor) => new ActionProvider(settingsFor(tree)));
+for (const [name, settings] of Object.entries(ACTIONS)) {
+  class TreeAction extends ActionProvider {
+    constructor() {
+      super(settings());
+    }
+  }
+  KLOR.Package(PACKAGE).Class(name, TreeAction);
+}
+
+export function treeActions(): ActionProvider[] {
+  return Object.keys(ACTIONS).map((name) => KLOR.create<ActionProvider>(`${PACKAGE}.${name}`));
+}
+
+function placeFor(node: IBNode): IBNode | undefined {
+  return placeForLocation(application().getRootContainer().home.tree.pathOf(node));
 }
 
 function isUnknownToOrg({ id, children }: IBNode): boolean {
   return isLocalId(id) && children.every(isUnknownToOrg);
-}
-
-// other modules create these by name, once the tree exists
-for (const [name, settingsFor] of Object.entries(ACTIONS)) {
-  class TreeAction extends ActionProvider {
-    constructor() {
-      super(settingsFor(application().getRootContainer().home.tree));
-    }
-  }
-  KLOR.Package("com.tarvonel.client.asterwell.actions").Class(name, TreeAction);
 }

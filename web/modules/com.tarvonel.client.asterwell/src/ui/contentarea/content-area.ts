@@ -1,5 +1,6 @@
 import { isTrue } from "#lib/utils";
 import { delegate } from "#lib/utils/delegate";
+import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { Container, type Defaults, define } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { IBTree } from "../ibtree/ib-tree.ts";
@@ -9,6 +10,10 @@ import { RecordDetails } from "../recordDetails/record-details.ts";
 import { RecordInformation } from "../recordInformation/record-information.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 
+/** The tree's methods that other modules also call here. */
+type Offered = "addToTree" | "addClonedToTree" | "deleteFromTree" | "selectTreeNode" | "refreshContent";
+
+export interface ContentArea extends Pick<IBTree, Offered> {}
 /** The tree, and beside it the page of the chosen record. Fires "node_selected" (node) as the tree does. */
 export class ContentArea extends Container<ScreenOptions> {
   static override readonly options: Defaults<ContentArea> = {
@@ -20,11 +25,16 @@ export class ContentArea extends Container<ScreenOptions> {
   readonly meta!: Metamodel;
   readonly tree = IBTree.create({ meta: this.settings.meta });
   readonly #information = RecordInformation.create();
-  readonly #record = RecordPage.create({ meta: this.settings.meta, tree: this.tree, information: this.#information });
+  readonly #record = RecordPage.create({
+    meta: this.settings.meta,
+    tree: this.tree,
+    parentPanelContext: this.#information,
+  });
   #details?: RecordDetails;
 
   protected override initialize(): void {
     super.initialize();
+    this.#record.on("entitled", (kind?: NodeType) => this.#information.showKind(kind));
     this.#information.tabPanel.add(this.#record);
     this.#information.tabPanel.setActiveItem(this.#record);
     this.add([this.tree, this.#information]);

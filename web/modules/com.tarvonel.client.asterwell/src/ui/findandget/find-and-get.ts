@@ -1,8 +1,8 @@
 import { withFallback } from "#lib/utils";
-import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { ask, askAny } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { isFerrodeskThere } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ferrodesk";
 import { objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import type { FoundOnline, Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import {
   type FoundRecords,
   fillByText,
@@ -44,6 +44,8 @@ export class FindAndGet extends Panel<ScreenOptions> {
     ariaLabel: translate("GRLENS001_TAG027"),
     checkAllLabel: translateWords("Select all"), // some customers have hundreds
   });
+  /** The request that finds machines, without "ASTERWELL." in front. */
+  #kind = "FIND_BY_IB";
   readonly #fill = fillByText(this.#grid, (text) => this.#askOrg(text));
 
   protected override initialize(): void {
@@ -78,7 +80,8 @@ export class FindAndGet extends Panel<ScreenOptions> {
   }
 
   /** On a device without data, starts with the machines of the technician's work orders, if these are known. */
-  handleFocus({ syncType }: FindAndGetFocus): void {
+  handleFocus(focus?: FindAndGetFocus | null): void {
+    const syncType = focus?.syncType ?? "ib";
     this.#syncType = syncType;
     this.#back.setHidden(!application().getRootContainer().canNavigateBack);
     this.#grid.getStore()!.loadData([]);
@@ -103,8 +106,9 @@ export class FindAndGet extends Panel<ScreenOptions> {
   }
 
   /** Shows the machines that match the text, or that are at the given places. Returns false if the org hasn't answered. */
-  async find(text: string, _kind?: "FIND_BY_IB", places?: string[], selectsAll = false): Promise<boolean> {
-    this.#places = places;
+  async find(text: string, kind?: string | null, places?: string[] | null, selectsAll?: boolean): Promise<boolean> {
+    this.#kind = kind || "FIND_BY_IB";
+    this.#places = places ?? undefined;
     try {
       await this.#fill(text);
       if (selectsAll) this.#grid.select(this.#grid.getStore()!.getRange());
@@ -117,14 +121,17 @@ export class FindAndGet extends Panel<ScreenOptions> {
   async #askOrg(text: string): Promise<Values[]> {
     const find = ++this.#finds;
     const { fields, searchFields, fieldsDescribe } = await this.#showColumns();
-    const { data, hasMoreRecords } = await ask("ASTERWELL.FIND_BY_IB", {
-      text,
-      fields,
-      searchFields,
-      fieldsDescribe,
-      locationIds: this.#places,
-      everyPage: this.#places !== undefined,
-      syncType: this.#syncType,
+    const { data, hasMoreRecords } = await new Promise<FoundOnline>((onSearchByIBComplete, onSearchByIBError) => {
+      askAny(`ASTERWELL.${this.#kind}`, {
+        context: { onSearchByIBComplete, onSearchByIBError },
+        text,
+        fields,
+        searchFields,
+        fieldsDescribe,
+        locationIds: this.#places,
+        everyPage: this.#places !== undefined,
+        params: { syncType: this.#syncType },
+      });
     });
     const count = `${data.length}${hasMoreRecords ? "+" : ""} ${translateWords("record(s) found.")}`;
     if (find === this.#finds) this.#count.setText(count);

@@ -28,7 +28,7 @@ export class Home extends Panel<HomeOptions> {
 
   protected override initialize(): void {
     super.initialize();
-    this.add([ToolBarItems.create({ meta: this.meta, tree: this.tree }), this.#contentArea]);
+    this.add([ToolBarItems.create({ meta: this.meta, contentarea: this.#contentArea }), this.#contentArea]);
     if (!application().isAppEmbedded()) this.#addTitle();
     this.on("show", () => hasKeyboard() && this.tree.takeKeyboard());
     KLOR.getClient().bind<Event<{ accountId?: string } | string>, Home>(

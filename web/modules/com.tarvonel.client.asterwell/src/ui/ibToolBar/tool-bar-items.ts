@@ -5,11 +5,11 @@ import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/tran
 import { Button, Container, type Defaults, define } from "#toolkit/toolkit";
 import { Actions } from "../../actions/actions.ts";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
-import type { IBTree } from "../ibtree/ib-tree.ts";
+import type { ContentArea } from "../contentarea/content-area.ts";
 import type { ScreenOptions } from "../screen.ts";
 
 interface ToolBarOptions extends ScreenOptions {
-  tree: IBTree;
+  contentarea: ContentArea;
 }
 
 /** The button for the search, and the actions for the chosen record. */
@@ -21,7 +21,7 @@ export class ToolBarItems extends Container<ToolBarOptions> {
   };
 
   readonly meta!: Metamodel;
-  readonly tree!: IBTree;
+  readonly contentarea!: ContentArea;
 
   protected override initialize(): void {
     super.initialize();
@@ -32,7 +32,7 @@ export class ToolBarItems extends Container<ToolBarOptions> {
         iconCls: "klor-lookup-icon",
         handler: () => this.#openSearch(),
       }),
-      Actions.create({ meta: this.meta, tree: this.tree }),
+      Actions.create({ meta: this.meta, contentarea: this.contentarea }),
     ]);
   }
 

@@ -13,7 +13,7 @@ import { newMachines, newPlace, type PlaceType } from "./new-records.ts";
 import type { IBNode } from "./node.ts";
 import { type Path, placeBelow } from "./places.ts";
 
-const ADDED_BY_OFFICE = "Only the office can add this.";
+export const ADDED_BY_OFFICE = "Only the office can add this.";
 
 /**
  * The technician's changes to the tree. The tree shows a change once it is stored. A sync may replace the tree meanwhile, so
@@ -41,14 +41,7 @@ export class TreeChanges {
     });
   }
 
-  /** Puts a copy beside a machine, with all of its parts if asked. */
-  clone(machine: IBNode, cascade: boolean): Promise<void> {
-    const question = { objectName: objectOf("IB"), targetId: machine.id, cascade };
-    return saving(ask("ASTERWELL.CLONE_RECORD", question), (copy) => {
-      return copy ? this.showCopy(copy, machine, cascade) : tellOfOffice(machine.text, ADDED_BY_OFFICE);
-    });
-  }
-
+  /** Puts a copy that has been stored beside its machine, with all of its parts if these were copied, too. */
   async showCopy(copy: StoredRecord, machine: IBNode, cascade: boolean): Promise<void> {
     const original = this.#find(machine.id);
     if (!original) return;
@@ -115,6 +108,6 @@ export class TreeChanges {
 }
 
 /** Tells the technician that a change wasn't saved, since only the office may make it. */
-function tellOfOffice(name: string, rule: string): void {
+export function tellOfOffice(name: string, rule: string): void {
   application().showQuickMessage("error", [unsaved(name), translateWords(rule)].join("\n"));
 }

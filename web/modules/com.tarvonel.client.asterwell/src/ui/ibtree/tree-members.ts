@@ -108,10 +108,10 @@ export abstract class TreeMembers extends Container<ScreenOptions> {
     this.installedBase.rename(recordId, name);
   }
 
-  /** Marks a record that the rules object to. */
+  /** Marks the record on the page while the rules object to it. */
   updateRecordWithErrorStar(recordId: string, name: string): void {
     this.updateRecordName(recordId, name);
-    this.setTreeNodeTransient(recordId);
+    this.installedBase.markDisputed(recordId);
   }
 
   /** Marks a record that lacks a required value, and all nodes above it, or removes the mark. */

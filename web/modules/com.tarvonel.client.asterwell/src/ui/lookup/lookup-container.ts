@@ -8,6 +8,7 @@ interface LookupContainerOptions extends ContainerOptions {
   objectName: string;
   columns?: NamedField[] | null;
   searchColumns?: NamedField[] | null;
+  mvcEvent?: string | null;
   fld?: { readOnly?: boolean; required?: boolean } | null;
 }
 
@@ -16,7 +17,7 @@ class LookupContainer extends Container<LookupContainerOptions> {
   readonly #field = this.#createField();
 
   #createField(): ReferenceField {
-    const { label, objectName, columns, searchColumns, fld } = this.settings;
+    const { label, objectName, columns, searchColumns, mvcEvent, fld } = this.settings;
     const settings: ReferenceOptions = {
       label,
       labelAlign: "top",
@@ -25,6 +26,7 @@ class LookupContainer extends Container<LookupContainerOptions> {
       describe: { name: objectName, label, referenceTo: [objectName] },
       columns: columns ?? undefined,
       searchColumns: searchColumns ?? undefined,
+      mvcEvent,
     };
     return ReferenceField.create(settings);
   }

@@ -34,9 +34,9 @@ beforeAll(() => {
     new Service(undefined as never, "com.tarvonel.client.asterwell.sync", "testing.Sync"),
   );
   EventBus.getInstance().bind("ASTERWELL.GET_RECORDS", ({ data }: Event) => {
-    const { request, responder } = data as {
-      request: { id?: string; objectName: string; doQueryQDL?: boolean };
-      responder: { result(rows: object[]): void };
+    const { request, responder = { result: request.handler } } = data as {
+      request: { id?: string; objectName: string; doQueryQDL?: boolean; handler(rows: object[]): void };
+      responder?: { result(rows: object[]): void };
     };
     const { id, objectName, doQueryQDL } = request;
     if (objectName === PLACE) {

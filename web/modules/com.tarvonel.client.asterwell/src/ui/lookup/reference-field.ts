@@ -1,6 +1,6 @@
 import { packageName } from "#lib/utils";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
-import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { ask, findBy } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import { type NodeType, objectOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { type Lookup, lookUp } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
@@ -11,7 +11,12 @@ import { define } from "#toolkit/toolkit";
 import { savesEnd } from "../record/edited-record.ts";
 import type { RecordField, RecordFieldOptions } from "../record/record-field.ts";
 
-export type ReferenceOptions = RecordFieldOptions & LookupOptions & Pick<Lookup, "columns" | "searchColumns">;
+export type ReferenceOptions = RecordFieldOptions &
+  LookupOptions &
+  Pick<Lookup, "columns" | "searchColumns"> & {
+    /** The request that finds the records, without "ASTERWELL." in front. */
+    mvcEvent?: string | null;
+  };
 
 /** The fields that a machine takes over from its product, and the columns of a search that hold them. */
 const FROM_PRODUCT = {
@@ -109,14 +114,15 @@ export class ReferenceField extends KLORLookupField implements RecordField {
   }
 
   get #lookup(): Lookup {
-    const { describe, meta, columns, searchColumns } = this.settings;
+    const { describe, meta, columns, searchColumns, mvcEvent } = this.settings;
     const [objectName = ""] = describe.referenceTo ?? [];
     const title = `${describe.label} ${translate("IPAD014_TAG136", "Lookup")}`;
-    if (!meta) return { title, objectName, columns, searchColumns };
+    const find: Lookup["find"] = (question) => findBy(mvcEvent || "GET_RECORDS", { ...question, doQueryQDL: true });
+    if (!meta) return { title, objectName, columns, searchColumns, find };
     const [, whose] = WHOSE.find(([kind]) => objectOf(kind) === objectName) ?? [];
     const apart = whose && ["Name", ...whose.map(packageName)].map((name) => ({ name }));
-    if (objectName !== "Product2") return { title, objectName, columns: apart, searchColumns: apart };
-    return { title, objectName, columns: meta.productDisplayFields, searchColumns: meta.productSearchFields };
+    if (objectName !== "Product2") return { title, objectName, columns: apart, searchColumns: apart, find };
+    return { title, objectName, columns: meta.productDisplayFields, searchColumns: meta.productSearchFields, find };
   }
 
   protected override doClearIconTap(): void {

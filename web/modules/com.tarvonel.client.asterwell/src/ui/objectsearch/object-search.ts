@@ -1,6 +1,6 @@
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
-import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
+import { findBy } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import {
   CheckGrid,
@@ -12,10 +12,16 @@ import {
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Button, type Model, Store } from "#toolkit/toolkit";
 
+declare module "#lib/utils" {
+  interface Classes {
+    "com.tarvonel.client.asterwell.objectsearch.ObjectSearch": typeof ObjectSearch;
+  }
+}
+
 interface ObjectSearchSettings {
   objectName: string;
-  /** The request that finds the records. */
-  mvcEvent: "FIND_PRODUCTS";
+  /** The request that finds the records, without "ASTERWELL." in front. */
+  mvcEvent: string;
   /** Only the name is shown if the office has configured no columns. */
   columns?: NamedField[];
   searchColumns?: NamedField[];
@@ -39,7 +45,7 @@ export class ObjectSearch {
     const { objectName, mvcEvent, columns: shown = [], searchColumns = [], createHandler } = this.settings;
     const { title, columns, fields, ...search } = await foundRecordsOf(objectName, shown, searchColumns);
     const grid = CheckGrid.create({ columns, store: Store.create(), ariaLabel: title });
-    const fill = fillByText(grid, (text) => ask(`ASTERWELL.${mvcEvent}`, { ...search, text, displayFields: fields }));
+    const fill = fillByText(grid, (text) => findBy(mvcEvent, { ...search, text, displayFields: fields }));
     const chosen = openDialog<Model[]>((answer) => {
       const text = translate("IPAD014_TAG086", "Add");
       const add = Button.create({ text, disabled: true, handler: () => answer(grid.getSelections()) });

@@ -16,6 +16,7 @@ import type {
 import { withEdited } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/former-forms";
 import { withPatience } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/patience";
 import { RunningSaves } from "../running-saves.ts";
+import { DataRecord } from "./data-record.ts";
 import type { OkCallBack } from "./findings.ts";
 
 /** The information that all records of an object share. */
@@ -54,8 +55,8 @@ export async function readAfterSaves<Row>(recordId: string, read: () => Promise<
  * typed into a field, goes into `values` when the technician leaves the field, and is `stored` once the rules allow it. Until
  * then it is kept in the cache, since the power may fail.
  */
-export class EditedRecord {
-  values: Values & { Id: string };
+export class EditedRecord extends DataRecord {
+  declare values: Values & { Id: string };
   /** The rules' objections to the record. */
   findings?: SaveOutcome;
   #stored: Values;
@@ -72,8 +73,9 @@ export class EditedRecord {
     readonly row: StoredRecord,
     { known, edited }: { known?: Values; edited?: Values } = {},
   ) {
-    this.#stored = { ...(row as Values), ...known };
-    this.values = { ...this.#stored, ...edited, Id: row.Id };
+    const stored = { ...(row as Values), ...known };
+    super({ r: { ...stored, ...edited, Id: row.Id } });
+    this.#stored = stored;
     this.#isHeld = !this.isStored;
   }
 
@@ -83,19 +85,6 @@ export class EditedRecord {
 
   get id(): string {
     return this.values.Id;
-  }
-
-  /** The values, under the name by which other modules read them. */
-  get __r(): Values {
-    return this.values;
-  }
-
-  pull(name: string): Values[string] {
-    return this.values[name];
-  }
-
-  push(name: string, value: Values[string]): void {
-    this.values[name] = value;
   }
 
   /** The values as they were last read or saved. */
@@ -247,5 +236,3 @@ export function takeFromLastPage(): EditedRecord[] {
   type Left = [info: RecordInfo, row: StoredRecord, changes: { edited: Values }];
   return saves.takeFromLastPage<Left>().map(([info, row, left]) => new EditedRecord(info, row, withEdited(left)));
 }
-
-KLOR.Package("com.tarvonel.client.asterwell.record").Class("DataRecord", EditedRecord);

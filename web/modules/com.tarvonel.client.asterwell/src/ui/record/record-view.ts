@@ -81,7 +81,7 @@ export class RecordView extends Container<RecordViewOptions> {
   }
 
   renderNode(node: IBNode): Promise<void> {
-    return (this.parent as RecordPage).showNode(node);
+    return (this.parent as RecordPage).showInView(node);
   }
 
   refreshData(): Promise<void> {
@@ -92,7 +92,7 @@ export class RecordView extends Container<RecordViewOptions> {
   showErrorConfirmation(findings?: Partial<Objections> | null): void {
     const [errors, warnings] = [findings?.errors ?? [], findings?.warnings ?? []];
     if (!this.#record || errors.length + warnings.length === 0) return;
-    (this.parent as RecordPage).dispute(this.#record, { ...findings, errors, warnings });
+    (this.parent as RecordPage).dispute({ ...findings, errors, warnings });
   }
 
   hideErrorConfirmation(): void {

@@ -156,10 +156,11 @@ beforeEach(async () => {
 async function openPage(): Promise<void> {
   clearScreen();
   const workEnds = (isTyping: () => boolean) => expect.poll(() => isTyping() || isPopupOpen()).toBe(false);
-  const tree = Object.assign(new InstalledBase(), { installedBase: new InstalledBase(), workEnds }) as object as IBTree;
+  const names = { updateRecordName() {}, updateRecordWithErrorStar() {} };
+  const tree = Object.assign(new InstalledBase(), { installedBase: new InstalledBase(), workEnds, ...names });
   const meta = new EventDispatcher() as Metamodel;
   const information = RecordInformation.create();
-  record = RecordPage.create({ tree, meta, information });
+  record = RecordPage.create({ tree: tree as object as IBTree, meta, parentPanelContext: information });
   information.tabPanel.add(record);
   viewport().add(information);
   await record.showNode(node("pump"));

@@ -4,13 +4,13 @@ import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.mo
 import type { SaveOutcome } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { alert, decide } from "#modules/com.tarvonel.client.asterwell.ui.components/src/questions";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
-import { Container, define } from "#toolkit/toolkit";
+import { Container, define, type Panel } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import type { IBTree } from "../ibtree/ib-tree.ts";
 import type { IBNode } from "../ibtree/node.ts";
 import { isPlace } from "../ibtree/plant-tree.ts";
 import { isOnDevice } from "../ibtree/tree-choice.ts";
-import type { RecordInformation } from "../recordInformation/record-information.ts";
+import { NOTHING_CHOSEN } from "../recordInformation/record-information.ts";
 import { saveOutOfSight, tellOfLoss, unsaved } from "../saving.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 import { type EditedRecord, saves, savesEnd, takeFromLastPage } from "./edited-record.ts";
@@ -20,15 +20,18 @@ import { RecordView } from "./record-view.ts";
 export interface RecordOptions extends ScreenOptions {
   tree: IBTree;
   /** The panel around this page, whose title shows the record's name. */
-  information: RecordInformation;
+  parentPanelContext: Pick<Panel, "setTitle">;
 }
 
-/** The page of the record that is chosen in the tree. Every edit is saved at once. */
+/**
+ * The page of the record that is chosen in the tree. Every edit is saved at once. Fires "entitled" (kind of record) when the title
+ * has changed; there is no kind if no record is chosen.
+ */
 export class RecordPage extends Container<RecordOptions> {
   readonly title = translate("GRLENS001_TAG141");
   readonly meta!: Metamodel;
   readonly tree!: IBTree;
-  readonly information!: RecordInformation;
+  readonly parentPanelContext!: RecordOptions["parentPanelContext"];
   readonly #findings = Findings.create();
   readonly #views = new Map<NodeType, RecordView>();
   #node?: IBNode;
@@ -50,7 +53,12 @@ export class RecordPage extends Container<RecordOptions> {
     for (const record of takeFromLastPage()) void this.#save(record, record.edited);
   }
 
-  async showNode(node: IBNode): Promise<void> {
+  showNode(node: IBNode): Promise<void> {
+    return this.#viewFor(node.nodeType).renderNode(node);
+  }
+
+  /** Called by the view for this kind of node. */
+  async showInView(node: IBNode): Promise<void> {
     if (await this.#show(node)) return;
     const message = translateWords("{{name}} is not available on this device.", { name: node.text });
     application().showQuickMessage("error", message);
@@ -71,13 +79,18 @@ export class RecordPage extends Container<RecordOptions> {
     this.#record = record;
     view.setHidden(!record);
     const name = String(record?.stored["Name"] || node.text);
-    this.information.showName(name, node.nodeType);
+    this.#entitle(name, node.nodeType);
     if (!record) return false;
     view.showRecord(record);
-    this.tree.installedBase.rename(record.id, name);
+    this.tree.updateRecordName(record.id, name);
     // the rules judge restored changes again, and a record that has changed since they objected to it
     if (record.findings || !record.isStored) await this.#save(record, record.edited);
     return true;
+  }
+
+  #entitle(name: string, kind?: NodeType): void {
+    this.parentPanelContext.setTitle(name);
+    this.fire("entitled", kind);
   }
 
   /** Reads the record again. */
@@ -123,16 +136,17 @@ export class RecordPage extends Container<RecordOptions> {
   #tell(record: EditedRecord, { isSaved }: SaveOutcome): void {
     this.#showName(record);
     if (!isSaved && !record.findings) application().showQuickMessage("error", unsaved(record.name));
-    if (record.findings) this.dispute(record, record.findings);
-    else if (isSaved && record === this.#record && this.#isDisputed) this.#settle();
+    if (record !== this.#record) return;
+    if (record.findings) this.#view!.showErrorConfirmation(record.findings);
+    else if (isSaved && this.#isDisputed) this.#settle();
   }
 
   /** Shows the record's name, which may have been stored even if the rules object to another field. */
   #showName(record: EditedRecord): void {
     const name = String(record.stored["Name"] ?? "");
     if (!name) return; // a record without a name keeps its label in the tree
-    this.tree.installedBase.rename(record.id, name);
-    if (record === this.#record) this.information.showName(name, this.#view!.nodeType);
+    this.tree.updateRecordName(record.id, name);
+    if (record === this.#record) this.#entitle(name, this.#view!.nodeType);
   }
 
   /** Whether the technician has to correct or confirm something in the record on the page. */
@@ -140,15 +154,15 @@ export class RecordPage extends Container<RecordOptions> {
     return !this.#findings.isHidden();
   }
 
-  /** Shows what the rules object to, if the page still shows this record. */
-  dispute(record: EditedRecord, findings: Objections): void {
-    if (record !== this.#record) return;
+  /** Called by the view, as is `endDispute`. Shows what the rules object to in its record. */
+  dispute(findings: Objections): void {
+    const { id, stored } = this.#record!;
     this.#findings.tell(findings);
-    this.tree.installedBase.markDisputed(record.id);
+    this.tree.updateRecordWithErrorStar(id, String(stored["Name"] ?? ""));
   }
 
   #settle(): void {
-    this.endDispute();
+    this.#view?.hideErrorConfirmation();
     void this.refreshData(); // others may have changed the same fields, which wasn't shown until now
   }
 
@@ -174,7 +188,7 @@ export class RecordPage extends Container<RecordOptions> {
   #drop(id: string): void {
     if (this.#record?.id !== id) return;
     void this.#record.giveUp();
-    this.endDispute();
+    this.#view?.hideErrorConfirmation();
     this.#record = undefined;
   }
 
@@ -187,7 +201,7 @@ export class RecordPage extends Container<RecordOptions> {
     if (!record) return;
     this.#view!.takeEdits();
     const { unusable, nodeType } = this.#view!;
-    this.endDispute();
+    this.#view!.hideErrorConfirmation();
     this.#record = undefined;
     const settling = async () => {
       if (unusable.length > 0) await tellOfLoss(unusable, record.name);
@@ -232,7 +246,7 @@ export class RecordPage extends Container<RecordOptions> {
     this.#node = this.#view = undefined;
     for (const view of this.#views.values()) view.destroy();
     this.#views.clear();
-    this.information.showName();
+    this.#entitle(NOTHING_CHOSEN());
   }
 
   /** Creates the fields again, since the office may have changed them. Waits until nobody is typing or choosing something. */

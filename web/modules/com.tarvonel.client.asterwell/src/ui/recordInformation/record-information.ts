@@ -2,6 +2,8 @@ import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.mo
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { type Defaults, define, Panel, TabPanel } from "#toolkit/toolkit";
 
+export const NOTHING_CHOSEN = (): string => translate("GRLENS001_TAG028");
+
 /** The number of letters that fit into two lines of the large type. */
 const LONG_NAME = 36;
 
@@ -17,14 +19,17 @@ export class RecordInformation extends Panel {
 
   protected override initialize(): void {
     super.initialize();
-    this.showName();
+    this.setTitle(NOTHING_CHOSEN());
     this.add(this.tabPanel);
   }
 
-  /** Shows the record's name with the icon for its kind, or says that no record is chosen. */
-  showName(name = translate("GRLENS001_TAG028"), kind?: NodeType): void {
-    this.setTitle(name);
+  protected override updateTitle(name: string): void {
+    super.updateTitle(name);
     this.toggleCls("explorer-long-name", name.length > LONG_NAME);
+  }
+
+  /** Shows the icon for the kind of record, if one is chosen. */
+  showKind(kind?: NodeType): void {
     if (kind) this.element.dataset["kind"] = kind;
     else delete this.element.dataset["kind"];
   }

@@ -73,7 +73,7 @@ export class Root extends Container<ScreenOptions> {
     this.progress!.handleFocus(focus);
   }
 
-  handleFindAndGet(focus: FindAndGetFocus = { syncType: "ib" }): void {
+  handleFindAndGet(focus?: FindAndGetFocus | null): void {
     this.#goTo(this.findandget!);
     this.findandget!.handleFocus(focus);
   }
