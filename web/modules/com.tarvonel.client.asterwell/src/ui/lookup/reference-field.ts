@@ -5,9 +5,9 @@ import { type NodeType, objectOf } from "#modules/com.tarvonel.client.asterwell.
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { type Lookup, lookUp } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import type { FieldDescribe } from "#modules/com.tarvonel.client.data/src/impl";
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { KLORLookupField, type LookupOptions } from "#toolkit/shared/form/lookup-field";
-import { define } from "#toolkit/toolkit";
 import { savesEnd } from "../record/edited-record.ts";
 import type { RecordField, RecordFieldOptions } from "../record/record-field.ts";
 
@@ -41,12 +41,19 @@ const WHOSE: [kind: NodeType, fields: string[]][] = [
  */
 export class ReferenceField extends KLORLookupField implements RecordField {
   declare readonly settings: ReferenceOptions;
+  readonly describe!: FieldDescribe;
   #id = "";
   #recordId = "";
   #companions: Values = {};
   #isChoosing = false;
   /** The value before the field was cleared. */
   #cleared: Values = {};
+
+  protected override prepare(settings: ReferenceOptions): ReferenceOptions {
+    const { label, fld } = settings;
+    const describe = { name: label ?? "", label, referenceTo: fld?.referenceTo ?? undefined };
+    return super.prepare({ describe, ...settings }) as ReferenceOptions;
+  }
 
   protected override initialize(): void {
     super.initialize();
@@ -78,7 +85,7 @@ export class ReferenceField extends KLORLookupField implements RecordField {
   async #showName(id: string): Promise<void> {
     await savesEnd(id); // the technician may just have renamed that record
     const fields = ["Id", "Name"];
-    const objects = this.settings.describe.referenceTo ?? [];
+    const objects = this.describe.referenceTo ?? [];
     const sources = [
       ...[...objects, "SFRecordName"].map((objectName) => ({ objectName })),
       ...objects.map((objectName) => ({ objectName, doQueryQDL: true })),
@@ -114,7 +121,8 @@ export class ReferenceField extends KLORLookupField implements RecordField {
   }
 
   get #lookup(): Lookup {
-    const { describe, meta, columns, searchColumns, mvcEvent } = this.settings;
+    const { describe } = this;
+    const { meta, columns, searchColumns, mvcEvent } = this.settings;
     const [objectName = ""] = describe.referenceTo ?? [];
     const title = `${describe.label} ${translate("IPAD014_TAG136", "Lookup")}`;
     const find: Lookup["find"] = (question) => findBy(mvcEvent || "GET_RECORDS", { ...question, doQueryQDL: true });
@@ -154,5 +162,3 @@ export class ReferenceField extends KLORLookupField implements RecordField {
 function nameOf({ Id, Name }: Values): string {
   return String(Name || (isLocalId(String(Id)) ? Id : ""));
 }
-
-define("com.tarvonel.client.asterwell.ui.comps.ReferenceField", undefined, ReferenceField);

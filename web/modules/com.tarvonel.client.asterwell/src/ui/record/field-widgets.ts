@@ -1,5 +1,5 @@
 /** Chooses the toolkit's widget for each kind of field. */
-import { NUMBER_TYPES } from "#lib/utils";
+import { KLOR, NUMBER_TYPES } from "#lib/utils";
 import type { RecordTypeMapping } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { hasScanner } from "#modules/com.tarvonel.client.asterwell.ui.components/src/device";
 import type {
@@ -18,11 +18,11 @@ import {
   type MultiPicklistOptions,
   type PicklistOptions,
 } from "#toolkit/shared/form";
-import { CheckField, type Defaults, define, type FieldOptions } from "#toolkit/toolkit";
+import { CheckField, type Defaults, define, type Field, type FieldOptions } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { ReferenceField } from "../lookup/reference-field.ts";
 import type { PageField } from "./page-fields.ts";
-import type { RecordField, RecordFieldOptions } from "./record-field.ts";
+import type { RecordField } from "./record-field.ts";
 
 /** Information that the fields of a page need about the object and the office's settings. */
 export interface PageContext {
@@ -34,40 +34,43 @@ export interface PageContext {
   described: readonly TransactionField[];
 }
 
+const COMPS = "com.tarvonel.client.asterwell.ui.comps";
+
+/** Creates the field by the name of its class, which an office may have replaced. */
 export function createWidget({ describe, readOnly, required }: PageField, context: PageContext): RecordField {
   const { name, label, type, picklistValues } = describe;
+  const { meta, recordTypes, closedRecordTypes } = context;
   const common: FieldOptions = { label: label ?? name, labelAlign: "top", required, disabled: readOnly };
-  const reference: RecordFieldOptions = { ...common, describe, meta: context.meta };
-  if (name === "RecordTypeId") return createRecordTypeField(common, context);
+  const create = (kind: string, settings?: object) => {
+    return KLOR.create<RecordField>(`${COMPS}.${kind}`, { ...common, ...settings });
+  };
+  if (name === "RecordTypeId") {
+    const field = create("RecordTypeField", { recordTypeMappings: recordTypes }) as ChoiceField;
+    // the record's type is shown even if the technician can't choose it
+    field.offer(field.choices.filter(({ value }) => !closedRecordTypes.includes(value)));
+    return field;
+  }
   if (NUMBER_TYPES.includes(type ?? "")) return KLORNumberField.create({ ...common, ...numberLimits(describe) });
   switch (type) {
     case "reference":
-      return ReferenceField.create(reference);
+      return create("ReferenceField", { describe, meta });
     case "boolean":
-      return CheckField.create(common);
+      return create("BooleanField");
     case "picklist":
-      return ChoiceField.create({ ...common, choices: picklistValues });
+      return create("PicklistField", { choices: picklistValues });
     case "multipicklist":
       return SeveralChoicesField.create({ ...common, choices: picklistValues });
     case "date":
-      return KLORDateField.create(common);
+      return create("DateField");
     case "datetime":
-      return KLORDateTimeField.create(common);
+      return create("DatetimeField");
     case "time":
       return KLORTimeOfDayField.create(common);
     case "textarea":
       return KLORTextAreaField.create({ ...common, ...textLimits(describe), clearIcon: false });
     default:
-      return KLORTextField.create({ ...common, ...textLimits(describe) });
+      return create(hasScanner() ? "StringFieldBarIcon" : "StringField", textLimits(describe));
   }
-}
-
-/** The record's type is shown even if the technician can't choose it. */
-function createRecordTypeField(options: FieldOptions, { recordTypes, closedRecordTypes }: PageContext): ChoiceField {
-  const choices = recordTypes.map(({ name, recordTypeId }) => ({ label: name, value: recordTypeId }) as Choice);
-  const field = ChoiceField.create({ ...options, choices });
-  field.offer(choices.filter(({ value }) => !closedRecordTypes.includes(value)));
-  return field;
 }
 
 function numberLimits({ precision = 0, scale = 0 }: TransactionField): object {
@@ -80,8 +83,13 @@ function textLimits({ length }: TransactionField): object {
 }
 
 interface ChoiceOptions extends PicklistOptions {
-  choices: readonly Choice[];
+  /** By default, the record types or else the values that the field itself knows. */
+  choices?: readonly ChoiceOption[];
+  recordTypeMappings?: readonly RecordTypeMapping[] | null;
+  fld?: { getListOfValues?(): readonly ChoiceOption[] | null | undefined } | null;
 }
+
+type ChoiceOption = Pick<Choice, "label" | "value">;
 
 /** Offers one of several values, or none. A value that is no longer offered is still shown with its label. */
 export class ChoiceField extends KLORPicklistField<ChoiceOptions> {
@@ -91,14 +99,20 @@ export class ChoiceField extends KLORPicklistField<ChoiceOptions> {
     clearIcon: true,
   };
 
-  readonly choices: readonly Choice[] = [];
+  readonly choices: readonly ChoiceOption[] = [];
+
+  protected override prepare(settings: ChoiceOptions): ChoiceOptions {
+    const { recordTypeMappings: types, fld } = settings;
+    const known = types?.map(({ name: label, recordTypeId: value }) => ({ label, value })) ?? fld?.getListOfValues?.();
+    return super.prepare({ choices: known ?? [], ...settings });
+  }
 
   protected override initialize(): void {
     this.offer(this.choices);
     super.initialize();
   }
 
-  offer(choices: readonly Choice[]): void {
+  offer(choices: readonly ChoiceOption[]): void {
     this.setOptions(optionsOf(choices));
   }
 
@@ -130,24 +144,51 @@ export class SeveralChoicesField extends KLORMultiPicklistField<SeveralChoicesOp
   }
 }
 
-function labelOf(value: unknown, choices: readonly Choice[]): unknown {
+function labelOf(value: unknown, choices: readonly ChoiceOption[]): unknown {
   return choices.find((choice) => choice.value === value)?.label ?? value;
 }
 
-function optionsOf(choices: readonly Choice[]): Pick<Choice, "label" | "value">[] {
+function optionsOf(choices: readonly ChoiceOption[]): ChoiceOption[] {
   return choices.map(({ label, value }) => ({ label, value }));
 }
 
-/** Other modules create the widgets under these names. */
-const NAMES: [name: string, typeName: string, widget: object][] = [
+/** What other modules' pages know of a field. The field says there how its value is shown and read. */
+interface ForeignField {
+  getBinding?(): {
+    setter?(value: unknown): void;
+    getter?(): unknown;
+    updateStore?(choices: { display: string; value: string }[]): void;
+  };
+  register?(control: Field): void;
+}
+
+const WIDGETS: [name: string, typeName: string | undefined, widget: object][] = [
   ["StringField", "stringfield", KLORTextField],
   ["StringFieldBarIcon", "stringfieldBarIcon", KLORTextField],
   ["BooleanField", "booleanfield", CheckField],
+  ["ReferenceField", undefined, ReferenceField],
   ["RecordTypeField", "recordtypefield", ChoiceField],
   ["PicklistField", "picklistfield", ChoiceField],
   ["DateField", "datefield", KLORDateField],
   ["DatetimeField", "datetimefield", KLORDateTimeField],
 ];
-for (const [name, typeName, widget] of NAMES) {
-  define(`com.tarvonel.client.asterwell.ui.comps.${name}`, `asterwell.${typeName}`, widget);
+for (const [name, typeName, widget] of WIDGETS) {
+  class PageWidget extends (widget as typeof KLORTextField) {
+    protected override initialize(): void {
+      super.initialize();
+      const { fld } = this.settings as { fld?: ForeignField | null };
+      const binding = fld?.getBinding?.();
+      if (!binding) return;
+      binding.setter = (value) => this.showStored(value);
+      binding.getter = () => {
+        const stored = this.getStored() ?? "";
+        return this instanceof KLORDateTimeField ? String(stored).replace(/(.) (.+)/, "$1T$2.000+0000") : stored;
+      };
+      if (this instanceof ChoiceField) {
+        binding.updateStore = (choices) => this.offer(choices.map(({ display: label, value }) => ({ label, value })));
+      }
+      fld!.register?.(this);
+    }
+  }
+  define(`${COMPS}.${name}`, typeName && `asterwell.${typeName}`, PageWidget);
 }

@@ -5,7 +5,9 @@ import type { Root as Metamodel } from "../../metamodel/root.ts";
 
 /** The options for every field of a record's page. */
 export interface RecordFieldOptions extends FieldOptions {
-  describe: FieldDescribe;
+  /** Missing if another module creates the field. Then `fld` knows what the field refers to. */
+  describe?: FieldDescribe;
+  fld?: { referenceTo?: string[] | null } | null;
   /** Missing if another module creates the field. */
   meta?: Metamodel;
 }
