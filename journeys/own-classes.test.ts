@@ -102,3 +102,65 @@ it.each(["tablet", "phone"] as const)("asks whatever an office overrides on a %s
   if (form === "phone") await page.locator(".x-row").filter({ hasText: "WO-00001", visible: true }).tap();
   await expect.poll(() => Object.keys(OVERRIDDEN[form]).filter((member) => !asked.has(member))).toEqual([]);
 });
+
+it("creates the explorer's parts for other modules from what these know, and asks them for records and changes", async () => {
+  filled = await FilledDevice.start("laptop");
+  const { explorer, page } = filled.device;
+  const row = (name: string) => explorer.locator(".explorer-tree .x-rows > .x-row").filter({ hasText: name });
+  await filled.device.takeStep(3, "Open tree view");
+  await row("Seal Kit").waitFor();
+  const made = await explorer.locator("body").evaluate(() => {
+    type Made = Record<string, (...given: unknown[]) => unknown>;
+    const create = (name: string, settings: object) =>
+      KLOR.create<Made>(`com.tarvonel.client.asterwell.${name}`, settings);
+    const { meta, home } = (
+      KLOR.getCurrentApplication() as unknown as { getRootContainer(): Explorer }
+    ).getRootContainer();
+    interface Explorer {
+      meta: object;
+      home: { tree: { parent: Made } };
+    }
+    const { tree } = home;
+    const contentarea = tree.parent;
+    const seen: string[] = [];
+    Object.assign(globalThis, { seen });
+    const { addToTree } = contentarea;
+    contentarea["addToTree"] = (...given) => {
+      seen.push("addToTree");
+      return addToTree!.apply(contentarea, given);
+    };
+    create("record.Record", { tree, meta, parentPanelContext: { setTitle: (title: string) => seen.push(title) } });
+    com.tarvonel.client.asterwell.impl.EventBus.getInstance().bind("ASTERWELL.OFFICE_FIND", ({ data }) => {
+      const { context, handler } = (data as { request: { context: object; handler(rows: object[]): void } }).request;
+      handler.call(context, [{ Id: "1", Name: "Found by the office" }]);
+    });
+    create("objectsearch.ObjectSearch", { objectName: "Product2", mvcEvent: "OFFICE_FIND" })["find"]!();
+
+    const fieldOf = (name: string, value: string, settings = {}) => {
+      const binding: { setter?(value: string): void; getter?(): unknown } = {};
+      const fld = { getBinding: () => binding, register() {}, getListOfValues: () => [{ label: "One", value: "1" }] };
+      create(`ui.comps.${name}`, { fld, meta, ...settings });
+      binding.setter!(value);
+      return binding.getter!();
+    };
+    return [
+      create("actions.Actions", { meta, contentarea })["getContentArea"]!() === contentarea,
+      create("ibToolBar.ToolBarItems", { meta, contentarea })["isHidden"]!(),
+      create("record.DataRecord", { r: { Name: "Pump" } })["pull"]!("Name"),
+      fieldOf("PicklistField", "1"),
+      fieldOf("RecordTypeField", "012", { recordTypeMappings: [{ name: "Part", recordTypeId: "012" }] }),
+      fieldOf("DatetimeField", "2016-05-01T15:30:00.000+0000"),
+    ];
+  });
+  expect(made).toEqual([true, false, "Pump", "1", "012", "2016-05-01T15:30:00.000+0000"]);
+  await explorer.getByText("Found by the office").waitFor();
+  await page.keyboard.press("Escape");
+
+  const seen = () => explorer.locator("body").evaluate(() => (globalThis as unknown as { seen: string[] }).seen);
+  await row("Filling Hall").click();
+  await expect.poll(seen).toContain("Filling Hall");
+  await explorer.getByRole("button", { name: "Actions", exact: true }).click();
+  await explorer.getByRole("menuitem", { name: "Add New Location" }).click();
+  await row("New Location").waitFor();
+  expect(await seen()).toContain("addToTree");
+});
