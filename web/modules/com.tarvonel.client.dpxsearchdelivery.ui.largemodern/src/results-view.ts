@@ -236,7 +236,7 @@ export class ResultsView extends SearchView {
     return this.#grids.find(({ currentSearchDetails }) => currentSearchDetails.detailObjectId === searchedObject);
   }
 
-  /** `count` is the number of tables. */
+  /** Explains how to fold the tables, as soon as there are several. */
   showTutorial(count: number): void {
     if (count > 1) showTutorial(this.#grids);
   }

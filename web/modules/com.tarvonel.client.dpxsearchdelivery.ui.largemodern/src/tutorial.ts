@@ -19,10 +19,10 @@ export function offerTutorialToNewcomers(): void {
   });
 }
 
-/** Explains once that results can be folded, as soon as there are several tables. */
+/** Explains once that results can be folded. */
 export function showTutorial(grids: CollapsibleGrid[]): void {
   const application = KLOR.getCurrentApplication() as Hinting | undefined;
-  if (!application?.initialDpxSearchTutorialShown || grids.length < 2) return;
+  if (!application?.initialDpxSearchTutorialShown) return;
   application.initialDpxSearchTutorialShown = false;
   explainFolding(grids[0]!);
 }

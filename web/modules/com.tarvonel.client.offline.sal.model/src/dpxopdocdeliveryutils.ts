@@ -119,13 +119,13 @@ export class DocumentUtils extends BaseObject {
    * Finishes a document whose PDF is created on the device. Calls back with true once it is stored. After a failure it
    * doesn't call back, but rejects its promise.
    */
-  finalizeLocal(document: Finished, callback: Callback<true>, context?: unknown): Promise<void> {
-    return this.#finish(document, false, () => callback.call(context, true));
+  async finalizeLocal(document: Finished, callback: Callback<true>, context?: unknown): Promise<void> {
+    await this.#finish(document, false, () => callback.call(context, true));
   }
 
   /** The same for a document whose PDF the server creates after the next sync. */
-  finalizeRemote(document: Finished, callback: Callback<true>, context?: unknown): Promise<void> {
-    return this.#finish(document, true, () => callback.call(context, true));
+  async finalizeRemote(document: Finished, callback: Callback<true>, context?: unknown): Promise<void> {
+    await this.#finish(document, true, () => callback.call(context, true));
   }
 
   async #finish(document: Finished, isRemote: boolean, tell: () => void): Promise<void> {

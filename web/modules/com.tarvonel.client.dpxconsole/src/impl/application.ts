@@ -158,8 +158,8 @@ export class Application extends MessagingApplication {
     if (!definition) this.__logger.error("Unable to load console synchronizer");
     else if (!this.#synchronizer) {
       this.#synchronizer = KLOR.create<Synchronizer>(definition.config.impl["class-name"], this);
-      this.shareHandlers(this.#synchronizer);
-      this.shareHandlers(KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager")!);
+      const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
+      for (const bus of [this.#synchronizer, manager ?? []].flat()) this.shareHandlers(bus);
     }
     return this.#synchronizer;
   }
