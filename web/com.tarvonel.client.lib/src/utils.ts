@@ -1,5 +1,6 @@
 /** The namespace `KLOR` with all its operations. Always import it from this file, so that all of them are in place. */
 export * from "#lib/utils/ajax";
+export * from "#lib/utils/answer";
 export * from "#lib/utils/classes";
 export * from "#lib/utils/deferred";
 export * from "#lib/utils/empty-values";

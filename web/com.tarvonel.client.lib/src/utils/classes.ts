@@ -1,3 +1,4 @@
+import { answerOthers } from "#lib/utils/answer";
 import { KLOR } from "#lib/utils/klor";
 import { deriveClass, type Members } from "#lib/utils/plain-classes";
 
@@ -87,6 +88,7 @@ function declareClass(this: Package, name: string, ...description: unknown[]): A
 
   declared.__className = name;
   keepOwnStatics(declared);
+  answerOthers(declared);
   this[name] = declared;
   classCount++;
   return declared;

@@ -1,5 +1,3 @@
-import { KLOR } from "#lib/utils/klor";
-
 export type State = "pending" | "resolved" | "rejected";
 export type Callback<T = unknown> = (value: T, ...more: unknown[]) => unknown;
 /** A callback for a failure. Only the caller knows the types of its values. */
@@ -17,13 +15,6 @@ export interface Outcome<T = unknown> extends PromiseLike<T> {
     onRejected?: ((...reasons: never[]) => PromiseLike<E>) | null,
   ): Outcome<R | E>;
   promise(): Outcome<T>;
-}
-
-declare module "#lib/utils/klor" {
-  interface Klor {
-    /** Makes a deferred, with or without `new`. */
-    Deferred: typeof Deferred & (<T = unknown>() => Deferred<T>);
-  }
 }
 
 /**
@@ -200,5 +191,3 @@ export function succeeds<Result>(work: Outcome<Result>): Outcome<boolean> {
 export function isOutcome(value: unknown): value is PromiseLike<unknown> {
   return typeof (value as PromiseLike<unknown> | undefined)?.then === "function";
 }
-
-KLOR.Deferred = new Proxy(Deferred, { apply: () => new Deferred() }) as typeof KLOR.Deferred;

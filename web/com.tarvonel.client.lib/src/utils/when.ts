@@ -3,6 +3,8 @@ import { KLOR } from "#lib/utils/klor";
 
 declare module "#lib/utils/klor" {
   interface Klor {
+    /** Makes a deferred, with or without `new`. */
+    Deferred: typeof Deferred & (<T = unknown>() => Deferred<T>);
     when: typeof when;
   }
 }
@@ -35,4 +37,5 @@ export function when(items: readonly unknown[]): Outcome<unknown> {
   return joined.promise();
 }
 
+KLOR.Deferred = new Proxy(Deferred, { apply: () => new Deferred() }) as typeof KLOR.Deferred;
 KLOR.when = when;

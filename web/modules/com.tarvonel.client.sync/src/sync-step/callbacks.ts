@@ -1,7 +1,8 @@
+import { Answer } from "#lib/utils";
 import { type Listener, tell } from "./device-requests.ts";
 import type { SyncStep } from "./sync-step.ts";
 
-type Method = (this: SyncStep, ...values: unknown[]) => PromiseLike<unknown>;
+type Method = (this: SyncStep, ...values: unknown[]) => unknown;
 
 /** Turns a method's answer, and the values that it was called with, into those that a callback gets. */
 export type Told = (answer: never, ...values: never[]) => unknown[];
@@ -18,57 +19,24 @@ export function takeCallbacks<Step extends SyncStep>(
 
 /**
  * Lets steps of other modules, which are plain scripts, use a method in their way: they pass a callback or a `Listener` among
- * the arguments, or wait for the answer with `done`, and may write null for what they leave out. A callback is also called
- * after a failure, with the reason as its last value. By default it gets the answer alone.
+ * the arguments, or wait for the answer with `done`, and may write null for what they leave out. By default a callback gets the
+ * answer alone. It is also called after a failure, with the reason as its last value, unless a second one follows for that.
  */
-export function takingCallbacks(method: Method, told: Told = (answer) => [answer]): Method {
-  const valuesFor = told as (...values: unknown[]) => unknown[];
+export function takingCallbacks(method: Method, told?: Told): Method {
+  const valuesFor = told as ((...values: unknown[]) => unknown[]) | undefined;
   return function (...given) {
-    const listener = given.map(listenerIn).find(Boolean);
+    const [listener, failed] = given.flatMap((value) => listenerIn(value) ?? []);
     const values = given.filter((value) => !listenerIn(value)).map((value) => value ?? undefined);
-    const answer = Answer.resolve(method.apply(this, values)) as Answer<unknown>;
-    answer.step = this;
-    if (listener) {
-      const tellAll = (...all: unknown[]) => this._guardOthers(() => tell(this, listener, ...(all as [unknown])));
-      this._guardOthers(() => answer)!
-        .done((result) => tellAll(...valuesFor(result, ...values)))
-        .fail((reason: unknown) => tellAll(...valuesFor(undefined, ...values), reason));
-    }
-    return answer;
+    const answer = Answer.of(method.apply(this, values), this);
+    if (!listener) return answer;
+    const tellAll = (to: Listener<unknown>, all: unknown[]) => tell(this, to, ...(all as [unknown]));
+    answer.done((...found) => tellAll(listener, valuesFor?.(found[0], ...values) ?? found));
+    return answer.fail((reason: unknown) => {
+      if (failed) return tellAll(failed, [reason]);
+      tellAll(listener, [...(valuesFor?.(undefined, ...values) ?? [undefined]), reason]);
+      return Promise.reject(reason); // nobody has planned for it
+    });
   };
-}
-
-/** A promise that can be used like a deferred. In a step, a failure of which the caller doesn't want to hear fails the run. */
-export class Answer<Result> extends Promise<Result> {
-  step?: SyncStep;
-  #isHeard = false;
-
-  done(callback?: (result: Result) => unknown): this {
-    this.then(
-      (result) => this.#run(() => callback?.(result)),
-      (reason) => this.#isHeard || this.#run(() => Promise.reject(reason)),
-    );
-    return this;
-  }
-
-  fail(callback?: (reason: unknown) => unknown): this {
-    this.#isHeard = true;
-    this.then(undefined, (reason) => this.#run(() => callback?.(reason)));
-    return this;
-  }
-
-  always(callback?: (result: unknown) => unknown): this {
-    return this.done(callback).fail(callback);
-  }
-
-  promise(): this {
-    return this;
-  }
-
-  #run(work: () => unknown): void {
-    if (this.step) this.step._guardOthers(work);
-    else work();
-  }
 }
 
 function listenerIn(value: unknown): Listener<unknown> | undefined {

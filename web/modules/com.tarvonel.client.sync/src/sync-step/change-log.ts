@@ -1,6 +1,6 @@
 /** Reads the technician's changes in the form and order in which the server takes them, and stores its refusals. */
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR } from "#lib/utils";
+import { guardOthers, KLOR } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -107,7 +107,7 @@ export async function forEachTier(
     });
     const next = () => {
       const group = groups.shift();
-      if (group) step._guardOthers(() => handle.call(step, name, group, all, next));
+      if (group) step[guardOthers](() => handle.call(step, name, group, all, next));
     };
     next();
   }

@@ -1,6 +1,6 @@
 /** How a step reaches the database and the services of the device. */
 
-import { Deferred, type Outcome } from "#lib/utils";
+import { Deferred, guardOthers, type Outcome } from "#lib/utils";
 import { Sql } from "#lib/utils/sql";
 import { withoutSqlValues } from "#lib/utils/sql-literal";
 import {
@@ -90,13 +90,13 @@ export function trySql<Row extends object = SqlRow>(
     runStatements<Row>({ ...request, query })
       .done((rows) => {
         done();
-        step._guardOthers(() => void answer.resolve(rows));
+        step[guardOthers](() => void answer.resolve(rows));
         step._complete();
       })
       .fail((reason: ServiceRequestError | Error) => {
         done();
         step.__logger.error(`The database says: ${"response" in reason ? reason.response.data : reason}`);
-        step._guardOthers(() => void answer.resolve([], reportFailure(step, query)));
+        step[guardOthers](() => void answer.resolve([], reportFailure(step, query)));
         step._complete();
       });
   });
@@ -129,11 +129,11 @@ export function askDevice<Type extends NativeRequestType>(
   step.__serviceRequestCount++;
   request
     .execute(parameters)
-    .done(({ data }) => step._guardOthers(() => void answer.resolve(data ?? "")))
+    .done(({ data }) => step[guardOthers](() => void answer.resolve(data ?? "")))
     .fail(() => {
       const message = `${type} Request failed: ${JSON.stringify(parameters)}`;
       step.__onError(message);
-      step._guardOthers(() => void answer.resolve(null, message));
+      step[guardOthers](() => void answer.resolve(null, message));
     })
     .always(() => step._complete());
   return answer.promise();

@@ -1,6 +1,6 @@
 import { BaseObject } from "#lib/api";
 import type { Logger } from "#lib/services/logging";
-import { KLOR } from "#lib/utils";
+import { guardOthers, KLOR } from "#lib/utils";
 import type {
   EventSink,
   GroupParameters,
@@ -44,7 +44,7 @@ export class SyncEventCollection extends BaseObject implements SharesRunState {
     this.#steps = this.#createSteps(names);
     if (this.#steps.length === 0) this.#complete();
     for (const step of [...this.#steps]) {
-      step._guardOthers(() => step.trigger()); // our own steps see to their failures themselves
+      step[guardOthers](() => step.trigger()); // our own steps see to their failures themselves
       step.complete();
     }
   }

@@ -1,6 +1,6 @@
 import { BaseObject } from "#lib/api";
 import type { Logger } from "#lib/services/logging";
-import { isOutcome, KLOR, type Outcome } from "#lib/utils";
+import { guardOthers, isOutcome, KLOR, type Outcome } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { translate } from "#toolkit/core/texts";
@@ -111,7 +111,7 @@ export class SyncStep extends BaseObject {
   }
 
   /** The same for code of other modules. When it fails, this doesn't hold up the technician's own work. */
-  _guardOthers(work: () => unknown): Outcome | undefined {
+  [guardOthers](work: () => unknown): Outcome | undefined {
     return this._guard(work, (error) => this._failInTheEnd(error));
   }
 

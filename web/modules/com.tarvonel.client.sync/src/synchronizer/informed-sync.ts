@@ -1,11 +1,10 @@
-import { KLOR, succeeds, withFallback } from "#lib/utils";
+import { Answer, KLOR, succeeds, withFallback } from "#lib/utils";
 import { AbstractSync } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import { AT_ONCE, Facade, type LoginInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { applyDeviceLocale } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/device-locale";
 import type { SyncType } from "../api.ts";
 import type { SyncService } from "../sync-manager/sync-service.ts";
-import { Answer } from "../sync-step/callbacks.ts";
 import { readSyncSettings, readValues, type SettingValue, type SyncSetting } from "./sync-settings.ts";
 
 export interface LastSync {
@@ -201,13 +200,8 @@ export abstract class InformedSync extends AbstractSync<SyncService> {
   }
 }
 
-function tell<Result>(answer: PromiseLike<Result>, [context, callback]: Asker<NoInfer<Result>>): Promise<Result> {
-  const told = async () => {
-    const found = await answer;
-    callback?.call(context, found ?? false);
-    return found;
-  };
-  return Answer.resolve(told());
+function tell<Result>(work: PromiseLike<Result>, [context, callback]: Asker<NoInfer<Result>>): Answer<Result> {
+  return Answer.of(work).done((found) => callback?.call(context, found ?? false));
 }
 
 async function readFound<Keys extends string | string[]>(
