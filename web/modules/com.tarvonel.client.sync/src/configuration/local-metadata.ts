@@ -2,10 +2,20 @@ import { KLOR } from "#lib/utils";
 import { joined, sql, sqlName } from "#lib/utils/sql";
 import { findTable } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { renewingForms } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/former-forms";
+import { groupsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/groups";
 import { SQLSchema, type TableSchema } from "../sqlschema.ts";
+import { takeCallbacks } from "../sync-step/callbacks.ts";
 import { runSql, trySql } from "../sync-step/device-requests.ts";
 import { writeCache } from "../sync-step/sync-times.ts";
-import { describedObjects, ensureCopy, ensureObjectTable, swapTables, upgradeTable } from "../sync-step/tables.ts";
+import {
+  describedObjects,
+  ensureCopy,
+  ensureObjectTable,
+  isTableInDatabase,
+  registerTable,
+  swapTables,
+  upgradeTable,
+} from "../sync-step/tables.ts";
 import { keepUserInfo, readUserInfo } from "../sync-step/user-info.ts";
 import { SyncStep } from "../sync-step.ts";
 
@@ -31,6 +41,8 @@ type Columns = Map<string, Set<string>>;
 export class SyncLocalMetadata extends SyncStep {
   protected override readonly __description = ["IPAD012_TAG039", "Downloading Mobile Configuration"] as const;
 
+  #columns?: Promise<Columns>;
+
   protected override async perform(): Promise<void> {
     if (this.getSyncManager().beforeFirstRunCompleted()) return;
     await this._createAlwaysPresentMetaTables();
@@ -42,38 +54,35 @@ export class SyncLocalMetadata extends SyncStep {
    * it isn't, only a sync can help. Fails if the device can't be read, which says nothing about its configuration.
    */
   async validateSchema(): Promise<boolean> {
-    let columns = await this.#readColumns();
-    const outdated = this._getAlwaysPresentMetaTables(columns).filter(
-      (schema) => !this._isSchemaValid(schema, columns),
-    );
+    const columns = await this.#readColumns();
+    for (const table of columns.keys()) registerTable(table);
+    const schemas = Object.values(this._getAlwaysPresentMetaTables());
+    const areValid = await Promise.all(schemas.map((schema) => this._isSchemaValid(schema)));
+    const outdated = schemas.filter((_, at) => !areValid[at]);
     // a new table of the configuration needs its rows from the server
     const lacksConfiguration = outdated.some(({ table }) => !columns.has(table) && findTable(table)?.life === "config");
-    if (outdated.length > 0) {
-      await this.#upgrade(outdated);
-      columns = await this.#readColumns();
-    }
-    if (!this._isMetadataValid(columns) || !(await this._isTableDataValid())) return false;
+    if (outdated.length > 0) await this.#upgrade(outdated);
+    if (!this._isMetadataValid() || !(await this._isTableDataValid())) return false;
     // if there is no room for what follows, the next start does it
-    const missing = (await describedObjects(this)).filter((name) => !columns.has(name));
+    const missing = (await describedObjects(this)).filter((name) => !isTableInDatabase(name));
     await Promise.all(missing.map((name) => ensureObjectTable(this, name).catch(() => undefined)));
     await trySql(this, { queryArray: renewingForms(), doRollBack: true });
+    this.#learnSchemas().catch((error) => this.__logger.error(error)); // nothing at the start needs them
     if (!lacksConfiguration) return true;
     await writeCache(this, "IS_CONFIG_SYNC_DUE", "true").catch(() => undefined); // kept in case the sync that follows fails
     return false;
   }
 
   /** Tables that every device has, whatever its org. */
-  _getAlwaysPresentMetaTables(present: Columns): TableSchema[] {
-    return Object.values(SQLSchema.tables).filter(
-      ({ table, createAlways, createIfMissing }) => createAlways || (createIfMissing && !present.has(table)),
-    );
+  _getAlwaysPresentMetaTables(): Record<string, TableSchema> {
+    const isMeant = ({ table, createAlways, createIfMissing }: TableSchema) =>
+      createAlways || (createIfMissing && !isTableInDatabase(table));
+    return Object.fromEntries(Object.entries(SQLSchema.tables).filter(([, schema]) => isMeant(schema)));
   }
 
   async _createAlwaysPresentMetaTables(): Promise<void> {
     this._setState("KNOWS_OBJECTS", true); // an empty device has none
-    for (const { table } of this._getAlwaysPresentMetaTables(await this.#readColumns())) {
-      await ensureCopy(this, table);
-    }
+    for (const { table } of Object.values(this._getAlwaysPresentMetaTables())) await ensureCopy(this, table);
   }
 
   async _cacheUserInfo(): Promise<void> {
@@ -82,14 +91,15 @@ export class SyncLocalMetadata extends SyncStep {
     else this.__onInfo(`User Info not set :${JSON.stringify(userInfo)}`);
   }
 
-  _isSchemaValid({ table, fields }: TableSchema, columns: Columns): boolean {
-    const isValid = Object.keys(fields).every((field) => columns.get(table)?.has(field));
+  async _isSchemaValid({ table, fields }: TableSchema): Promise<boolean> {
+    const columns = (await this.#readColumns()).get(table);
+    const isValid = Object.keys(fields).every((field) => columns?.has(field));
     if (!isValid) this.__logger.info(`Metadata table requires upgrade: ${table}`);
     return isValid;
   }
 
-  _isMetadataValid(present: Columns): boolean {
-    return REQUIRED.every((table) => present.has(table));
+  _isMetadataValid(): boolean {
+    return REQUIRED.every(isTableInDatabase);
   }
 
   async _isTableDataValid(): Promise<boolean> {
@@ -99,6 +109,15 @@ export class SyncLocalMetadata extends SyncStep {
     )} AS isFilled`;
     const [row] = await runSql<{ isFilled: number }>(this, query);
     return Boolean(row?.isFilled);
+  }
+
+  /** Offices' modules write records of any object that the device knows. */
+  async #learnSchemas(): Promise<void> {
+    const query = sql`SELECT object_api_name, api_name AS name, type FROM SFObjectField ORDER BY local_id`;
+    const rows = await runSql<{ object_api_name: string; name: string; type: string }>(this, query, { canFail: true });
+    for (const [name, fields] of groupsOf(rows, ({ object_api_name }) => object_api_name)) {
+      SQLSchema.addSObjectSchema({ name, fields });
+    }
   }
 
   async #upgrade(schemas: TableSchema[]): Promise<void> {
@@ -111,7 +130,15 @@ export class SyncLocalMetadata extends SyncStep {
     }
   }
 
-  async #readColumns(): Promise<Columns> {
+  /** All who ask at the same time share one answer. */
+  #readColumns(): Promise<Columns> {
+    this.#columns ??= this.#readAllColumns().finally(() => {
+      this.#columns = undefined;
+    });
+    return this.#columns;
+  }
+
+  async #readAllColumns(): Promise<Columns> {
     const rows = await runSql<{ table_name: string; column_name: string }>(
       this,
       sql`SELECT tables.name AS table_name, columns.name AS column_name
@@ -135,6 +162,9 @@ export class SyncLocalDataIncremental extends SyncStep {
     await Promise.all(objectNames.map((name) => ensureObjectTable(this, name)));
   }
 }
+
+takeCallbacks(SyncLocalMetadata, ["validateSchema", "_isTableDataValid"]);
+takeCallbacks(SyncLocalMetadata, ["_isSchemaValid"], (isValid: boolean, { table }: TableSchema) => [isValid, table]);
 
 const api = KLOR.Package("com.tarvonel.client.sync.api");
 api.Class("SyncLocalMetadata", SyncLocalMetadata);

@@ -25,7 +25,7 @@ export class SyncGetAdvDownloadCriteria extends SyncStep {
   protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
 
   /** The ids on earlier pages of the answer. The server leaves them out of later ones. */
-  __processedIds = new Set<string>();
+  __processedIds: string[] = [];
 
   protected override async perform(): Promise<void> {
     await this._syncGetAdvDownloadCriteria({
@@ -67,7 +67,7 @@ export class SyncGetAdvDownloadCriteria extends SyncStep {
       .filter(([name]) => !OTHERS.includes(name))
       .map(([value, ids]) => ({ value, values: idsIn(ids) }))
       .filter(({ values }) => values.length > 0);
-    for (const id of requests.flatMap(({ values }) => values)) this.__processedIds.add(id);
+    this.__processedIds = [...new Set([...this.__processedIds, ...requests.flatMap(({ values }) => values)])];
     if (question.lastSyncTime) await this._handleInsertsIncremental(requests, question);
     else await question.insertHandler.call(this, requests);
   }
@@ -89,7 +89,7 @@ export class SyncGetAdvDownloadCriteria extends SyncStep {
 
   async _handleDeletes(result: ServiceData, { deleteHandler }: AdvancedQuestion): Promise<void> {
     const lists = partsOf(result["DELETE"]).flatMap(Object.values).map(idsIn);
-    for (const id of lists.flat()) this.__processedIds.add(id);
+    this.__processedIds = [...new Set([...this.__processedIds, ...lists.flat()])];
     await Promise.all(lists.filter((ids) => ids.length > 0).map((ids) => deleteHandler.call(this, ids)));
   }
 }

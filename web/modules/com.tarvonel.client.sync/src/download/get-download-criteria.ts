@@ -11,6 +11,10 @@ import { listedIn } from "./get-events.ts";
 export interface CriteriaQuestion {
   eventName: string;
   lastSyncTime?: string;
+  /** The place in the answer at which the server goes on. */
+  lastIndex?: unknown;
+  /** The objects that have criteria, if an earlier answer has named them. */
+  objectNames?: readonly string[];
   /** Called with the records that each page names. */
   handler(requests: ObjectRequest[]): unknown;
 }
@@ -20,7 +24,7 @@ export class SyncGetDownloadCriteria extends SyncStep {
   protected override readonly __description = ["IPAD012_TAG046", "Downloading records"] as const;
 
   /** The ids on earlier pages of the answer. The server leaves them out of later ones. */
-  __processedIds = new Set<string>();
+  __processedIds: string[] = [];
 
   protected override async perform(): Promise<void> {
     await this._syncGetDownloadCriteria({
@@ -36,16 +40,22 @@ export class SyncGetDownloadCriteria extends SyncStep {
   }
 
   /** Goes through all pages. The first one names the objects that have criteria. */
-  async _syncGetDownloadCriteria({ eventName, lastSyncTime, handler }: CriteriaQuestion): Promise<void> {
+  async _syncGetDownloadCriteria(question: CriteriaQuestion): Promise<void> {
+    const { eventName, lastSyncTime, handler } = question;
     const downloads: unknown[] = [];
-    let objectNames: string[] = [];
-    let place: unknown;
+    let objectNames = question.objectNames ?? [];
+    let place: unknown = question.lastIndex ?? undefined;
     for (let isLast = false; !isLast; ) {
       const valueMap: ValueMapEntry[] = [];
       if (lastSyncTime) valueMap.push({ key: "LAST_SYNC_TIME", value: lastSyncTime });
       if (place !== undefined) valueMap.push({ key: "LAST_INDEX", value: place });
-      const values = [...this.__processedIds];
-      const data = { eventType: "SYNC", eventName, value: this._getClientId(), values, valueMap };
+      const data = {
+        eventType: "SYNC",
+        eventName,
+        value: this._getClientId(),
+        values: [...this.__processedIds],
+        valueMap,
+      };
       const reply = await askServer(this, { methodName: "DataSyncRequest", data });
       const result = serviceDataToObject(reply);
       const named = result["DOWNLOAD_CRITERIA_OBJECTS"] as string | string[] | undefined;
@@ -55,7 +65,7 @@ export class SyncGetDownloadCriteria extends SyncStep {
       place = result["LAST_INDEX"];
       isLast = !hasMore(result) || objectNames.length === 0;
     }
-    this.__processedIds = new Set();
+    this.__processedIds = [];
     await Promise.all(downloads);
   }
 
@@ -65,7 +75,7 @@ export class SyncGetDownloadCriteria extends SyncStep {
       const [value = ""] = entry.split(",");
       if (!result[value]) return [];
       const values = listedIn(result[value]).ids;
-      for (const id of values) this.__processedIds.add(id);
+      this.__processedIds = [...new Set([...this.__processedIds, ...values])];
       return [{ value, values }];
     });
   }

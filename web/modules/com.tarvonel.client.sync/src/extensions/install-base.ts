@@ -9,9 +9,9 @@ const OBJECTS = ["Installed_Product", "Site", "Sub_Location"];
 
 /** Stores which objects make up the installed base, and unlocks all of their records after a first sync. */
 export class InstallBaseExtension extends AbstractExtension {
-  override perform(manager: unknown): PromiseLike<unknown> | undefined {
+  override async perform(manager: unknown): Promise<void> {
     const type = (manager as SyncManager).getSyncType();
-    if (type === "INCREMENTAL") return undefined;
+    if (type === "INCREMENTAL") return;
     const isFilledAnew = type === "INITIAL" && !(manager as SyncManager).getState("FAILED");
     const names = OBJECTS.map((name) => KLOR.getCustomObjectName(name));
     const statements = [
@@ -19,7 +19,7 @@ export class InstallBaseExtension extends AbstractExtension {
       ...names.map((Object_Name) => insertInto("InstallBaseObject", { Object_Name })),
       ...(isFilledAnew ? [sql`DELETE FROM InstallBaseLock`] : []),
     ];
-    return withFallback(runAsOne(statements), (reason) =>
+    await withFallback(runAsOne(statements), (reason) =>
       KLOR.getLoggingService().getLogger("SYNC-EXT-InstallBase").error(reason),
     );
   }

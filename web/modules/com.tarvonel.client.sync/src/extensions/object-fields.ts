@@ -15,8 +15,8 @@ type FieldsWanted = ExtensionParameters & { tables?: string[]; syncEvent?: SyncS
 
 /** Refreshes what the page knows about objects and their fields after a new configuration. */
 export class DPXObjectFieldExtension extends AbstractExtension {
-  override perform(manager: unknown): PromiseLike<unknown> | undefined {
-    return bringsConfiguration(manager) ? refillMetadataCaches(this) : undefined;
+  override async perform(manager: unknown): Promise<void> {
+    if (bringsConfiguration(manager)) await refillMetadataCaches(this);
   }
 }
 

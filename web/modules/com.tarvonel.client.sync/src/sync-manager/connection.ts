@@ -4,10 +4,10 @@ import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativ
 const EVERY = 5000;
 
 /** Resolves if the device reports a connection, and rejects otherwise. The device answers after the given delay. */
-export function checkConnectivity({ delay }: { delay?: number } = {}): Outcome {
+export function checkConnectivity(params?: { delay?: number } | null): Outcome {
   const answer = new Deferred();
   Facade.createConnectivityRequest()
-    .execute({ delay: delay ?? 2000 })
+    .execute({ delay: params?.delay ?? 2000 })
     .done(({ data }) => (isTrue(data) ? answer.resolve() : answer.reject()))
     .fail(() => answer.reject());
   return answer.promise();
@@ -28,7 +28,7 @@ export function watchConnection(tell: (isConnected: boolean) => void): typeof ch
     if (last !== isConnected) tell(isConnected);
     last = isConnected;
   };
-  const ask = (params?: { delay?: number }) =>
+  const ask: typeof checkConnectivity = (params) =>
     checkConnectivity(params)
       .done(() => hear(true))
       .fail(() => hear(false));

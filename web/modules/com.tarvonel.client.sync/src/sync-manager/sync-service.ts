@@ -5,8 +5,8 @@ import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.m
 import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { withPatience } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/patience";
 import type { ExternalAnswer, RunState, StartParameters, StepGroup, SyncManager, SyncType } from "../api.ts";
-import { SyncLocalMetadata } from "../configuration/local-metadata.ts";
-import { InstallBaseExtension } from "../extensions/install-base.ts";
+import type { SyncLocalMetadata } from "../configuration/local-metadata.ts";
+import type { InstallBaseExtension } from "../extensions/install-base.ts";
 import type { PluginMethods } from "../server-questions.ts";
 import { SyncEventCollection } from "../sync-step/sync-event-collection.ts";
 import type { SyncStep } from "../sync-step.ts";
@@ -151,8 +151,8 @@ export class SyncService extends EventDispatcher implements SyncManager {
    * Transfers the files that belong to the synced records. Returns a dispatcher, or nothing if this type of sync brings no
    * files.
    */
-  startAttachmentSync({ syncType }: { syncType?: SyncType } = {}): EventDispatcher | undefined {
-    return this.#attachments.start(syncType);
+  startAttachmentSync(params?: { syncType?: SyncType } | null): EventDispatcher | undefined {
+    return this.#attachments.start(params?.syncType);
   }
 
   stopAttachmentSync(): boolean {
@@ -265,8 +265,9 @@ export class SyncService extends EventDispatcher implements SyncManager {
   }
 
   /** Stores again which objects make up the installed base. */
-  loadInstallBaseTable(): Outcome<unknown> {
-    return Deferred.of(Promise.resolve(new InstallBaseExtension().perform(this))).promise();
+  async loadInstallBaseTable(): Promise<void> {
+    const name = "com.tarvonel.client.offline.sal.model.sync.extensions.InstallBaseExtension";
+    await KLOR.create<InstallBaseExtension>(name).perform(this);
   }
 
   /** Whether a data sync may start. */
@@ -349,7 +350,9 @@ export class SyncService extends EventDispatcher implements SyncManager {
    * device can't be read; the callback then gets false.
    */
   validateLocalMetadata(callback?: (isValid: boolean) => void): Promise<boolean> {
-    const answer = new SyncLocalMetadata({}, "SyncLocalMetadata", new SyncEventCollection(this)).validateSchema();
+    const [name, runner] = ["SyncLocalMetadata", new SyncEventCollection(this)];
+    const step = KLOR.create<SyncLocalMetadata>(`com.tarvonel.client.sync.api.${name}`, {}, name, runner);
+    const answer = step.validateSchema();
     if (callback) answer.then(callback, () => callback(false));
     return answer;
   }

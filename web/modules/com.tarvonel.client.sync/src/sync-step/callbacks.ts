@@ -1,4 +1,4 @@
-import { Answer } from "#lib/utils";
+import { Answer, guardOthers, isOutcome } from "#lib/utils";
 import { type Listener, tell } from "./device-requests.ts";
 import type { SyncStep } from "./sync-step.ts";
 
@@ -27,16 +27,35 @@ export function takingCallbacks(method: Method, told?: Told): Method {
   return function (...given) {
     const [listener, failed] = given.flatMap((value) => listenerIn(value) ?? []);
     const values = given.filter((value) => !listenerIn(value)).map((value) => value ?? undefined);
-    const answer = Answer.of(method.apply(this, values), this);
+    const work = method.apply(this, values);
+    const answer = Answer.of(work, this);
     if (!listener) return answer;
-    const tellAll = (to: Listener<unknown>, all: unknown[]) => tell(this, to, ...(all as [unknown]));
-    answer.done((...found) => tellAll(listener, valuesFor?.(found[0], ...values) ?? found));
-    return answer.fail((reason: unknown) => {
-      if (failed) return tellAll(failed, [reason]);
-      tellAll(listener, [...(valuesFor?.(undefined, ...values) ?? [undefined]), reason]);
-      return Promise.reject(reason); // nobody has planned for it
-    });
+    const tellAll = (to: Listener<unknown>, all: unknown[]) =>
+      this[guardOthers](() => tell(this, to, ...(all as [unknown])));
+    if (failed) answer.fail((reason: unknown) => tellAll(failed, [reason]));
+    Answer.of(work)
+      .done((...found) => tellAll(listener, valuesFor?.(found[0], ...values) ?? found))
+      .fail((reason: unknown) => {
+        if (!failed) tellAll(listener, [...(valuesFor?.(undefined, ...values) ?? [undefined]), reason]);
+      });
+    return answer;
   };
+}
+
+/**
+ * Calls a member as offices know it, with a callback as its last value: a step of theirs may have replaced it. What that one
+ * returns only tells of a failure.
+ */
+export function askMember<Values extends unknown[], Result>(
+  step: SyncStep,
+  member: (...values: Values) => PromiseLike<Result>,
+  ...values: Values
+): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    const callback = (result: Result, reason?: unknown) => (reason ? reject(reason) : resolve(result));
+    const answer: unknown = Reflect.apply(member, step, [...values, callback]);
+    if (isOutcome(answer)) answer.then(undefined, reject);
+  });
 }
 
 function listenerIn(value: unknown): Listener<unknown> | undefined {

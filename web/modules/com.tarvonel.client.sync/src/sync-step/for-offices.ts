@@ -2,6 +2,7 @@
  * The names by which steps of offices' modules call what this folder does. Each line says whether the caller may pass a
  * callback, too. Our own code doesn't see these names: it calls the functions themselves.
  */
+import { Deferred, type Outcome } from "#lib/utils";
 import { toStoredTime, toStoredValues } from "../sqlschema.ts";
 import * as files from "./attachment-files.ts";
 import { type Told, takingCallbacks } from "./callbacks.ts";
@@ -130,8 +131,10 @@ const METHODS: Record<string, Method> = {
   _createSObjectTempTable: calling(tables.beginCopy),
   _ensureTableExists: calling(tables.ensureTable),
   _ensureTempTableExists: calling(tables.ensureCopy),
-  _ensureSObjectTableExists: calling(tables.ensureObjectTable),
-  _ensureSObjectTempTableExists: calling(tables.ensureObjectCopy),
+  _ensureSObjectTableExists: calling((step, name: string, isTemp?: boolean) =>
+    isTemp ? ensureObjectCopy(step, name) : tables.ensureObjectTable(step, name),
+  ),
+  _ensureSObjectTempTableExists: calling(ensureObjectCopy),
   _ensureReferencedSObjectTempTableExists: plain(tables.ensureReferredCopies),
   _forEachSFObjectDescribe: plain(async (step, ...asked: [never, ...never[]]) => {
     const handle = asked.at(-1) as unknown as (this: SyncStep, objectName: string) => unknown;
@@ -166,8 +169,20 @@ const METHODS: Record<string, Method> = {
   _downloadAttachment: calling(files.downloadFileOf),
   _processDownloadAttachment: calling(files.downloadIfMissing),
   _insertUpdateAttachmentMetadata: calling(files.noteFile),
-  _processDownloadAttachmentFile: plain(files.downloadNow),
+  _processDownloadAttachmentFile: calling(files.downloadNow),
 };
+
+/** Also answers with the describe if the copy is new, for steps that go on to the objects that it refers to. */
+function ensureObjectCopy(step: SyncStep, objectName: string): Outcome<string | undefined> {
+  const isNew = !tables.hasCopy(step, objectName);
+  const answer = new Deferred<string | undefined>();
+  const prepare = async () => {
+    const copy = await tables.ensureObjectCopy(step, objectName);
+    answer.resolve(copy, ...(isNew ? [await step._getState("DESCRIBED")?.[objectName]] : []));
+  };
+  prepare().catch((reason: unknown) => answer.reject(reason));
+  return answer.promise();
+}
 
 export function nameForOffices(step: { prototype: SyncStep }): void {
   for (const [name, value] of Object.entries(METHODS)) {

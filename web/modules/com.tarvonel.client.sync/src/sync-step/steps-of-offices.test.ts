@@ -1,12 +1,12 @@
 import { beforeAll, beforeEach, expect, it } from "vitest";
-import { KLOR } from "#lib/utils";
+import { KLOR, type Outcome } from "#lib/utils";
 import type { SyncType } from "../api.ts";
 import { SQLSchema } from "../sqlschema.ts";
 import { startDevice } from "../testing/start-device.ts";
 
 /** A step as an office's module writes it, which is a plain script. */
 type Plain = Record<string, (...values: unknown[]) => unknown>;
-type Steps = Record<"SyncEvent" | "Own", new (...values: unknown[]) => Plain>;
+type Steps = Record<string, new (...values: unknown[]) => Plain>;
 
 const NEW = "00T_local_1_1";
 const [FIRST, SECOND] = [{ Id: "500000000000998AAA" }, { Id: "500000000000999AAA" }];
@@ -34,10 +34,15 @@ const rows = (select: string) =>
     .sort();
 
 /** Runs a sync that consists of an office's own step, and returns how it has ended. */
-async function run(type: SyncType, work: (step: Plain) => unknown, more: object = {}): Promise<string> {
+async function run(
+  type: SyncType,
+  work: (step: Plain) => unknown,
+  more: object = {},
+  base = "SyncEvent",
+): Promise<string> {
   const api = KLOR.Package("com.tarvonel.client.sync.api") as unknown as Steps;
-  api.Own = class extends api.SyncEvent {};
-  Object.assign(api.Own.prototype, more, {
+  api["Own"] = class extends (api[base]!) {};
+  Object.assign(api["Own"].prototype, more, {
     trigger(this: Plain) {
       work(this);
     },
@@ -149,4 +154,66 @@ it("lets an office's step take records in its own way, and ours as well", async 
   await stopped;
   expect(taken).toEqual(["insert"]);
   expect(rows("SELECT Id FROM `ZAVAZ__KLOR_Event__c`")).not.toEqual([]);
+});
+
+/** The class that the step derives from, what it does, and what it hears. */
+it.each<[string, (step: Plain, hear: (...told: unknown[]) => void) => unknown, heard: unknown[]]>([
+  [
+    "SyncEvent",
+    (step, hear) => {
+      let known: unknown;
+      step["setUserInfo"]!({ UserId: "U1" });
+      step["getUserInfo"]!((user: unknown) => {
+        known = user;
+      });
+      hear(known);
+    },
+    [{ UserId: "U1" }],
+  ],
+  ["SyncEvent", (step, hear) => hear((step["_getRecords"]!("Account") as Outcome).state()), ["pending"]],
+  [
+    "SyncEvent",
+    (step, hear) =>
+      step["_ensureSObjectTempTableExists"]!("Case", (table: string, describe: { name: string }) => {
+        hear(table, describe.name);
+      }),
+    ["TEMP__Case", "Case"],
+  ],
+  [
+    "SyncEvent",
+    (step, hear) => {
+      const missing = { Id: "00P000000000999AAA", ParentId: "", Name: "gone.pdf", BodyLength: 5 };
+      step["_processDownloadAttachmentFile"]!(
+        missing,
+        () => hear("arrived"),
+        () => hear("failed"),
+      );
+    },
+    ["failed"],
+  ],
+  [
+    "SyncGetDownloadCriteria",
+    (step, hear) => {
+      step["__processedIds"] = [] as never;
+      const handler = (found: { value: string }[]) => hear(...found.map(({ value }) => value));
+      const place = { lastIndex: "0", objectNames: ["Account", "Product2"] };
+      step["_syncGetDownloadCriteria"]!({ eventName: "DOWNLOAD_CREITERIA_SYNC", ...place, handler });
+    },
+    ["Account", "Product2"],
+  ],
+  [
+    "SyncLocalMetadata",
+    (step, hear) => {
+      const { ClientCache } = step["_getAlwaysPresentMetaTables"]!() as Record<string, { table: string }>;
+      hear(ClientCache?.table, step["_isMetadataValid"]!());
+      step["_isSchemaValid"]!(ClientCache, hear);
+      step["_isTableDataValid"]!(hear);
+      step["validateSchema"]!(hear);
+    },
+    ["ClientCache", true, true, "ClientCache", true, true],
+  ],
+])("answers a step that derives from %s, and calls its members as offices do (%#)", async (base, work, expected) => {
+  const heard: unknown[] = [];
+  const outcome = await run("ONECALLSYNC", (step) => work(step, (...told) => heard.push(...told)), {}, base);
+  expect([outcome, heard]).toEqual(["SYNC_COMPLETED", expected]);
 });

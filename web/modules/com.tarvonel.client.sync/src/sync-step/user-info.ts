@@ -26,7 +26,8 @@ export interface TrunkInfo {
   address: HomeAddress;
 }
 
-export async function readUserInfo(step: SyncStep): Promise<UserInfo> {
+/** Known at once if the run knows it. */
+export function readUserInfo(step: SyncStep): UserInfo | Promise<UserInfo> {
   const known = step._getState("USER_INFO");
   return known ?? new Promise((resolve) => step.getSyncManager().getUserInfo(resolve));
 }

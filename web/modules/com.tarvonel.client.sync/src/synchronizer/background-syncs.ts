@@ -40,7 +40,7 @@ export class BackgroundSyncs {
       const isOpen = (row: Conflict) => !row.parent_id && !row.override_flag && !onlyWaits(row);
       const isUndecided = Object.values(conflicts ?? {}).some(isOpen);
       for (const type of this.schedule.due) {
-        if (type !== "ONECALLSYNC" || !isUndecided) await this.start(type);
+        if (type !== "ONECALLSYNC" || !isUndecided) await this.synchronizer.triggerScheduledBackgroundSync(type);
       }
     });
   }
@@ -53,13 +53,13 @@ export class BackgroundSyncs {
     const { schedule, synchronizer } = this;
     if (type === "LOCATION") {
       this.#manager.startLocationSync();
-      schedule.reset(type);
+      void synchronizer.resetScheduledSyncTime({ syncType: type });
       return;
     }
     const isUnderWay = type === "PURGE" ? synchronizer.isDataPurgeRunning() : synchronizer.isDataSyncRunning();
     if (synchronizer.isSyncRunning() && !isUnderWay) return;
     const scheduleInfo = { syncType: type, scheduledTime: schedule.timeOf(type) };
-    schedule.reset(type);
+    void synchronizer.resetScheduledSyncTime({ syncType: type });
     if (type === "CONFIG_SYNC_REMINDER") this.remindOfConfiguration();
     else if (type === "PURGE") void this.#offerPurge(scheduleInfo);
     else if (!isUnderWay) await synchronizer.performSync(type, scheduleInfo);

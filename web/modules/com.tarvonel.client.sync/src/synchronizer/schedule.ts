@@ -6,18 +6,24 @@ import { readValues, type SettingValue, type SyncSetting } from "./sync-settings
 const SCHEDULED = ["ONECALLSYNC", "CONFIG_SYNC_REMINDER", "PURGE", "LOCATION"] as const;
 export type ScheduledType = (typeof SCHEDULED)[number];
 
+/** What offices may replace. */
+interface Synchronizer {
+  getSyncSettingValue(name: SyncSetting): SettingValue;
+  resetScheduledSyncTime(wanted: { syncType: ScheduledType }): unknown;
+}
+
 /** When each kind of background work is due next. The times outlive the page. */
 export class SyncSchedule {
   #times: Partial<Record<string, Date>> = {};
 
-  constructor(private readonly settingValue: (name: SyncSetting) => SettingValue) {}
+  constructor(private readonly synchronizer: Synchronizer) {}
 
   async load(): Promise<void> {
     const stored = await readValues("ClientCache", "key", SCHEDULED.map(keyOf));
     this.#times = {};
     for (const type of SCHEDULED) {
       const time = new Date(stored[keyOf(type)] ?? "");
-      if (Number.isNaN(time.getTime())) this.reset(type);
+      if (Number.isNaN(time.getTime())) this.synchronizer.resetScheduledSyncTime({ syncType: type });
       else this.#times[type] = time;
     }
   }
@@ -49,14 +55,14 @@ export class SyncSchedule {
   }
 
   async resetAll(): Promise<void> {
-    for (const type of SCHEDULED) this.reset(type);
+    for (const syncType of SCHEDULED) this.synchronizer.resetScheduledSyncTime({ syncType });
     // price lists that the configuration has just brought are empty until the next data sync
     if ((await Cache.readFromDBCache("LAST_SYNC_TIME_PRICE")) === BEGINNING) this.reset("ONECALLSYNC", true);
   }
 
   /** Returns 0 for a setting that isn't a number, or that is too large for a date. */
   #intervalOf(type: ScheduledType): number {
-    const interval = this.settingValue(`SCHEDULE_${type}`);
+    const interval = this.synchronizer.getSyncSettingValue(`SCHEDULE_${type}`);
     if (typeof interval !== "number") return 0;
     return Number.isNaN(new Date(Date.now() + interval).getTime()) ? 0 : interval;
   }

@@ -308,7 +308,7 @@ it.each<Mishap["kind"] | "out of reach">(["busy", "cut", "out of reach"])(
     for (const dialog of ["FAILED", "CONNECTION_WARNING", "CONNECTION_ERROR"]) {
       device.application.bind(`SYNC_${dialog}_DIALOG`, asked);
     }
-    device.synchronizer.triggerScheduledBackgroundSync("PURGE"); // it asks the server before the technician
+    void device.synchronizer.triggerScheduledBackgroundSync("PURGE"); // it asks the server before the technician
     vi.stubGlobal("document", { activeElement: { matches: () => true }, querySelector: () => null });
     await expect.poll(() => device.synchronizer.getCacheValue("IS_DATA_PURGE_DUE")).toBe("true");
     if (kind === "out of reach") device.isConnected = false;
@@ -450,7 +450,7 @@ it("begins nothing beside a purge that waits for the connection, and lets it be 
   void device.synchronizer.performSync("PURGE");
   await started;
   device.synchronizer.onConnectionLost(false);
-  device.synchronizer.triggerScheduledBackgroundSync("ONECALLSYNC");
+  void device.synchronizer.triggerScheduledBackgroundSync("ONECALLSYNC");
   await new Promise((pass) => setTimeout(pass, 20));
   expect(device.synchronizer.isDataPurgeRunning()).toBe(true);
   device.synchronizer.connectionErrorCancel();

@@ -62,7 +62,7 @@ const UNREADABLE =
  */
 export class SyncImpl extends InformedSync {
   readonly #monitor = new ConnectivityMonitor(this);
-  readonly #schedule = new SyncSchedule((name) => this.getSyncSettingValue(name) || 0);
+  readonly #schedule = new SyncSchedule(this);
   readonly #background: BackgroundSyncs;
   /**
    * The run that couldn't begin without a connection, or that failed while the console was waiting for it. "Retry" begins it
@@ -154,8 +154,8 @@ export class SyncImpl extends InformedSync {
     this.#background.run();
   }
 
-  triggerScheduledBackgroundSync(type: ScheduledType): void {
-    void this.#background.start(type);
+  async triggerScheduledBackgroundSync(type: ScheduledType): Promise<void> {
+    await this.#background.start(type);
   }
 
   __triggerConfigSyncReminder(): void {

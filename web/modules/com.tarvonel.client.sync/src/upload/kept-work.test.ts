@@ -241,9 +241,9 @@ it("has nothing against a change that the office has taken where a later page of
   await device.save(ORDER, { Id: KNOWN, ZAVAZ__City__c: "Oslo" });
   const { responseHandler: handle } = SyncPutUpdate.prototype;
   const handling = vi.spyOn(SyncPutUpdate.prototype, "responseHandler");
-  handling.mockImplementationOnce(async function (this: SyncPutUpdate, page, sent) {
-    await handle.call(this, page, sent);
-    await handle.call(this, { success: false, message: "Too much at once" }, sent);
+  handling.mockImplementationOnce(async function (this: SyncPutUpdate, page) {
+    await handle.call(this, page);
+    await handle.call(this, { success: false, message: "Too much at once" });
   });
   await device.sync();
   handling.mockRestore();

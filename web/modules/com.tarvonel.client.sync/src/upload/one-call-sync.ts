@@ -8,6 +8,7 @@ import { linesOf } from "../download/belonging-records.ts";
 import type { SyncGetUpdateDownloadCriteria } from "../download/get-criteria-changes.ts";
 import { namedIn } from "../download/get-events.ts";
 import { fetchMovedLines, fetchOthersLines } from "../download/untold-lines.ts";
+import { askMember, takeCallbacks } from "../sync-step/callbacks.ts";
 import { readConflicts } from "../sync-step/change-log.ts";
 import type { ObjectRequest } from "../sync-step/record-downloads.ts";
 import { askServer, tryServer } from "../sync-step/server-requests.ts";
@@ -18,7 +19,7 @@ import type { SyncStep } from "../sync-step.ts";
 import { type Page, pageOf, startOfNext } from "./answer-pages.ts";
 import { refreshWaitingHeaders } from "./completed-orders.ts";
 import { requestWith, type Upload, uploadsIn, withOnly } from "./parts-of-upload.ts";
-import { sendForOthers } from "./requests-of-others.ts";
+import { letHandle, sendForOthers } from "./requests-of-others.ts";
 import { UPLOAD_PARTS, type UploadBody } from "./run-state.ts";
 import { goesAgain, type Turn, whenSent } from "./turns.ts";
 import { type Responder, UploadStep } from "./upload-step.ts";
@@ -58,12 +59,14 @@ export class OneCallSync extends UploadStep {
   readonly #preparedBy: Record<string, Responder> = {};
   readonly #running = new Set<Pick<SyncStep, "stop">>();
   #objectNames: string[] = [];
+  /** Web services have to be called between inserts and updates. */
+  #isBroken = false;
 
   protected override async perform(): Promise<void> {
-    const { request, isBroken } = await this.getRequest(await readTimeOfLastAnswer(this));
+    const request = await this.#prepareRequest();
     const uploads = uploadsIn(request);
     this._goOn(idsOf(uploads), whenSent);
-    await this.#exchange(request, isBroken);
+    await this.#exchange(request);
     if (this._getState("FAILED")) return; // everything waits for the next sync
     const isLastPass = !(await this.#finish(uploads));
     if (!isLastPass || this.__stopped) return;
@@ -75,12 +78,16 @@ export class OneCallSync extends UploadStep {
     for (const step of this.#running) step.stop();
   }
 
+  async #prepareRequest(): Promise<UploadBody> {
+    return askMember(this, this.getRequest, await readTimeOfLastAnswer(this));
+  }
+
   /** Returns whether another pass follows. */
   async #finish(uploads: readonly Upload[]): Promise<boolean> {
     this._setState("PREPARED_UPLOADS", undefined);
     // all kinds: a call after an insert may have failed in an earlier sync, and an update may have gone without the call before
     // it
-    const served = await this._triggerWebserviceActions(["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
+    const served = await this._callWebServices(["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
     const turns = this._getState("TURNS") ?? {};
     const isRepeating = uploads.some(({ id, isWhole }) => isWhole && goesAgain(turns[id]));
     if (served.length > 0 || isRepeating) {
@@ -102,17 +109,16 @@ export class OneCallSync extends UploadStep {
   }
 
   /** Fetches records and their lines once more: web services may have changed them since they came back. */
-  async #fetchAnew(ids: string[]): Promise<void> {
+  async #fetchAnew(ids: readonly string[]): Promise<void> {
     await this._fetchLater([...ids, ...(await linesOf(this, ids))]);
     // only the server knows which lines they have deleted, and which of the new ones the device should have
-    const { request } = await this.getRequest(await readTimeOfLastAnswer(this));
-    await this.#exchange(request, false);
+    await this.#exchange(await this.#prepareRequest());
   }
 
-  async #exchange(request: UploadBody, isBroken: boolean): Promise<void> {
+  async #exchange(request: UploadBody): Promise<void> {
     const all = uploadsIn(request);
     const send = (part: readonly Upload[]) =>
-      this.#fetchPages(part.length < all.length ? withOnly(request, part) : request, isBroken);
+      this.#fetchPages(part.length < all.length ? withOnly(request, part) : request);
     await sendInEverSmallerParts(all, send, async ({ part, id }, reason) => {
       await send([]); // perhaps the org fails over something else in the request, too
       if (this._getState("FAILED")) return;
@@ -122,7 +128,7 @@ export class OneCallSync extends UploadStep {
   }
 
   /** If the org's own code has failed on the upload, returns the reason. The org has then taken nothing. */
-  async #fetchPages(given: UploadBody, isBroken: boolean): Promise<string | undefined> {
+  async #fetchPages(given: UploadBody): Promise<string | undefined> {
     const all = uploadsIn(given);
     let request = given;
     let uploads = all;
@@ -141,7 +147,7 @@ export class OneCallSync extends UploadStep {
         const turns = this._getState("TURNS") ?? {};
         const unsent = changed.filter((id) => turns[id] !== "repeated");
         await this._markAsSent(unsent, false);
-        return further ? void (await this.#exchange(withOnly(request, uploads), isBroken)) : refusal;
+        return further ? void (await this.#exchange(withOnly(request, uploads))) : refusal;
       }
       if (!reply) return;
       const page = pageOf(reply);
@@ -153,8 +159,8 @@ export class OneCallSync extends UploadStep {
         // others may have deleted a new record before its id has arrived here
         if (page["PUT_INSERT"] && "PUT_INSERT" in group) await this.#handleGroup(DELETIONS, page);
       }
-      if (isBroken && page["PUT_INSERT"]) {
-        await this._triggerWebserviceActions(AROUND_INSERTS);
+      if (this.#isBroken && page["PUT_INSERT"]) {
+        await this._callWebServices(AROUND_INSERTS);
         request = await this.#withoutRefused(request);
       }
       this.#updateLastSyncTime(page);
@@ -194,21 +200,20 @@ export class OneCallSync extends UploadStep {
   }
 
   /** Builds the request. If web services have to be called between inserts and updates, asks for a break there. */
-  async getRequest(time?: string): Promise<{ request: UploadBody; isBroken: boolean }> {
+  async getRequest(time?: string): Promise<UploadBody> {
     const uploads = this._getState("PREPARED_UPLOADS") ?? {};
     const { PUT_INSERT: inserts, PUT_UPDATE: updates } = uploads;
-    const isBroken = Boolean(inserts) && (await this.isSyncBreakRequired());
-    if (!inserts && updates) await this._triggerWebserviceActions(["BeforeUpdate"]);
+    this.#isBroken = Boolean(inserts) && (await askMember(this, this.isSyncBreakRequired));
+    if (!inserts && updates) await this._callWebServices(["BeforeUpdate"]);
 
     const parts = UPLOAD_PARTS.flatMap((name) => {
       const prepared = uploads[name];
       if (!prepared) return [];
       this.#preparedBy[name] = prepared.syncEvent;
-      const entries = isBroken && prepared === inserts ? [...prepared.valueMap, BREAK] : prepared.valueMap;
+      const entries = this.#isBroken && prepared === inserts ? [...prepared.valueMap, BREAK] : prepared.valueMap;
       return [[name, entries] as const];
     });
-    const request = requestWith(parts, { time, clientId: this._getClientId() });
-    return { request: await this.#withoutRefused(request), isBroken };
+    return this.#withoutRefused(requestWith(parts, { time, clientId: this._getClientId() }));
   }
 
   /** Whether web services wait to be called between inserts and updates. */
@@ -225,8 +230,8 @@ export class OneCallSync extends UploadStep {
       runner.__onEventStarted(step);
       this.#running.add(step);
       try {
-        const sent = uploads.filter(({ part }) => part === key);
-        await step.responseHandler(this.#contentFor(key, content, step), idsOf(sent));
+        step._sentIds = idsOf(uploads.filter(({ part }) => part === key));
+        await letHandle(step, this.#contentFor(key, content, step));
       } finally {
         this.#running.delete(step);
         this.__logger.info(`Event completion: ${step.getName()}`);
@@ -282,5 +287,7 @@ function deletedRecords({ valueMap }: ValueMapEntry): ObjectRequest[] {
     return { value: String(value ?? key), values: values?.length ? values : namedIn(records) };
   });
 }
+
+takeCallbacks(OneCallSync, ["getRequest", "isSyncBreakRequired"]);
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("OneCallSync", OneCallSync);

@@ -52,7 +52,8 @@ export class SyncPutDelete extends UploadStep implements Responder {
     this._prepareUpload("PUT_DELETE", entries);
   }
 
-  async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {
+  async responseHandler(content: unknown): Promise<void> {
+    const sent = this._sentIds;
     const answer = serviceDataToObject(content) as Answer;
     const taken: string[] = [];
     for (const { value: objectName } of await groupByObject(this, sent)) {

@@ -102,7 +102,8 @@ export class SyncPutInsert extends UploadStep implements Responder {
     await beginEditsAt(first.map(formOf), { isWhole: true });
   }
 
-  async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {
+  async responseHandler(content: unknown): Promise<void> {
+    const sent = this._sentIds;
     const answer = serviceDataToObject(content) as Answer;
     if (answer.PUT_INSERT_TIME) this._setState("PUT_INSERT_TIME", answer.PUT_INSERT_TIME);
     const inserted = (await groupByObject(this, sent)).flatMap(({ value: object }) =>

@@ -109,7 +109,8 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     await this.#takeServerVersions(givenUp);
   }
 
-  async responseHandler(content: unknown, sent: readonly string[]): Promise<void> {
+  async responseHandler(content: unknown): Promise<void> {
+    const sent = this._sentIds;
     const answer = serviceDataToObject(content) as Answer;
     const listed = (await groupByObject(this, sent)).flatMap(({ value }) => idsIn(answer[value]));
     await this._fetchLater(listed);

@@ -17,9 +17,9 @@ export interface RequestsOfOthers {
   syncEvent?: ForeignResponder;
 }
 
-/** Handles the answer, if it likes. None of the records in it are the technician's. */
+/** Handles the answer, if it likes. */
 export interface ForeignResponder {
-  responseHandler?(content: unknown, own: readonly string[]): unknown;
+  responseHandler?(content: unknown): unknown;
 }
 
 export interface StoredRequest {
@@ -92,11 +92,11 @@ function takeStored(step: SyncStep, part: UploadPart) {
 }
 
 /** Also waits until everything that the responder has counted is done. */
-async function letHandle(responder: ForeignResponder, content: unknown): Promise<void> {
-  if (!(responder instanceof SyncStep)) return void (await responder.responseHandler?.(content, []));
+export async function letHandle(responder: ForeignResponder, content: unknown): Promise<void> {
+  if (!(responder instanceof SyncStep)) return void (await responder.responseHandler?.(content));
   responder._cleanUp();
   responder.complete = () => undefined; // its end has been reported long ago
-  await responder.responseHandler?.(content, []);
+  await responder.responseHandler?.(content);
   await new Promise<void>((done) => {
     responder.complete = () => {
       if (responder.__serviceRequestCount === 0) done();

@@ -7,6 +7,7 @@ import { linesOf } from "../download/belonging-records.ts";
 import { settle } from "../download/forget-records.ts";
 import { takeAway } from "../download/take-deletions.ts";
 import { deletedAmong } from "../download/untold-deletions.ts";
+import { askMember, takeCallbacks } from "../sync-step/callbacks.ts";
 import { type Operation, type SyncRecords, sendRefusedAgain, storeRefusals } from "../sync-step/change-log.ts";
 import { groupByObject, readIds, type SyncRecord } from "../sync-step/described-records.ts";
 import { runSql, trySql } from "../sync-step/device-requests.ts";
@@ -22,12 +23,18 @@ import { type ActionKind, callWebServices, forgettingCalls, readActions } from "
 
 /** A step that handles a part of the server's answer to a data sync. */
 export interface Responder extends SyncStep {
-  /** Resolves when everything is written. `sent` are the ids in this very request, since an upload may go in several. */
-  responseHandler(content: unknown, sent: readonly string[]): PromiseLike<void>;
+  /** The step's work lasts until everything is written. */
+  responseHandler(content: unknown): unknown;
+  /** The ids in the request that is answered, since an upload may go in several. */
+  _sentIds?: readonly string[];
 }
 
 /** The base of the steps that send the technician's work to the server. */
 export class UploadStep extends SyncStep {
+  _sentIds: readonly string[] = [];
+  /** The ids of the records for which a web service was called last. */
+  _servedIds: readonly string[] = [];
+
   /** Stores what the technician has done. All parts go in one request, and this step handles the answer. */
   _prepareUpload(this: Responder, part: UploadPart, valueMap: UploadEntry[]): void {
     if (valueMap.length > 0) this._shared("PREPARED_UPLOADS", {})[part] = { valueMap, syncEvent: this };
@@ -137,13 +144,16 @@ export class UploadStep extends SyncStep {
     return readActions<object>(this, kinds, onlyCount ? sql`COUNT(*) AS count` : sql`*`);
   }
 
-  /**
-   * Makes these calls, and then calls back, even if some have failed. Returns the ids of the records for which a call was made.
-   */
-  async _triggerWebserviceActions(kinds: ActionKind[], callback?: () => void): Promise<string[]> {
-    const served = await callWebServices(this, kinds);
-    callback?.call(this);
-    return served;
+  /** Makes these calls, and ends even if some have failed. */
+  async _triggerWebserviceActions(kinds: ActionKind[]): Promise<void> {
+    this._servedIds = await callWebServices(this, kinds);
+  }
+
+  /** Returns the ids of the records for which a call was made. */
+  async _callWebServices(kinds: ActionKind[]): Promise<readonly string[]> {
+    this._servedIds = [];
+    await askMember(this, this._triggerWebserviceActions, kinds);
+    return this._servedIds;
   }
 
   _filterSyncRecordsById(found?: SyncRecords, idsToKeep?: readonly string[]): void {
@@ -199,5 +209,7 @@ function givingUp(ids: readonly string[]): Sql[] {
 export function filled(records: Record<string, SyncRecord>): [id: string, record: SyncRecord][] {
   return Object.entries(records).filter(([, record]) => Object.keys(record).length > 0);
 }
+
+takeCallbacks(UploadStep, ["_triggerWebserviceActions"]);
 
 KLOR.Package("com.tarvonel.client.sync.syncdataapi").Class("SyncDataEvent", UploadStep);
