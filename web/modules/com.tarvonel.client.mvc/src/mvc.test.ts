@@ -201,6 +201,24 @@ describe("a request", () => {
     await vi.waitFor(() => expect(answers).toEqual([3]));
   });
 
+  it("whose answer is known is answered within the call, and an error in the caller's own code isn't its fault", async () => {
+    class Count extends Operation<"MVCTEST.COUNT_TASKS"> {
+      protected override perform(): number {
+        return TASKS.length;
+      }
+    }
+    const [answers, faults, errors] = [[] as unknown[], vi.fn(), vi.fn()];
+    process.once("unhandledRejection", errors);
+    const result = (answer: unknown) => {
+      answers.push(answer);
+      throw new Error("The caller's code fails");
+    };
+    new Count().performAsync({ open: true }, { result, fault: faults });
+    expect(answers).toEqual([2]);
+    await vi.waitFor(() => expect(errors).toHaveBeenCalledOnce());
+    expect(faults).not.toHaveBeenCalled();
+  });
+
   it("reaches the engine that it was sent to, and no other", () => {
     const [asked, other] = [createEngine(), createEngine()];
     const heard = vi.fn();

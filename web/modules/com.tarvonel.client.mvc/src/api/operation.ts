@@ -1,5 +1,5 @@
 import { AbstractOperation, type EventDispatcher } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { isOutcome, KLOR, Answer as Result } from "#lib/utils";
 import type { Answer, Ask, RequestName } from "./request.ts";
 import { responderOf, type Waiting } from "./responder.ts";
 
@@ -29,10 +29,9 @@ export class Operation<Name extends RequestName = RequestName> extends AbstractO
     if (this.perform === perform && this.performAsync !== performAsync) return;
 
     const responder = responderOf(waiting);
-    this.#attempt(withoutNulls(request)).then(
-      (answer) => responder.result(answer),
-      (reason) => responder.fault(reason),
-    );
+    Result.of(this.#attempt(withoutNulls(request)))
+      .done((answer) => onItsOwn(() => responder.result(answer)))
+      .fail((reason: unknown) => onItsOwn(() => responder.fault(reason)));
   }
 
   /** Does the work, and returns the answer. */
@@ -45,14 +44,29 @@ export class Operation<Name extends RequestName = RequestName> extends AbstractO
     throw reason;
   }
 
-  async #attempt(request: Ask<Name>): Promise<Answer<Name>> {
+  /** What `perform` returns without a promise is answered at once. */
+  #attempt(request: Ask<Name>): Answer<Name> | PromiseLike<Answer<Name>> {
     try {
-      return await this.perform(request);
+      const answer = this.perform(request);
+      return isOutcome(answer) ? this.#wait(answer, request) : answer;
+    } catch (reason) {
+      return this.#wait(Promise.reject(reason), request);
+    }
+  }
+
+  async #wait(work: PromiseLike<unknown>, request: Ask<Name>): Promise<Answer<Name>> {
+    try {
+      return (await work) as Answer<Name>;
     } catch (reason) {
       KLOR.getLoggingService().getLogger("MVC-OPERATION").error(reason);
       return this.recover(reason, request);
     }
   }
+}
+
+/** Tells the caller at once. An error in the caller's own code is reported, and isn't one of the operation. */
+function onItsOwn(tell: () => unknown): void {
+  void new Promise((told) => told(tell()));
 }
 
 /**

@@ -12,7 +12,6 @@ import {
   ensureCopy,
   ensureObjectTable,
   isTableInDatabase,
-  registerTable,
   swapTables,
   upgradeTable,
 } from "../sync-step/tables.ts";
@@ -41,7 +40,8 @@ type Columns = Map<string, Set<string>>;
 export class SyncLocalMetadata extends SyncStep {
   protected override readonly __description = ["IPAD012_TAG039", "Downloading Mobile Configuration"] as const;
 
-  #columns?: Promise<Columns>;
+  /** Undefined until the step has read them. */
+  #columns?: Columns;
 
   protected override async perform(): Promise<void> {
     if (this.getSyncManager().beforeFirstRunCompleted()) return;
@@ -55,16 +55,18 @@ export class SyncLocalMetadata extends SyncStep {
    */
   async validateSchema(): Promise<boolean> {
     const columns = await this.#readColumns();
-    for (const table of columns.keys()) registerTable(table);
     const schemas = Object.values(this._getAlwaysPresentMetaTables());
     const areValid = await Promise.all(schemas.map((schema) => this._isSchemaValid(schema)));
     const outdated = schemas.filter((_, at) => !areValid[at]);
     // a new table of the configuration needs its rows from the server
     const lacksConfiguration = outdated.some(({ table }) => !columns.has(table) && findTable(table)?.life === "config");
-    if (outdated.length > 0) await this.#upgrade(outdated);
+    if (outdated.length > 0) {
+      await this.#upgrade(outdated);
+      await this.#readColumns();
+    }
     if (!this._isMetadataValid() || !(await this._isTableDataValid())) return false;
     // if there is no room for what follows, the next start does it
-    const missing = (await describedObjects(this)).filter((name) => !isTableInDatabase(name));
+    const missing = (await describedObjects(this)).filter((name) => !this.#isThere(name));
     await Promise.all(missing.map((name) => ensureObjectTable(this, name).catch(() => undefined)));
     await trySql(this, { queryArray: renewingForms(), doRollBack: true });
     this.#learnSchemas().catch((error) => this.__logger.error(error)); // nothing at the start needs them
@@ -76,12 +78,13 @@ export class SyncLocalMetadata extends SyncStep {
   /** Tables that every device has, whatever its org. */
   _getAlwaysPresentMetaTables(): Record<string, TableSchema> {
     const isMeant = ({ table, createAlways, createIfMissing }: TableSchema) =>
-      createAlways || (createIfMissing && !isTableInDatabase(table));
+      createAlways || (createIfMissing && !this.#isThere(table));
     return Object.fromEntries(Object.entries(SQLSchema.tables).filter(([, schema]) => isMeant(schema)));
   }
 
   async _createAlwaysPresentMetaTables(): Promise<void> {
     this._setState("KNOWS_OBJECTS", true); // an empty device has none
+    await this.#readColumns();
     for (const { table } of Object.values(this._getAlwaysPresentMetaTables())) await ensureCopy(this, table);
   }
 
@@ -92,14 +95,14 @@ export class SyncLocalMetadata extends SyncStep {
   }
 
   async _isSchemaValid({ table, fields }: TableSchema): Promise<boolean> {
-    const columns = (await this.#readColumns()).get(table);
+    const columns = (this.#columns ?? (await this.#readColumns())).get(table);
     const isValid = Object.keys(fields).every((field) => columns?.has(field));
     if (!isValid) this.__logger.info(`Metadata table requires upgrade: ${table}`);
     return isValid;
   }
 
   _isMetadataValid(): boolean {
-    return REQUIRED.every(isTableInDatabase);
+    return REQUIRED.every((table) => this.#isThere(table));
   }
 
   async _isTableDataValid(): Promise<boolean> {
@@ -113,7 +116,8 @@ export class SyncLocalMetadata extends SyncStep {
 
   /** Offices' modules write records of any object that the device knows. */
   async #learnSchemas(): Promise<void> {
-    const query = sql`SELECT object_api_name, api_name AS name, type FROM SFObjectField ORDER BY local_id`;
+    const query = sql`SELECT object_api_name, api_name AS name, type FROM SFObjectField
+      WHERE object_api_name IN (SELECT object_name FROM SFObjectDescribe) ORDER BY local_id`;
     const rows = await runSql<{ object_api_name: string; name: string; type: string }>(this, query, { canFail: true });
     for (const [name, fields] of groupsOf(rows, ({ object_api_name }) => object_api_name)) {
       SQLSchema.addSObjectSchema({ name, fields });
@@ -130,15 +134,11 @@ export class SyncLocalMetadata extends SyncStep {
     }
   }
 
-  /** All who ask at the same time share one answer. */
-  #readColumns(): Promise<Columns> {
-    this.#columns ??= this.#readAllColumns().finally(() => {
-      this.#columns = undefined;
-    });
-    return this.#columns;
+  #isThere(table: string): boolean {
+    return this.#columns?.has(table) ?? isTableInDatabase(table);
   }
 
-  async #readAllColumns(): Promise<Columns> {
+  async #readColumns(): Promise<Columns> {
     const rows = await runSql<{ table_name: string; column_name: string }>(
       this,
       sql`SELECT tables.name AS table_name, columns.name AS column_name
@@ -149,6 +149,7 @@ export class SyncLocalMetadata extends SyncStep {
       const known = columns.get(table_name) ?? new Set();
       columns.set(table_name, known.add(column_name));
     }
+    this.#columns = columns;
     return columns;
   }
 }

@@ -43,8 +43,8 @@ export function takingCallbacks(method: Method, told?: Told): Method {
 }
 
 /**
- * Calls a member as offices know it, with a callback as its last value: a step of theirs may have replaced it. What that one
- * returns only tells of a failure.
+ * Calls a member as offices know it, with a callback as its last value: a step of theirs may have replaced it, and answer in this
+ * way alone, or with a promise alone.
  */
 export function askMember<Values extends unknown[], Result>(
   step: SyncStep,
@@ -53,8 +53,8 @@ export function askMember<Values extends unknown[], Result>(
 ): Promise<Result> {
   return new Promise((resolve, reject) => {
     const callback = (result: Result, reason?: unknown) => (reason ? reject(reason) : resolve(result));
-    const answer: unknown = Reflect.apply(member, step, [...values, callback]);
-    if (isOutcome(answer)) answer.then(undefined, reject);
+    const answer = Reflect.apply(member, step, [...values, callback]);
+    if (isOutcome(answer)) (answer as PromiseLike<Result>).then(resolve, reject);
   });
 }
 
