@@ -238,6 +238,13 @@ it("answers scripts of the office through their callbacks, also after a failure"
       (await answer(FILEIO.browseAndCopyFile, { operationData: { DestinationPath: "../.." } })).message,
       await answer(OAUTH.checkVersion, session),
       await answer(OAUTH.checkVersion, { ...session, instanceUrl: "http://127.0.0.1:1" }),
+      (await answer(DBAL.query, { query: "SELECT 1 AS one" })).text,
+      await answer(DBAL.query, { query: "SELECT" }),
+      await answer(HTTP.sendRequest, { uri: "config.json" }).then((body) => typeof JSON.parse(body)),
+      await answer(HTTP.sendRequest, { uri: "http://127.0.0.1:1" }),
+      (await answer(OAUTH.getUserInfo)).IsSuccessful,
+      await new Promise((done) => KLORPlugin.getLoginUrl(done, done)),
+      await new Promise((done) => KLORPlugin.sendSMS(null, () => done("over"), done)),
     ];
   })()`);
   expect(answers).toEqual([
@@ -246,7 +253,15 @@ it("answers scripts of the office through their callbacks, also after a failure"
     expect.stringContaining("Unable to find destination directory."),
     true,
     false,
+    '[{"one":1}]',
+    "incomplete input",
+    "object",
+    "No answer",
+    true,
+    org.address,
+    "over",
   ]);
+  expect(phone.opened.splice(0)).toEqual(["sms:?body="]);
 });
 
 it("tells whether there is a connection, and why there is no position", async () => {

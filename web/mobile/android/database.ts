@@ -1,7 +1,8 @@
 import type { StatementResult } from "#container/page/bridge-types";
+import { Answer, type Callbacks } from "#lib/utils/answer";
 import { ask, reasonOf } from "./bridge.ts";
 
-export interface Query {
+export interface Query extends Callbacks<[StatementResult]> {
   query?: string;
   /** Values for each "?" of the query, in order. */
   queryArgs?: (string | number | null)[];
@@ -36,14 +37,16 @@ export const DBAL = {
     }
   },
 
-  async query(asked: Query): Promise<StatementResult> {
-    const { query = "", queryArgs = [], queryArray = [], doRollBack = false, writesBefore } = asked;
-    const statements =
-      queryArray.length > 0 ? queryArray.map((text) => ({ text })) : [{ text: query, values: queryArgs }];
-    try {
-      return await ask("Database", "transaction", { statements, rollBack: doRollBack, writesBefore });
-    } catch (failure) {
-      throw new Error(reasonOf(failure) || "unknown DB error.");
-    }
-  },
+  query: (asked: Query): Promise<StatementResult> => Answer.of(run(asked)).tell(asked),
 };
+
+async function run({ query, queryArgs, queryArray, doRollBack, writesBefore }: Query): Promise<StatementResult> {
+  const statements = queryArray?.length
+    ? queryArray.map((text) => ({ text }))
+    : [{ text: query ?? "", values: queryArgs ?? [] }];
+  try {
+    return await ask("Database", "transaction", { statements, rollBack: doRollBack ?? false, writesBefore });
+  } catch (failure) {
+    throw new Error(reasonOf(failure) || "unknown DB error.");
+  }
+}

@@ -1,4 +1,5 @@
 import type { Entry } from "#container/page/bridge-types";
+import { Answer, type Callbacks } from "#lib/utils/answer";
 import { ask, reasonOf } from "./bridge.ts";
 import { convertBaseDirectory, setDataFolder } from "./file-paths.ts";
 import { KLORPlugin } from "./general-plugin.ts";
@@ -21,12 +22,9 @@ export interface Reply {
   Result: string;
 }
 
-/** Our own code awaits the reply. Offices' scripts pass callbacks, which run on `context`. */
-interface FileCommand {
+/** Our own code awaits the reply. Offices' scripts pass callbacks. */
+interface FileCommand extends Callbacks<[Reply], [Error]> {
   operationData?: FileParameters | null;
-  context?: unknown;
-  onSuccess?(reply: Reply): void;
-  onError?(failure: Error): void;
 }
 
 /** Why the device couldn't do something: files have codes, and programs that should open them have a status. */
@@ -208,9 +206,10 @@ function command(
       return { Status: false, Result: typeof explain === "string" ? explain : explain(reason as Reason) };
     }
   };
-  return ({ operationData, context, onSuccess, onError }: FileCommand): Promise<Reply> => {
-    const reply = carryOut(operationData ?? {});
-    if (onSuccess) reply.then(onSuccess.bind(context), onError?.bind(context));
-    return reply;
-  };
+  return (asked: FileCommand): Promise<Reply> =>
+    Answer.of(carryOut(asked.operationData ?? {})).tell(
+      asked,
+      (reply) => [reply],
+      (failure: Error): [Error] => [failure],
+    );
 }

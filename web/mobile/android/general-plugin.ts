@@ -1,23 +1,31 @@
 import type { GeneralPlugin } from "#container/page/bridge-types";
+import { Answer } from "#lib/utils/answer";
 import { ask, reasonOf } from "./bridge.ts";
 
 type Argument<A extends keyof GeneralPlugin> = GeneralPlugin[A]["arguments"][0];
 
+/** Scripts don't await the outcome. Every request takes their callbacks as its last values. */
+type Told = [success?: (answer: never) => unknown, failure?: (reason: never) => unknown];
+
 /** Asks for something whose outcome not every caller waits for. */
-function request<A extends keyof GeneralPlugin>(action: A, argument?: Argument<A>) {
-  const answer = ask("KLORGeneralPlugin", action, ...((argument === undefined ? [] : [argument]) as never));
+function request<A extends keyof GeneralPlugin>(action: A, argument?: Argument<A>, [success, failure]: Told = []) {
+  const answer = Answer.of(ask("KLORGeneralPlugin", action, ...((argument === undefined ? [] : [argument]) as never)));
   answer.catch(() => undefined);
-  return answer;
+  return answer.done(success as (answer: unknown) => unknown).fail(failure);
+}
+
+function plainRequest<A extends keyof GeneralPlugin>(action: A) {
+  return (...told: Told) => request(action, undefined, told);
 }
 
 /** How many milliseconds a request may take if nobody says otherwise. */
 export const THREE_MINUTES = 180_000;
 
-/** A request whose caller may leave out members, or pass null for them, as plain scripts do. */
+/** A request whose caller may leave out members, or all of them, or pass null for them, as plain scripts do. */
 function requestWith<A extends keyof GeneralPlugin>(action: A, defaults: Argument<A> & object) {
-  return (given: Partial<Argument<A>>) => {
-    const known = Object.entries(given).filter(([, value]) => value !== undefined && value !== null);
-    return request(action, { ...defaults, ...Object.fromEntries(known) });
+  return (given?: Partial<Argument<A>> | null, ...told: Told) => {
+    const known = Object.entries(given ?? {}).filter(([, value]) => value !== undefined && value !== null);
+    return request(action, { ...defaults, ...Object.fromEntries(known) }, told);
   };
 }
 
@@ -25,13 +33,14 @@ const CALL = { targetURL: "", headers: [], timeout: THREE_MINUTES };
 
 /** What the container offers besides database and files. Screens use it too, after checking that it exists. */
 export const KLORPlugin = {
-  getEnv: () => request("getEnv"),
-  getAuthorizationState: (from?: Argument<"getAuthorizationState">) => request("getAuthorizationState", from),
-  getLoginUrl: () => request("getLoginUrl"),
-  showMenu: () => request("showMenu"),
-  hideMenu: () => request("hideMenu"),
-  signOut: () => request("signOut"),
-  getGeolocation: () => request("getGeolocation"),
+  getEnv: plainRequest("getEnv"),
+  getAuthorizationState: (from?: Argument<"getAuthorizationState">, ...told: Told) =>
+    request("getAuthorizationState", from, told),
+  getLoginUrl: plainRequest("getLoginUrl"),
+  showMenu: plainRequest("showMenu"),
+  hideMenu: plainRequest("hideMenu"),
+  signOut: plainRequest("signOut"),
+  getGeolocation: plainRequest("getGeolocation"),
   sendSMS: requestWith("sendSMS", { phone: "", message: "" }),
   sendEmail: requestWith("sendEmail", { address: "", subject: "", message: "", attachmentFiles: [] }),
   shareFiles: requestWith("shareFiles", { files: [] }),
@@ -41,8 +50,8 @@ export const KLORPlugin = {
   executeHttp: requestWith("executeHttp", { ...CALL, type: "GET", postData: "" }),
   executeDownload: requestWith("executeDownload", { ...CALL, fileName: "" }),
   executeUpload: requestWith("executeUpload", { ...CALL, fileName: "", sourcePath: "", parentId: "" }),
-  preventAutoLock: () => request("preventAutoLock"),
-  donotPreventAutoLock: () => request("donotPreventAutoLock"),
+  preventAutoLock: plainRequest("preventAutoLock"),
+  donotPreventAutoLock: plainRequest("donotPreventAutoLock"),
   setOrientation,
 };
 

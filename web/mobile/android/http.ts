@@ -1,4 +1,5 @@
 import type { HttpAnswer as NativeAnswer } from "#container/page/bridge-types";
+import { Answer, type Callbacks } from "#lib/utils/answer";
 import { credentials } from "./credentials.ts";
 import { convertBaseDirectory } from "./file-paths.ts";
 import { KLORPlugin, THREE_MINUTES } from "./general-plugin.ts";
@@ -8,13 +9,15 @@ export interface Header {
   Value: string;
 }
 
-export interface HttpRequest {
+export interface HttpRequest extends Callbacks<[body: string, headers: Header[], status: number], [string, number]> {
   uri?: string;
   type?: string;
   data?: string;
   headers?: Header[];
   /** Milliseconds. */
   timeout?: number;
+  /** Tells `onSuccess` of every answer, whatever its status. Code that awaits the answer always gets it. */
+  responseErrorAsSuccess?: boolean;
 }
 
 export interface CrmRequest extends HttpRequest {
@@ -39,7 +42,30 @@ export class NoAnswer extends Error {}
 
 let defaultTimeout = THREE_MINUTES;
 
-export const HTTP = { setTimeout, sendRequest, sendRequestNative, setSalesforceRequest };
+export const HTTP = {
+  setTimeout,
+  sendRequest: telling(sendRequest),
+  sendRequestNative: telling(sendRequestNative),
+  setSalesforceRequest: telling(setSalesforceRequest),
+};
+
+/** Scripts pass callbacks in the request. */
+function telling<Request extends HttpRequest>(send: (request: Request) => Promise<HttpAnswer>) {
+  return (request: Request): Promise<HttpAnswer> => {
+    const { responseErrorAsSuccess, onSuccess, onError } = request;
+    const sending = send(request);
+    if (!onSuccess && !onError) return sending;
+    const heard = sending.then((answer) => {
+      return answer.status < 400 || responseErrorAsSuccess ? answer : Promise.reject(answer);
+    });
+    Answer.of(heard).tell(
+      { onError: () => {}, ...request },
+      ({ body, headers, status }) => [body, headers, status],
+      ({ message, body = message, status = 500 }: Partial<HttpAnswer & Error>) => [body ?? "", status],
+    );
+    return sending;
+  };
+}
 
 function setTimeout(minutes: unknown): void {
   defaultTimeout = Number(minutes) > 0 ? Number(minutes) * 60_000 : THREE_MINUTES;

@@ -1,5 +1,5 @@
 import { parse } from "#container/parse";
-import { reasonOf } from "./bridge.ts";
+import { Answer, type Callbacks } from "#lib/utils/answer";
 import { HTTP, type HttpAnswer } from "./http.ts";
 import { PATIENCE } from "./refresh-token.ts";
 
@@ -24,14 +24,14 @@ export class Undecided extends SignInFailure {}
 /** Which group of technicians the user belongs to, as the org's text. */
 export function getSFGroupProfile(question: Question<string>): Promise<string> {
   const data = '{"eventType":"GROUP_PROFILE","eventName":"VALIDATE_PROFILE","values":[]}';
-  return tell(question, askService(question, "MetaSyncRequest", data), reasonOf);
+  return Answer.of(askService(question, "MetaSyncRequest", data)).tell(callbacksIn(question));
 }
 
 /** The user's record, as the org's text. */
 export function getSFUserProfile(question: Question<string>): Promise<string> {
   const uri = `${question.instanceUrl}/services/data/v35.0/sobjects/User/${question.userId}`;
   const answer = request(question.sessionId, { uri }).then(({ body }) => body);
-  return tell(question, answer, reasonOf);
+  return Answer.of(answer).tell(callbacksIn(question));
 }
 
 /** Whether the org's services have at least this version. */
@@ -76,12 +76,11 @@ export function read<T>(text: string): T {
   throw new Undecided("The server's answer is not readable. Please check the connection and sign in again.");
 }
 
-/** Calls back even after a failure. */
-export function tell<Answer>(
-  { context, callback }: Question<Answer>,
-  answer: Promise<Answer>,
-  otherwise: (reason: unknown) => Answer,
-): Promise<Answer> {
-  if (callback) void answer.catch(otherwise).then((found) => callback.call(context, found));
-  return answer;
+/** The callback also gets the reason for a failure, or what stands in for it. */
+export function callbacksIn<Found>({ context, callback }: Question<Found>, otherwise?: Found): Callbacks<[Found]> {
+  return {
+    context,
+    onSuccess: callback,
+    onError: callback && ((reason) => callback.call(context, otherwise ?? (reason as Found))),
+  };
 }

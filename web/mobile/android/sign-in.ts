@@ -1,11 +1,13 @@
 import { type Grant, type LoginAnswer, LoginQuestions } from "#container/login-answers";
 import type { AuthorizationState } from "#container/page/bridge-types";
 import { parse } from "#container/parse";
+import { Answer, type Callbacks } from "#lib/utils/answer";
 import { ask, reasonOf } from "./bridge.ts";
 import { type Credentials, credentials, setCredentials } from "./credentials.ts";
 import { KLORPlugin } from "./general-plugin.ts";
 import { askIdentity, HTTP, refusesToken } from "./http.ts";
 import {
+  callbacksIn,
   getSFGroupProfile,
   getSFUserProfile,
   isNewEnough,
@@ -13,7 +15,6 @@ import {
   read,
   request,
   SignInFailure,
-  tell,
   Undecided,
 } from "./org-questions.ts";
 import { getSessionIdFromRefreshToken, PATIENCE, posted } from "./refresh-token.ts";
@@ -72,11 +73,16 @@ let applicationVersion = "1.0.0";
 
 export const OAUTH = {
   init,
-  createDatabase: createTables,
+  createDatabase: telling(createTables),
   checkConnection,
   getSessionId,
   getSessionIdFromRefreshToken,
-  getUserInfo: (): Promise<LoginInfo> => readLoginInfo(applicationVersion),
+  getUserInfo: (asked?: Callbacks<[object], [object]> | null): Promise<LoginInfo> =>
+    Answer.of(readLoginInfo(applicationVersion)).tell(
+      asked,
+      (Result): [object] => [{ IsSuccessful: true, Result }],
+      (reason): [object] => [{ IsSuccessful: false, ResultAsString: reasonOf(reason) }],
+    ),
   getSFGroupProfile,
   getSFUserProfile,
   checkVersion,
@@ -85,10 +91,15 @@ export const OAUTH = {
   renewSession,
   signOut,
   // support staff call these on a device that is stuck
-  deleteCache,
-  deleteUserInfoCache,
-  deleteConflicts,
+  deleteCache: telling(deleteCache),
+  deleteUserInfoCache: telling(deleteUserInfoCache),
+  deleteConflicts: telling(deleteConflicts),
 };
+
+/** Scripts pass callbacks. */
+function telling(work: () => Promise<void>): (asked?: Callbacks<[]> | null) => Promise<void> {
+  return (asked) => Answer.of(work()).tell(asked, () => []);
+}
 
 function init(file?: string, version?: string): void {
   configurationFile = file ?? "dpxconsole-android-config.json";
@@ -98,7 +109,7 @@ function init(file?: string, version?: string): void {
 /** Whether the org is new enough for this application. */
 function checkVersion(question: Question<boolean>): Promise<boolean> {
   const answer = readRequirements().then(({ minimum }) => isNewEnough(question, minimum));
-  return tell(question, answer, () => false);
+  return Answer.of(answer).tell(callbacksIn(question, false));
 }
 
 function checkConnection(): boolean {

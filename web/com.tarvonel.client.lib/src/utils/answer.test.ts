@@ -43,7 +43,7 @@ it.each<[string, (hear: (heard: unknown) => void) => unknown, heard: unknown[]]>
   ["a failure", (hear) => new Van().count("none").done(hear).fail(hear), [new Error("No such part")]],
   ["an answer that is known", (hear) => [Answer.of(1).done(hear), hear("returned")], [1, "returned"]],
   ["a failure in words", (hear) => Answer.of(new Stock().count("none")).tell({ onError: hear }), ["No such part"]],
-  ["a callback", (hear) => Answer.of(new Stock().count("pump")).tell(hear), [4]],
+  ["a callback", (hear) => Answer.of(new Stock().count("pump")).tell({ onSuccess: hear }), [4]],
 ])("tells scripts the outcome of %s", async (_, call, expected) => {
   const heard: unknown[] = [];
   call((told) => heard.push(told));

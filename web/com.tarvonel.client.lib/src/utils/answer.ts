@@ -12,10 +12,12 @@ export const guardOthers = Symbol("guards what others have written");
 
 type Guard = (work: () => unknown) => unknown;
 
-/** In which forms scripts pass callbacks. A failure comes as a text with the reason. */
-export type Callbacks<Result> =
-  | ((result: Result) => unknown)
-  | { context?: unknown; onSuccess?(result: Result): unknown; onError?(reason: string): unknown };
+/** How scripts pass callbacks, mostly as a part of what they ask. */
+export interface Callbacks<Values extends unknown[], Reasons extends unknown[] = [reason: string]> {
+  context?: unknown;
+  onSuccess?(...values: Values): unknown;
+  onError?(...reasons: Reasons): unknown;
+}
 
 /**
  * A promise that can also be used like a deferred: callbacks run within the call that settles it, or at once if it is settled.
@@ -60,12 +62,12 @@ export class Answer<Result> extends Promise<Result> implements Outcome<Result> {
     return this.#outcome.state();
   }
 
-  done(...callbacks: Callback<Result>[]): this {
+  done(...callbacks: (Callback<Result> | undefined)[]): this {
     this.#outcome.done(...this.#guarded(callbacks));
     return this;
   }
 
-  fail(...callbacks: Reaction[]): this {
+  fail(...callbacks: (Reaction | undefined)[]): this {
     if (callbacks.some(Boolean)) this.catch(() => {});
     this.#outcome.fail(...this.#guarded(callbacks));
     return this;
@@ -88,22 +90,34 @@ export class Answer<Result> extends Promise<Result> implements Outcome<Result> {
     return super.then(onResolved, onRejected as (reason: unknown) => E) as Answer<R | E>;
   }
 
-  /** Also tells these callbacks. */
-  tell(callbacks?: Callbacks<Result> | null): this {
-    if (typeof callbacks === "function") return this.done(callbacks);
+  /** Also tells callbacks. By default they get the result, or a text with the reason. */
+  tell(callbacks?: Callbacks<[Result]> | null): this;
+  tell<Values extends unknown[], Reasons extends unknown[] = [string]>(
+    callbacks: Callbacks<Values, Reasons> | null | undefined,
+    valuesOf: (result: Result) => Values,
+    reasonsOf?: (reason: never) => Reasons,
+  ): this;
+  tell(
+    callbacks?: Callbacks<unknown[], unknown[]> | null,
+    valuesOf = (result: Result): unknown[] => [result],
+    reasonsOf: (reason: never) => unknown[] = (reason) => [textOf(reason)],
+  ): this {
     const { context, onSuccess, onError } = callbacks ?? {};
-    if (onSuccess) this.done((result) => onSuccess.call(context, result));
-    if (onError) this.fail((reason: unknown) => onError.call(context, textOf(reason)));
+    if (onSuccess) this.done((result) => onSuccess.apply(context, valuesOf(result)));
+    if (onError) this.fail((reason) => onError.apply(context, reasonsOf(reason)));
     return this;
   }
 
-  /** Fails only if nobody else hears of the failure. */
-  async #unheard(): Promise<void> {
-    await super.then(undefined, (reason) => this.#isHeard || Promise.reject(reason));
+  /** Ends with the answer, and fails only if nobody else hears of the failure. */
+  #unheard(): Outcome {
+    const end = new Deferred();
+    this.#outcome.done(() => end.resolve());
+    super.then(undefined, (reason) => void (this.#isHeard ? end.resolve() : end.reject(reason)));
+    return end.promise();
   }
 
-  #guarded<Given extends Reaction>(callbacks: Given[]): Given[] {
-    const given = callbacks.filter(Boolean);
+  #guarded<Given extends Reaction>(callbacks: (Given | undefined)[]): Given[] {
+    const given = callbacks.filter((callback) => callback !== undefined && callback !== null);
     return given.map((callback) => ((...values: never[]) => this.#guard(() => callback(...values))) as Given);
   }
 }

@@ -1,8 +1,7 @@
 /** Finds the wizards of a record and runs their steps: package "com.tarvonel.client.offline.sal.model.dpwdeliveryutils". */
 import { BaseObject } from "#lib/api";
-import { KLOR, type Outcome } from "#lib/utils";
+import { KLOR } from "#lib/utils";
 import { findWizards, type Wizard } from "./dpwdeliveryutils/find-wizards.ts";
-import { answer } from "./utils/answer.ts";
 import type { OfflineRecord } from "./utils.ts";
 
 export { type StepFailure, StepRunner } from "./dpwdeliveryutils/step-runner.ts";
@@ -10,8 +9,8 @@ export type { TappedStep } from "./dpwdeliveryutils/tapped-step.ts";
 export type * from "./dpwdeliveryutils/wizard-reply.ts";
 
 export class Utils extends BaseObject {
-  static processWizardRawData(record: OfflineRecord): Outcome<Wizard[]> {
-    return answer(findWizards(record));
+  static async processWizardRawData(record: OfflineRecord): Promise<Wizard[]> {
+    return findWizards(record);
   }
 }
 

@@ -1,7 +1,7 @@
 /** Reads and stores output documents: package "com.tarvonel.client.offline.sal.model.dpxopdocdeliveryutils". */
 
 import { BaseObject } from "#lib/api";
-import { KLOR, type Outcome } from "#lib/utils";
+import { Answer, KLOR, type Outcome } from "#lib/utils";
 import { Sql } from "#lib/utils/sql";
 import type {
   CapturedSignature,
@@ -20,7 +20,6 @@ import { finishDocument } from "./dpxopdocdeliveryutils/finish-document.ts";
 import { logger } from "./dpxopdocdeliveryutils/logger.ts";
 import { findSignatures, removeOrphanSignatures } from "./dpxopdocdeliveryutils/signatures.ts";
 import type { SqlRow } from "./nativeservice.ts";
-import { answer } from "./utils/answer.ts";
 import { describeObject } from "./utils/meta-data/describes.ts";
 import { execQuery } from "./utils/query.ts";
 import { Data, type OfflineRecord } from "./utils.ts";
@@ -63,18 +62,18 @@ export class DocumentUtils extends BaseObject {
     { ProcessId }: Pick<Asked, "ProcessId">,
     callback?: Callback<DocumentTemplate | false>,
   ): Outcome<DocumentTemplate | false> {
-    return answer(readTemplate(ProcessId), callback);
+    return Answer.of(readTemplate(ProcessId)).done(callback);
   }
 
   getDocumentMetaData(
     { ProcessId }: Pick<Asked, "ProcessId">,
     callback?: Callback<DocumentMetadata>,
   ): Outcome<DocumentMetadata> {
-    return answer(readDocumentMetadata(ProcessId), callback);
+    return Answer.of(readDocumentMetadata(ProcessId)).done(callback);
   }
 
   getDocumentData({ ProcessId, RecordId }: Asked, callback?: Callback<DocumentData>): Outcome<DocumentData> {
-    return answer(readDocumentData(ProcessId, RecordId), callback);
+    return Answer.of(readDocumentData(ProcessId, RecordId)).done(callback);
   }
 
   describeObject({ objectName }: { objectName: string }): ReturnType<typeof describeObject> {
@@ -97,22 +96,19 @@ export class DocumentUtils extends BaseObject {
 
   /** Runs a query that finds a template's picture, and returns the picture's address. */
   submitQuery({ Query }: { Query: string }, callback?: Callback<string | undefined>): Outcome<string | undefined> {
-    return answer(findImage(new Sql(Query)), callback);
+    return Answer.of(findImage(new Sql(Query))).done(callback);
   }
 
   getDownloadsPath(callback?: Callback<string | null>): Outcome<string | null> {
-    return answer(findDownloads(), callback);
+    return Answer.of(findDownloads()).done(callback);
   }
 
   captureDeviceSignature(place: SignaturePlace, callback?: Callback<CapturedSignature>): Outcome<CapturedSignature> {
-    return answer(captureOnDevice(place), callback);
+    return Answer.of(captureOnDevice(place)).done(callback);
   }
 
   captureHtmlSignature(place: SignaturePlace, callback?: Callback<CapturedSignature>): Outcome<CapturedSignature> {
-    return answer(
-      captureInDialog(place, (drawn) => this.onCaptureHtmlSignatureComplete(drawn)),
-      callback,
-    );
+    return Answer.of(captureInDialog(place, (drawn) => this.onCaptureHtmlSignatureComplete(drawn))).done(callback);
   }
 
   /**
@@ -142,11 +138,8 @@ export class DocumentUtils extends BaseObject {
   }
 
   /** Updates the record as configured in the process, without creating a document. */
-  executeTargetObjectUpdate(request: { processId: string; sourceRecord: OfflineRecord }): Outcome<void> {
-    return answer(this.#updateRecord(request.processId, request.sourceRecord));
-  }
-
-  async #updateRecord(processId: string, data: OfflineRecord): Promise<void> {
+  async executeTargetObjectUpdate(request: { processId: string; sourceRecord: OfflineRecord }): Promise<void> {
+    const { processId, sourceRecord: data } = request;
     try {
       const process = await findDocumentProcess(processId);
       if (process) await Data.executeSourceUpdateMapping({ processId: process.id, data });

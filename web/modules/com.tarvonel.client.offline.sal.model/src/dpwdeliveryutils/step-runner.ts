@@ -1,7 +1,6 @@
 import { BaseObject } from "#lib/api";
-import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { Answer, Deferred, KLOR, type Outcome } from "#lib/utils";
 import { Facade } from "../nativeservice.ts";
-import { answer } from "../utils/answer.ts";
 import { Attachments } from "../utils/files/attachments.ts";
 import { findProcessId } from "../utils/meta-data/processes.ts";
 import type { OfflineRecord } from "../utils/records/record.ts";
@@ -25,7 +24,6 @@ declare module "#lib/core" {
 export class StepRunner extends BaseObject {
   readonly getTargetFileName = Attachments.getTargetFileName;
   readonly __extractInstalledProductField = ownMachines;
-  readonly __getProductsServicedSerials = (order: OfflineRecord) => answer(machinesOf(order));
   readonly #logger = KLOR.getLoggingService().getLogger("DPW:Offline:PlatformSpecifics");
   /** Lets pages that a step opens read the technician's data. Phones have no such key. */
   #dataAccessKey = "";
@@ -51,7 +49,7 @@ export class StepRunner extends BaseObject {
   performAction(step: TappedStep): Outcome<unknown> {
     this.#logger.info(`Performing ${kindOf(step)} => ${step.getName()}`);
     const running = this.#run(step);
-    if (step.actionType === "OTHERS") return answer(running);
+    if (step.actionType === "OTHERS") return Answer.of(running);
     running.catch((reason) => this.#logger.error(reason));
     return new Deferred<unknown>().resolve(undefined).promise();
   }
@@ -59,6 +57,10 @@ export class StepRunner extends BaseObject {
   /** Tells the callback the id by which pages know the process, or nothing if the device doesn't have it. */
   __getRealProcessId(sfProcessId: string, callback: (process?: { inProcessId: string }) => void): void {
     void findProcessId(sfProcessId).then((inProcessId) => callback(inProcessId ? { inProcessId } : undefined));
+  }
+
+  async __getProductsServicedSerials(order: OfflineRecord): Promise<string[]> {
+    return machinesOf(order);
   }
 
   #run(step: TappedStep): Promise<unknown> {

@@ -1,11 +1,10 @@
 /** Manages the signatures of unfinished documents. Each has a picture in the upload folder, and a row. */
 
-import { type Outcome, withFallback } from "#lib/utils";
+import { Answer, type Outcome, withFallback } from "#lib/utils";
 import { type Sql, sql } from "#lib/utils/sql";
 import type { CapturedSignature, DocumentKey, SignaturePlace } from "../dpxopdocdeliveryoperations/requests.ts";
 import { Facade, File } from "../nativeservice.ts";
 import type { Row } from "../tables.ts";
-import { answer } from "../utils/answer.ts";
 import { DRAFT } from "../utils/draft.ts";
 import { addFile, timeForId } from "../utils/files/new-files.ts";
 import { execQuery, runAsOne } from "../utils/query.ts";
@@ -83,5 +82,5 @@ function removeUnbound(condition: Sql, alongside: readonly Sql[] = []): Outcome<
   const removing = runAsOne<Pick<Row<"QuillsheetSignature">, "name">>([...alongside, statement]).then(async (rows) => {
     for (const { name } of rows) await new File(`{UploadDirectory}/${name}`).deleteFile();
   });
-  return withFallback(answer(removing), (reason) => logger().error(`Signatures are left for later: ${reason}`));
+  return withFallback(Answer.of(removing), (reason) => logger().error(`Signatures are left for later: ${reason}`));
 }

@@ -1,9 +1,8 @@
 import { AbstractExtension } from "#lib/api";
-import { KLOR, type Outcome, withFallback } from "#lib/utils";
+import { Answer, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { type Sql, sql } from "#lib/utils/sql";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
-import { answer } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/answer";
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { reportUnreadable } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import { execQuery, logger, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
@@ -53,7 +52,7 @@ export async function finishRenaming(step: SyncStep): Promise<void> {
 /** Does so when the framework loads. Nothing can store an old id after that, so the notes have done their work. */
 export class InterruptedRenamingExtension extends AbstractExtension {
   override perform(): Outcome<void> {
-    return withFallback(answer(finishForGood()), (reason) =>
+    return withFallback(Answer.of(finishForGood()), (reason) =>
       logger().error(`New records still have their old ids in some places: ${reason}`),
     );
   }

@@ -1,10 +1,9 @@
-import { escapeMarkup, KLOR, type Outcome, unwrapByName } from "#lib/utils";
+import { Answer, escapeMarkup, KLOR, type Outcome, unwrapByName } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
 import { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import { combine, dayIn, isComparable } from "#modules/com.tarvonel.client.runtime/src/jsee";
 import { translatePageWords } from "#toolkit/core/texts";
 import type { Row } from "../../tables.ts";
-import { answer } from "../answer.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memory-cache.ts";
 import { getRecord } from "../data/reading/read-record.ts";
 import { type DescribedField, fieldNamed, type RecordTypeInfo, shareDescribe } from "../meta-data/describes.ts";
@@ -52,7 +51,7 @@ class MissingExpression extends Error {}
 
 /** Tells whether records meet a configured expression. */
 export function evaluate(request: EvaluateRequest): Outcome<Verdict[]> {
-  return answer(judge(request), request.onSuccess, request.onError);
+  return Answer.of(judge(request)).tell(request);
 }
 
 export function loadExpressionIntoCache(request: {
@@ -60,7 +59,7 @@ export function loadExpressionIntoCache(request: {
   onSuccess?(): void;
   onError?(reason: unknown): void;
 }): void {
-  answer(loadExpression(request.expressionId), () => request.onSuccess?.(), request.onError);
+  Answer.of(loadExpression(request.expressionId)).tell(request, () => []);
 }
 
 async function judge(request: EvaluateRequest): Promise<Verdict[]> {

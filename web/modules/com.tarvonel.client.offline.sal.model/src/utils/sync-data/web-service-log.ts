@@ -1,14 +1,13 @@
 /** Calls of web services that belong to saves. The next data sync makes them, since the device may be offline now. */
 
 import type { AbstractOperation, Responds } from "#lib/api";
-import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { Answer, Deferred, KLOR, type Outcome } from "#lib/utils";
 import { type Sql, sql } from "#lib/utils/sql";
 import type { EventContext } from "../../dpxdeliveryoperations/requests.ts";
 import type { DPXDeliveryData } from "../../impl/delivery-data.ts";
 import type { Row } from "../../tables.ts";
 import type { SaveRequest } from "../../targetrecord/save-request.ts";
 import { DPXTargetRecord, type PageLayout } from "../../targetrecord/target-record.ts";
-import { answer } from "../answer.ts";
 import { execQuery, logger } from "../query.ts";
 import { update } from "../statements.ts";
 
@@ -50,10 +49,7 @@ export function writeSyncWebServiceRecords(request: {
   const written = wsInfo?.actions.length
     ? execQuery({ queryArray: webServiceStatements(wsInfo, isSuccessive) }).then(() => {})
     : Promise.resolve();
-  return answer(
-    Promise.resolve(written).catch((reason) => logger().error(reason)),
-    callback,
-  );
+  return Answer.of(Promise.resolve(written).catch((reason) => logger().error(reason))).done(callback);
 }
 
 /**
@@ -82,11 +78,7 @@ export function webServiceStatements(info: WebServiceInfo, isSuccessive?: boolea
 }
 
 /** The data that a service gets: the transaction's records as they are now. */
-export function getSyncWebServiceData(request: WebServiceRequest): Outcome<WebServiceData> {
-  return answer(readTransaction(request));
-}
-
-async function readTransaction(request: WebServiceRequest): Promise<WebServiceData> {
+export async function getSyncWebServiceData(request: WebServiceRequest): Promise<WebServiceData> {
   const [layout, data] = await Promise.all([
     perform<PageLayout & { error?: unknown }>("GetPageLayout", request),
     perform<DPXDeliveryData>("GetPageData", request),

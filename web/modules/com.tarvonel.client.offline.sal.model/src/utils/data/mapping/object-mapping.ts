@@ -1,8 +1,7 @@
-import { isEmpty, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { Answer, isEmpty, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
 import { DataRecord, type FieldSet, unwrap, type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Row } from "../../../tables.ts";
-import { answer } from "../../answer.ts";
 import { shareDescribe } from "../../meta-data/describes.ts";
 import { getNameField } from "../../meta-data/object-maps.ts";
 import { logger, readOrRetry } from "../../query.ts";
@@ -44,7 +43,7 @@ const WRAPPED_TYPES = ["boolean", "picklist", "date", "datetime"];
  * only logged.
  */
 export function executeObjectMapping(request: MappingRequest): Outcome<void> {
-  return withFallback(answer(mapAll(request)), (reason) =>
+  return withFallback(Answer.of(mapAll(request)), (reason) =>
     mappingLogger().error(`ERROR: executeObjectMapping failed: ${reason}`),
   );
 }

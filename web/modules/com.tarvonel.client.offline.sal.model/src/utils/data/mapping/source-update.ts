@@ -1,7 +1,6 @@
 import { KLOR, type Outcome, withFallback, withoutRoundingErrors } from "#lib/utils";
 import { type Sql, sql } from "#lib/utils/sql";
 import type { Row } from "../../../tables.ts";
-import { answer } from "../../answer.ts";
 import { getUserInfo } from "../../colleagues.ts";
 import { shareDescribe } from "../../meta-data/describes.ts";
 import { hasRight } from "../../meta-data/rights.ts";
@@ -33,11 +32,7 @@ export interface SourceUpdateRequest {
  * Makes the changes to a record that are configured for the end of a process. If they can't be written, that is only
  * logged, since the process has ended all the same. This fails only if the statements of `alongside` do.
  */
-export function executeSourceUpdateMapping(request: SourceUpdateRequest): Outcome<void> {
-  return answer(updateSource(request));
-}
-
-async function updateSource({
+export async function executeSourceUpdateMapping({
   processId: sfProcessId,
   data,
   alongside = () => [],

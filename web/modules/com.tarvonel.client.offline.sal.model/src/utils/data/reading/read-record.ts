@@ -1,7 +1,6 @@
-import { Deferred, type Outcome, withFallback } from "#lib/utils";
+import { Answer, Deferred, type Outcome, withFallback } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
-import { answer } from "../../answer.ts";
 import { type DescribedField, shareDescribe } from "../../meta-data/describes.ts";
 import { doesObjectHaveViewProcess, getTableForId, isTableInDatabase } from "../../meta-data/object-maps.ts";
 import { execQuery, logger } from "../../query.ts";
@@ -48,7 +47,7 @@ const WRAPPED_TYPES = ["picklist", "boolean", "date", "datetime"];
 export function getRecord(request: ReadRequest): Outcome<OfflineRecord> {
   const { record, onError } = request;
   if (record) return new Deferred<OfflineRecord>().resolve(record).promise();
-  return answer(read(request), undefined, onError);
+  return Answer.of(read(request)).tell({ onError });
 }
 
 /** The name of a record, or its id if it isn't on the device. */

@@ -1,8 +1,7 @@
 import type { Outcome } from "#lib/utils";
-import { withFallback } from "#lib/utils";
+import { Answer, withFallback } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import { wrap } from "#modules/com.tarvonel.client.data/src/impl";
-import { answer } from "../../answer.ts";
 import { type ObjectDescribe, shareDescribe } from "../../meta-data/describes.ts";
 import { getNameField, getTableForId } from "../../meta-data/object-maps.ts";
 import { execQuery, logger } from "../../query.ts";
@@ -33,7 +32,7 @@ interface KnownName {
  * names remain ids.
  */
 export function getAllReferences<Item extends AnyRecord>(request: ReferencesRequest<Item>): Outcome<Item[]> {
-  return answer(resolveReferences(request), request.onSuccess, request.onError);
+  return Answer.of(resolveReferences(request)).tell(request);
 }
 
 async function resolveReferences<Item extends AnyRecord>(request: ReferencesRequest<Item>): Promise<Item[]> {

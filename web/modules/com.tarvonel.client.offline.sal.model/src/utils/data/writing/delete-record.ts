@@ -1,5 +1,5 @@
 import type { Outcome } from "#lib/utils";
-import { answer } from "../../answer.ts";
+import { Answer } from "#lib/utils";
 import { getTableForId } from "../../meta-data/object-maps.ts";
 import { logger } from "../../query.ts";
 import type { Change } from "../../sync-data/change.ts";
@@ -19,7 +19,7 @@ export interface DeleteRequest {
 
 /** Deletes a record. The caller hands the change on to the change log. */
 export function deleteRecord(request: DeleteRequest): Outcome<Change> {
-  return answer(remove(request), request.onSuccess, request.onError);
+  return Answer.of(remove(request)).tell(request);
 }
 
 async function remove(request: DeleteRequest): Promise<Change> {

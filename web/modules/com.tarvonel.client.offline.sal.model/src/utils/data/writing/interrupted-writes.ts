@@ -1,7 +1,6 @@
 import { AbstractExtension } from "#lib/api";
-import { type Outcome, withFallback } from "#lib/utils";
+import { Answer, type Outcome, withFallback } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
-import { answer } from "../../answer.ts";
 import { groupsOf } from "../../groups.ts";
 import { shareDescribe } from "../../meta-data/describes.ts";
 import { reportUnreadable } from "../../meta-data/object-maps.ts";
@@ -16,7 +15,7 @@ import { forgetIntents, type Intent, rowOf } from "./write-intent.ts";
 
 /** Logs the changes of saves that were broken off. After a failure, the next call tries again. */
 export function logInterruptedWrites(): Outcome<void> {
-  return withFallback(answer(logNotes()), (reason) =>
+  return withFallback(Answer.of(logNotes()), (reason) =>
     logger().error(`Changes of interrupted saves are not in the change log yet: ${reason}`),
   );
 }

@@ -1,6 +1,6 @@
 import type { Outcome } from "#lib/utils";
+import { Answer } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
-import { answer } from "../../answer.ts";
 import { type ObjectDescribe, shareDescribe } from "../../meta-data/describes.ts";
 import { getTableForId } from "../../meta-data/object-maps.ts";
 import { logger } from "../../query.ts";
@@ -35,12 +35,11 @@ export interface WriteRequest {
 
 /** Inserts a record, or updates the one that has its id. The caller hands the change on to the change log. */
 export function writeRecord(request: WriteRequest): Outcome<Written> {
-  const { onSuccess, onError } = request;
   const writing = write(request).catch((reason) => {
     logger().error(`SERIOUS ERROR: Failed to write record in db: ${request.data.Id}: ${reason}`);
     throw reason;
   });
-  return answer(writing, ({ isInsert, change }) => onSuccess?.(isInsert, change), onError);
+  return Answer.of(writing).tell(request, ({ isInsert, change }) => [isInsert, change]);
 }
 
 async function write(request: WriteRequest): Promise<Written> {
