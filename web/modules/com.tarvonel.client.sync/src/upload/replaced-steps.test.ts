@@ -1,6 +1,5 @@
 import { beforeEach, expect, it, onTestFinished } from "vitest";
-import type { AnyClass } from "#lib/utils";
-import { KLOR } from "#lib/utils";
+import { type AnyClass, KLOR } from "#lib/utils";
 import { type Org, startOrg } from "#org/org";
 import { CUSTOMER, LINE, ORDER, WorkingDevice } from "./testing/working-device.ts";
 import "../upload.ts";

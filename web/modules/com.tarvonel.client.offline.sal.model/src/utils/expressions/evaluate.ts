@@ -5,6 +5,7 @@ import { combine, dayIn, isComparable } from "#modules/com.tarvonel.client.runti
 import { translatePageWords } from "#toolkit/core/texts";
 import type { Row } from "../../tables.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memory-cache.ts";
+import { inWords } from "../data/in-words.ts";
 import { getRecord } from "../data/reading/read-record.ts";
 import { type DescribedField, fieldNamed, type RecordTypeInfo, shareDescribe } from "../meta-data/describes.ts";
 import { getRecordTypeNameFromId } from "../meta-data/object-maps.ts";
@@ -51,7 +52,7 @@ class MissingExpression extends Error {}
 
 /** Tells whether records meet a configured expression. */
 export function evaluate(request: EvaluateRequest): Outcome<Verdict[]> {
-  return Answer.of(judge(request)).tell(request);
+  return Answer.of(inWords(judge(request))).tell(request);
 }
 
 export function loadExpressionIntoCache(request: {

@@ -78,5 +78,5 @@ it.each([
   ["record", layout, data("no such record")],
 ])("lets the sync go on without the %s", async (_, foundLayout, foundData) => {
   answerWith(foundLayout, foundData);
-  await expect(SyncData.getSyncWebServiceData(request)).rejects.toContain("can't be read");
+  await expect(SyncData.getSyncWebServiceData(request)).rejects.toThrow("can't be read");
 });

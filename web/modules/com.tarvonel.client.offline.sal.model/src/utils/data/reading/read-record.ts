@@ -8,6 +8,7 @@ import { OfflineRecord } from "../../records/record.ts";
 import { selectFrom } from "../../statements.ts";
 import { allIdsOf, currentIdOf } from "../../sync-data/open-records.ts";
 import { wholeId } from "../../whole-id.ts";
+import { inWords } from "../in-words.ts";
 import type { StoredRow } from "../writing/compare-rows.ts";
 import {
   buildQuery,
@@ -47,7 +48,7 @@ const WRAPPED_TYPES = ["picklist", "boolean", "date", "datetime"];
 export function getRecord(request: ReadRequest): Outcome<OfflineRecord> {
   const { record, onError } = request;
   if (record) return new Deferred<OfflineRecord>().resolve(record).promise();
-  return Answer.of(read(request)).tell({ onError });
+  return Answer.of(inWords(read(request))).tell({ onError });
 }
 
 /** The name of a record, or its id if it isn't on the device. */

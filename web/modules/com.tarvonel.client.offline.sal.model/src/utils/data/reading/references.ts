@@ -1,11 +1,11 @@
-import type { Outcome } from "#lib/utils";
-import { Answer, withFallback } from "#lib/utils";
+import { Answer, type Outcome, withFallback } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import { wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import { type ObjectDescribe, shareDescribe } from "../../meta-data/describes.ts";
 import { getNameField, getTableForId } from "../../meta-data/object-maps.ts";
 import { execQuery, logger } from "../../query.ts";
 import { wholeId } from "../../whole-id.ts";
+import { inWords } from "../in-words.ts";
 import type { ReferenceValue } from "./read-record.ts";
 
 type AnyRecord = Record<string, unknown>;
@@ -32,7 +32,7 @@ interface KnownName {
  * names remain ids.
  */
 export function getAllReferences<Item extends AnyRecord>(request: ReferencesRequest<Item>): Outcome<Item[]> {
-  return Answer.of(resolveReferences(request)).tell(request);
+  return Answer.of(inWords(resolveReferences(request))).tell(request);
 }
 
 async function resolveReferences<Item extends AnyRecord>(request: ReferencesRequest<Item>): Promise<Item[]> {

@@ -1,9 +1,9 @@
-import type { Outcome } from "#lib/utils";
-import { Answer } from "#lib/utils";
+import { Answer, type Outcome } from "#lib/utils";
 import { getTableForId } from "../../meta-data/object-maps.ts";
 import { logger } from "../../query.ts";
 import type { Change } from "../../sync-data/change.ts";
 import { currentIdOf, getOwnerId, removeOpenRecord } from "../../sync-data/open-records.ts";
+import { inWords } from "../in-words.ts";
 import { type Plan, runPlans } from "./write-intent.ts";
 
 export interface DeleteRequest {
@@ -19,7 +19,7 @@ export interface DeleteRequest {
 
 /** Deletes a record. The caller hands the change on to the change log. */
 export function deleteRecord(request: DeleteRequest): Outcome<Change> {
-  return Answer.of(remove(request)).tell(request);
+  return Answer.of(inWords(remove(request))).tell(request);
 }
 
 async function remove(request: DeleteRequest): Promise<Change> {

@@ -1,5 +1,4 @@
-import type { Outcome } from "#lib/utils";
-import { Answer } from "#lib/utils";
+import { Answer, type Outcome } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import { type ObjectDescribe, shareDescribe } from "../../meta-data/describes.ts";
 import { getTableForId } from "../../meta-data/object-maps.ts";
@@ -11,6 +10,7 @@ import { additionsSince } from "../../sync-data/counted-fields.ts";
 import { addOpenLine, currentIdOf, forgetDeleted, wasDeleted } from "../../sync-data/open-records.ts";
 import { withBothEnds } from "../fields/both-ends.ts";
 import { answersField, changedAnswers, withAnswers } from "../fields/checklist-answers.ts";
+import { inWords } from "../in-words.ts";
 import { changedValues, columnValues, completedFields, type RecordData, storedPart } from "./column-values.ts";
 import { comparable, compareRows, type StoredRow, type UpdatedValues } from "./compare-rows.ts";
 import { updateDependentRecords } from "./dependent-records.ts";
@@ -39,7 +39,7 @@ export function writeRecord(request: WriteRequest): Outcome<Written> {
     logger().error(`SERIOUS ERROR: Failed to write record in db: ${request.data.Id}: ${reason}`);
     throw reason;
   });
-  return Answer.of(writing).tell(request, ({ isInsert, change }) => [isInsert, change]);
+  return Answer.of(inWords(writing)).tell(request, ({ isInsert, change }) => [isInsert, change]);
 }
 
 async function write(request: WriteRequest): Promise<Written> {
