@@ -42,7 +42,7 @@ export class SyncData extends BaseObject {
    * required value is stored, but waits in `ClientSyncLogTransient` until it has one. The statements of `alongside` run in the
    * same transaction.
    */
-  static writeRecords(edits: readonly Edit[], alongside?: () => Sql[]): Promise<void> {
+  static async writeRecords(edits: readonly Edit[], alongside?: () => Sql[]): Promise<void> {
     return SyncData.inTurn(() => write(edits, alongside));
   }
 

@@ -160,7 +160,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     return this.console.__getSyncImpl();
   }
 
-  updateLocaleInfo(): Promise<void> {
+  async updateLocaleInfo(): Promise<void> {
     return this.console.updateLocaleInfo();
   }
 
@@ -190,19 +190,19 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     void this.#feedback.showConflicts();
   }
 
-  showProfileErrorDialog(): Promise<void> {
+  async showProfileErrorDialog(): Promise<void> {
     return this.#dialogs.showProfileError();
   }
 
-  showConnectionErrorDialog({ data }: Event<ConnectionProblem>): Promise<void> {
+  async showConnectionErrorDialog({ data }: Event<ConnectionProblem>): Promise<void> {
     return this.#dialogs.showConnectionError(data ?? {});
   }
 
-  showConnectionWarningDialog({ data }: Event<ConnectionProblem>): Promise<void> {
+  async showConnectionWarningDialog({ data }: Event<ConnectionProblem>): Promise<void> {
     return this.#dialogs.showWarning(data ?? {});
   }
 
-  showOnFailedErrorDialog({ data }: Event<SyncFailure>): Promise<void> {
+  async showOnFailedErrorDialog({ data }: Event<SyncFailure>): Promise<void> {
     return this.#dialogs.showFailure(data ?? {});
   }
 

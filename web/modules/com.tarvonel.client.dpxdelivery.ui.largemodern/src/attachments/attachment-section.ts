@@ -31,7 +31,7 @@ export class AttachmentDocumentSection extends RecordSection {
     this.setTitle(translatePageWords(options.showImages ? "Attached Images/Videos" : "Attached Documents"));
   }
 
-  ready(): Promise<void> {
+  async ready(): Promise<void> {
     this.#build();
     if (!this.recordId) this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", () => void this.refreshData());
     return this.#files.open();
@@ -63,7 +63,7 @@ export class AttachmentDocumentSection extends RecordSection {
     return this.#files.store;
   }
 
-  refreshData(): Promise<void> {
+  async refreshData(): Promise<void> {
     return this.#files.refresh();
   }
 

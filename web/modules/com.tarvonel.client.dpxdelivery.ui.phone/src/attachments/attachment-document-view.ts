@@ -62,7 +62,7 @@ export class AttachmentDocumentView extends TransactionView {
     return files.open();
   }
 
-  refreshData(): Promise<void> {
+  async refreshData(): Promise<void> {
     return this.#files.refresh();
   }
 

@@ -141,7 +141,7 @@ export class CreateEventView extends View {
   }
 
   /** Stores the event if it has no errors, and if the technician accepts its warnings. */
-  save(): Promise<void> {
+  async save(): Promise<void> {
     return this.#alone(async () => {
       this.#logger.info("Performing Save action");
       const times = this.#times.getTimes();
@@ -229,7 +229,7 @@ export class CreateEventView extends View {
     void ExtensionRunner.run(this, "com.tarvonel.client.onDataChange", change);
   }
 
-  override cancel(): Promise<void> {
+  override async cancel(): Promise<void> {
     return this.#alone(async () => {
       this.#logger.info("Performing Cancel action");
       if ((await confirmCancel()) !== "DISCARD") return;

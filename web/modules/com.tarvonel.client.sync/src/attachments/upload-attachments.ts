@@ -49,11 +49,11 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
   }
 
   /** Makes the files of finished documents go up with the others. */
-  _uploadQuillsheets(): Promise<void> {
+  async _uploadQuillsheets(): Promise<void> {
     return this.#documents.register();
   }
 
-  _submitUploadedQuillsheets(): Promise<void> {
+  async _submitUploadedQuillsheets(): Promise<void> {
     return this.#documents.submit();
   }
 

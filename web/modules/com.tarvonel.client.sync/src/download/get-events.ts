@@ -46,13 +46,7 @@ export class SyncGetEvents extends SyncStep {
     await this._commonSyncObjectRecords(this._resultToObjectReqs(result), "insert");
   }
 
-  _syncGetEvents(question: EventQuestion): Promise<ServiceData> {
-    const answer = this.#askForEvents(question);
-    if (question.handler) this._guard(() => answer);
-    return answer;
-  }
-
-  async #askForEvents(question: EventQuestion): Promise<ServiceData> {
+  async _syncGetEvents(question: EventQuestion): Promise<ServiceData> {
     const { eventName, clientId, lastSyncTime, lastSyncTimeType } = question;
     const valueMap: ValueMapEntry[] = lastSyncTime ? [{ key: "LAST_SYNC_TIME", value: lastSyncTime }] : [];
     const reply = await askServer(this, {

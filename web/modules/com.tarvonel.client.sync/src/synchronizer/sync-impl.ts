@@ -171,12 +171,12 @@ export class SyncImpl extends InformedSync {
   }
 
   /** Starts a run, if there is a connection and the manager allows it. */
-  performSync(type: SyncType, scheduleInfo?: ScheduleInfo, state?: RunState): Promise<void> {
+  async performSync(type: SyncType, scheduleInfo?: ScheduleInfo, state?: RunState): Promise<void> {
     return this.#begin({ type, scheduleInfo, state });
   }
 
   /** Starts a run during which a progress box covers the application. */
-  performBoxed(type: BoxedSync, scheduleInfo?: ScheduleInfo): Promise<void> {
+  async performBoxed(type: BoxedSync, scheduleInfo?: ScheduleInfo): Promise<void> {
     return this.#begin({ type, scheduleInfo, isBoxed: true });
   }
 

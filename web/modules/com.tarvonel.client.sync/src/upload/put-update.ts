@@ -143,7 +143,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
   }
 
   /** Stores the objections in an answer that was converted to an object. */
-  _handlePutUpdateErrors(answer: Objections): Promise<void> {
+  async _handlePutUpdateErrors(answer: Objections): Promise<void> {
     const named = [answer.CONFLICT, answer.ERROR].flatMap(partsOf).flatMap((part) => idsIn(Object.values(part)));
     return this.#handleObjections(readVerdicts({}, answer, { sent: named, taken: [] }));
   }

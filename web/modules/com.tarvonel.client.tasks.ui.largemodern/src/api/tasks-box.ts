@@ -188,7 +188,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     } as Item;
   }
 
-  save(): Promise<void> {
+  async save(): Promise<void> {
     return this.#alone(async () => {
       const input = this.#read();
       if (!input.description.trim()) return tellWithoutDescription();
@@ -203,7 +203,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     });
   }
 
-  delete(): Promise<void> {
+  async delete(): Promise<void> {
     return this.#alone(async () => {
       if (!(await askToDelete())) return;
       const { record, deleteButtonHandler } = this.settings;

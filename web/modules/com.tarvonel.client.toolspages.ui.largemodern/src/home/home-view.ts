@@ -173,7 +173,7 @@ export class HomeView extends View implements ToolActions {
     setTimeout(() => this.isDestroyed || this.onShow(), SETTLED);
   }
 
-  startSync(type: SyncType): Promise<void> {
+  async startSync(type: SyncType): Promise<void> {
     return this.#decide(() => this.#start(type));
   }
 
@@ -392,7 +392,7 @@ export class HomeView extends View implements ToolActions {
     box()?.disable();
   }
 
-  signOut(): Promise<void> {
+  async signOut(): Promise<void> {
     return this.#decide(async () => {
       const { application } = this;
       if (!(await mayInterruptSync()) || !(await confirmSignOut(application))) return false;

@@ -46,7 +46,7 @@ export class ContentArea extends Container<ScreenOptions> {
     this.meta.bind("MODEL.UPDATE", () => this.#showDetails(this.tree.getSelectedNode()));
   }
 
-  refreshRecord(): Promise<void> {
+  async refreshRecord(): Promise<void> {
     return this.#record.refreshData();
   }
 

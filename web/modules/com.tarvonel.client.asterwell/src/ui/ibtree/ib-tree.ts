@@ -143,7 +143,7 @@ export class IBTree extends TreeMembers {
   }
 
   /** Reads a machine's parts, unless that has been done already. */
-  loadParts(machine: IBNode): Promise<void> {
+  async loadParts(machine: IBNode): Promise<void> {
     return this.#reader.fill(machine);
   }
 
@@ -152,7 +152,7 @@ export class IBTree extends TreeMembers {
   }
 
   /** Marks the machines above new parts that lack a value. */
-  markIncomplete(): Promise<void> {
+  async markIncomplete(): Promise<void> {
     return this.#reader.findIncomplete();
   }
 
@@ -249,7 +249,7 @@ export class IBTree extends TreeMembers {
   }
 
   /** Reads the tree again after records have changed. The technician can go on working meanwhile. */
-  readAnew(): Promise<void> {
+  async readAnew(): Promise<void> {
     return this.#read(true);
   }
 

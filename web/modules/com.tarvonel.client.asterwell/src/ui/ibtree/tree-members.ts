@@ -96,11 +96,11 @@ export abstract class TreeMembers extends Container<ScreenOptions> {
   }
 
   /** Shows a copy that has already been stored, next to its original. */
-  addClonedToTree(copy: StoredRecord, original: IBNode, _nodeType: "IB", cascade: boolean): Promise<void> {
+  async addClonedToTree(copy: StoredRecord, original: IBNode, _nodeType: "IB", cascade: boolean): Promise<void> {
     return this.changes.showCopy(copy, original, cascade);
   }
 
-  deleteFromTree(node: IBNode): Promise<void> {
+  async deleteFromTree(node: IBNode): Promise<void> {
     return this.changes.delete(node);
   }
 

@@ -117,7 +117,7 @@ export class EditedRecord extends DataRecord {
   }
 
   /** Saves despite the rules' warnings, since the technician has agreed. Another module that has asked saves the record itself. */
-  confirm(by?: OkCallBack): Promise<SaveOutcome> {
+  async confirm(by?: OkCallBack): Promise<SaveOutcome> {
     return this.#inTurn(() => (by ? this.#saveBy(by) : this.#save({ ...this.values }, { isConfirmed: true })));
   }
 
@@ -136,7 +136,7 @@ export class EditedRecord extends DataRecord {
   }
 
   /** Saves the whole record. If the rules object to other fields, only the fields just edited are saved. */
-  save(names: readonly string[]): Promise<SaveOutcome> {
+  async save(names: readonly string[]): Promise<SaveOutcome> {
     return this.#inTurn(async () => {
       const outcome = await this.#save({ ...this.values });
       if (outcome.isSaved) return outcome;

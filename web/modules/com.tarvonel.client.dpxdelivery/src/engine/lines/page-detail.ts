@@ -204,12 +204,12 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this.root.getDetailMetaModel()!.getRelatedBindingValue(fieldName, "CURRENTRECORD", { valueHash: line });
   }
 
-  addNew(grid: LineGrid): Promise<void> {
+  async addNew(grid: LineGrid): Promise<void> {
     this.#note("addNew");
     return addLines(this, grid);
   }
 
-  addMultipleNew(grid: LineGrid, selection: Pair[], chosen: ChosenRecord[]): Promise<void> {
+  async addMultipleNew(grid: LineGrid, selection: Pair[], chosen: ChosenRecord[]): Promise<void> {
     this.#note("multiAdd");
     return addLines(this, grid, selection, chosen);
   }

@@ -41,7 +41,7 @@ export class Gearlens extends BaseObject {
   }
 
   /** The machines that an order covers: its own, and those of its lines. */
-  getProductsServicedSerials(order: OfflineRecord): Promise<string[]> {
+  async getProductsServicedSerials(order: OfflineRecord): Promise<string[]> {
     return machinesOf(order);
   }
 
