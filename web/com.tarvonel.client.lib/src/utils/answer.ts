@@ -141,9 +141,11 @@ export function answerOthers(declared: { prototype: object }): void {
 }
 
 function answeringMethod(method: Method): Method {
-  return function (...values) {
+  const { name, length } = method;
+  const answer: Method = function (...values) {
     return Answer.of(method.apply(this, values), this);
   };
+  return Object.defineProperties(answer, { name: { value: name }, length: { value: length } });
 }
 
 function textOf(reason: unknown): string {

@@ -173,14 +173,14 @@ class ReadOnlyOutcome<T> implements Outcome<T> {
 
 /** Returns the result of the work, or that of the fallback if the work fails. */
 export function withFallback<Result, Other>(
-  work: Outcome<Result>,
+  work: PromiseLike<Result>,
   fallback: (reason: unknown) => Other,
 ): Outcome<Result | Other> {
-  return work.then(undefined, (reason: unknown) => new Deferred<Other>().resolve(fallback(reason)));
+  return Deferred.of(work).then(undefined, (reason: unknown) => new Deferred<Other>().resolve(fallback(reason)));
 }
 
 /** Whether the work succeeds. Never fails itself. */
-export function succeeds<Result>(work: Outcome<Result>): Outcome<boolean> {
+export function succeeds(work: PromiseLike<unknown>): Outcome<boolean> {
   return withFallback(
     work.then(() => true),
     () => false,

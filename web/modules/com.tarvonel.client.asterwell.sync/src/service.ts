@@ -144,7 +144,7 @@ export class Service extends EventDispatcher implements SyncService {
 
   /** Whether the data belongs to another technician. False if the device doesn't say who is signed in. */
   hasUserChanged(): Outcome<boolean> {
-    return withFallback(Deferred.of(this.#isOthers()), () => false);
+    return withFallback(this.#isOthers(), () => false);
   }
 
   async #isOthers(): Promise<boolean> {

@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { createQueue, Deferred, KLOR, type Outcome } from "#lib/utils";
+import { createQueue, KLOR, type Outcome } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { updateOf } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/other-application";
@@ -47,24 +47,21 @@ export class SyncData extends BaseObject {
   }
 
   /** For an office's own code that has written records itself: the next sync sends each of them whole. */
-  static createSyncLogs(
+  static async createSyncLogs(
     objectName: string,
     recordIds: readonly string[],
     operation: Edit["operation"],
     required?: RequiredFields,
-  ): Outcome<unknown> {
-    const work: Promise<unknown> =
-      operation === "delete"
-        ? Promise.all(recordIds.map(SyncData.deleteSyncLog))
-        : SyncData.inTurn(() => logStored(objectName, recordIds, required));
-    return Deferred.of(work).promise();
+  ): Promise<unknown> {
+    if (operation === "delete") return Promise.all(recordIds.map(SyncData.deleteSyncLog));
+    return SyncData.inTurn(() => logStored(objectName, recordIds, required));
   }
 
   /** Keeps the next sync from sending the record. */
-  static deleteSyncLog(recordId: string): Outcome<void> {
+  static async deleteSyncLog(recordId: string): Promise<void> {
     const removal = removingEntries(changeLog().allIdsOf(recordId));
-    const work = SyncData.inTurn(() => runAsOne([...removal, ...(host() ? [] : [markingPending()])]));
-    return Deferred.of(work).then(() => tellStatus(recordId, true));
+    await SyncData.inTurn(() => runAsOne([...removal, ...(host() ? [] : [markingPending()])]));
+    tellStatus(recordId, true);
   }
 
   /** The office may have stopped requiring the value that a record waits for. The next sync can then send the record. */

@@ -1,4 +1,4 @@
-import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { KLOR } from "#lib/utils";
 import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { type Ask, Operation, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import { changedValues } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
@@ -34,15 +34,15 @@ export class SaveRecord extends Operation<Name> {
   }
 
   /** Saves despite the rules' warnings. */
-  saveRecordConfirm(
+  async saveRecordConfirm(
     objectName: string,
     meta: PageFieldInfo[],
     record: SaveQuestion["record"],
     _rules?: unknown,
     requiredFields?: SaveQuestion["requiredFields"],
-  ): Outcome<void> {
+  ): Promise<void> {
     const edited = { objectName, meta, record: valuesIn(record), requiredFields };
-    return Deferred.of(SyncData.inTurn((write) => store(edited, write))).promise();
+    await SyncData.inTurn((write) => store(edited, write));
   }
 
   protected override async perform(asked: Ask<Name>): Promise<SaveOutcome> {

@@ -1,5 +1,5 @@
 import { BaseObject, reportFailure } from "#lib/api";
-import { Deferred, isTrue, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { Deferred, isTrue, KLOR, withFallback } from "#lib/utils";
 import { Facade } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import {
   ANSWERS_NOTHING,
@@ -140,15 +140,15 @@ export class Http extends BaseObject {
   }
 
   /** For an office's own code, which gets the org's whole answer: `data` and `headers`. */
-  doGet<Body>({ url, headers }: Pick<Call, "url" | "headers">): Outcome<HttpReply<Body>> {
-    return Deferred.of(this.#send<Body>({ url, method: "GET", headers })).promise();
+  async doGet<Body>({ url, headers }: Pick<Call, "url" | "headers">): Promise<HttpReply<Body>> {
+    return this.#send<Body>({ url, method: "GET", headers });
   }
 
-  doPost<Body>({ url, data = {}, headers }: Pick<Call, "url" | "data" | "headers">): Outcome<HttpReply<Body>> {
-    return Deferred.of(this.#send<Body>({ url, method: "POST", data, headers })).promise();
+  async doPost<Body>({ url, data = {}, headers }: Pick<Call, "url" | "data" | "headers">): Promise<HttpReply<Body>> {
+    return this.#send<Body>({ url, method: "POST", data, headers });
   }
 
-  doHttpGetQuery<Row>(query: string): Outcome<HttpReply<QueryReply<Row>>> {
+  doHttpGetQuery<Row>(query: string): Promise<HttpReply<QueryReply<Row>>> {
     return this.doGet({ url: addressOf(query) });
   }
 

@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import {
   type ObjectDescribe,
   shareDescribe,
@@ -43,7 +43,7 @@ export class Util extends BaseObject {
 }
 
 function orElse<Found, Other>(work: PromiseLike<Found>, other: Other): Outcome<Found | Other> {
-  return withFallback(Deferred.of(work), () => other);
+  return withFallback(work, () => other);
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.offline.model.utils").Class("Util", Util);

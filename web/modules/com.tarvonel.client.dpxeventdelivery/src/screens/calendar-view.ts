@@ -1,4 +1,4 @@
-import { Deferred, escapeMarkup, KLOR, type Outcome, succeeds, withFallback } from "#lib/utils";
+import { escapeMarkup, KLOR, type Outcome, succeeds, withFallback } from "#lib/utils";
 import { type RestoreData, syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import type { EventFailure } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
@@ -72,11 +72,7 @@ export abstract class CalendarView extends View {
    * Opens the record that the event is for, or else the event itself: that also says where to go, even if the record isn't on
    * the device. The code that opens records tells the technician of failures.
    */
-  __showRecord(event: Pick<CalendarEvent, "what_id" | "event_id">): Outcome<void> {
-    return Deferred.of(this.#open(event)).promise();
-  }
-
-  async #open({ what_id, event_id }: Pick<CalendarEvent, "what_id" | "event_id">): Promise<void> {
+  async __showRecord({ what_id, event_id }: Pick<CalendarEvent, "what_id" | "event_id">): Promise<void> {
     this.__state = "show";
     const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics");
     for (const key of [what_id, event_id]) {

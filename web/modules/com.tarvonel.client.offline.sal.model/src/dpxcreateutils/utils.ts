@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { Deferred, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import { type Sql, sql } from "#lib/utils/sql";
 import { readSettings } from "../dpxeventdeliveryoperations/calendar-settings.ts";
 import { packageEvent } from "../utils/data/fields/event-fields.ts";
@@ -23,7 +23,7 @@ export class Utils extends BaseObject {
     callback?: (processes: CreateProcess[] | false) => void,
     context?: unknown,
   ): Outcome<CreateProcess[] | false> {
-    const processes = withFallback(Deferred.of(readProcesses()).promise(), (reason): false => {
+    const processes = withFallback(readProcesses(), (reason): false => {
       logger().error(`What can be created could not be read: ${reason}`);
       return false;
     });

@@ -1,6 +1,6 @@
 /** Manages the signatures of unfinished documents. Each has a picture in the upload folder, and a row. */
 
-import { Answer, type Outcome, withFallback } from "#lib/utils";
+import { type Outcome, withFallback } from "#lib/utils";
 import { type Sql, sql } from "#lib/utils/sql";
 import type { CapturedSignature, DocumentKey, SignaturePlace } from "../dpxopdocdeliveryoperations/requests.ts";
 import { Facade, File } from "../nativeservice.ts";
@@ -82,5 +82,5 @@ function removeUnbound(condition: Sql, alongside: readonly Sql[] = []): Outcome<
   const removing = runAsOne<Pick<Row<"QuillsheetSignature">, "name">>([...alongside, statement]).then(async (rows) => {
     for (const { name } of rows) await new File(`{UploadDirectory}/${name}`).deleteFile();
   });
-  return withFallback(Answer.of(removing), (reason) => logger().error(`Signatures are left for later: ${reason}`));
+  return withFallback(removing, (reason) => logger().error(`Signatures are left for later: ${reason}`));
 }

@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { KLOR } from "#lib/utils";
 import type { OfflineRecord } from "../utils.ts";
 import { findView, objectOf, openRecord, type RecordToOpen, refuse } from "./record-views.ts";
 
@@ -16,23 +16,22 @@ declare module "#lib/core" {
 export class PlatformSpecifics extends BaseObject {
   protected readonly source: string = "DPXSearch : PlatformSpecifics";
 
-  showRecord(record: RecordToOpen): Outcome<void> {
+  async showRecord(record: RecordToOpen): Promise<void> {
     KLOR.getLoggingService().getLogger(this.source).info("Performing DPX action => ");
-    return Deferred.of(openRecord(record)).promise();
+    await openRecord(record);
   }
 
   /**
    * Returns the id of the view in which the record opens. Without a view, it tells the technician so and then fails, or
    * with `noAlert`, returns null.
    */
-  __getProcessId(
+  async __getProcessId(
     record: OfflineRecord,
     objectName: string,
     _callback?: unknown,
     noAlert?: boolean,
-  ): Outcome<string | null> {
-    const answer = async () => (await findView(record, objectName)) ?? (noAlert ? null : refuse());
-    return Deferred.of(answer()).promise();
+  ): Promise<string | null> {
+    return (await findView(record, objectName)) ?? (noAlert ? null : refuse());
   }
 
   __getObjectName(recordId: string): string {

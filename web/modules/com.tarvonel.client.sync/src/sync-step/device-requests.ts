@@ -208,9 +208,13 @@ function changesCopy(statement?: Sql): boolean {
 
 function runStatements<Row extends object>(request: SqlRequest): Outcome<Row[]> {
   const { query, queryArray, queryParams, doRollBack } = request;
-  return Facade.createSQLRequest()
-    .execute<Row>({ query, queryArray, queryParams, doRollBack })
-    .then(({ data }) => rowsOf<Row>(data));
+  try {
+    return Facade.createSQLRequest()
+      .execute<Row>({ query, queryArray, queryParams, doRollBack })
+      .then(({ data }) => rowsOf<Row>(data));
+  } catch (error) {
+    return new Deferred<Row[]>().reject(error).promise(); // otherwise whatever waits behind it would wait for ever
+  }
 }
 
 /** The container answers a batch with JSON text, and a statement that reads nothing with some message. */

@@ -192,6 +192,14 @@ it.each<[string, (step: Plain, hear: (...told: unknown[]) => void) => unknown, h
     ["failed"],
   ],
   [
+    "SyncEvent",
+    (step, hear) => {
+      step["_initSQLServiceRequest"]!({ queryArray: "no list" }, { handler: (rows: unknown[]) => hear(rows.length) });
+      step["_initSQLServiceRequest"]!({ query: "SELECT 1" }, { handler: (rows: unknown[]) => hear(rows.length) });
+    },
+    [0, 1],
+  ],
+  [
     "SyncGetDownloadCriteria",
     (step, hear) => {
       step["__processedIds"] = [] as never;

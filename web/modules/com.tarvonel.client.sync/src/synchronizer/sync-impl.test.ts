@@ -14,6 +14,7 @@ import { showRecordErrors } from "../sync-manager/record-errors.ts";
 import { speakAnotherLanguage } from "../testing/other-language.ts";
 import { SyncDevice, USERNAME } from "../testing/sync-device.ts";
 import { isConfigurationOld } from "./configuration-age.ts";
+import { SyncImpl } from "./sync-impl.ts";
 
 interface Dialog {
   syncType?: string;
@@ -416,6 +417,20 @@ it("offers no clean-up beside a sync that is due at the same time", async () => 
   await open();
   await started;
   expect(device.synchronizer.getScheduledSyncTime("PURGE")).toEqual(new Date(due));
+});
+
+it("leaves what is due to an office that has its own way for that", async () => {
+  await fill();
+  device.run("UPDATE ClientCache SET value = '2026-01-01T08:00:00.000Z' WHERE key = 'SCHEDULED_SYNC_TIME.ONECALLSYNC'");
+  const asked = vi.spyOn(SyncImpl.prototype, "triggerScheduledBackgroundSync").mockResolvedValue();
+  await open();
+  await expect.poll(() => asked.mock.calls).toEqual([["ONECALLSYNC"]]);
+  asked.mockRestore();
+  const put = vi.spyOn(device.synchronizer, "resetScheduledSyncTime");
+  const started = device.hears("SYNC_STARTED");
+  device.synchronizer.scheduleBackgroundSync();
+  await started;
+  expect(put).toHaveBeenCalledWith({ syncType: "ONECALLSYNC" });
 });
 
 it("syncs when it is due where the office writes nines for a reminder that it doesn't want", async () => {

@@ -1,5 +1,5 @@
 import { AbstractExtension } from "#lib/api";
-import { Answer, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import { type Sql, sql } from "#lib/utils/sql";
 import type { Row } from "#modules/com.tarvonel.client.offline.sal.model/src/tables";
 import { SyncData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -52,7 +52,7 @@ export async function finishRenaming(step: SyncStep): Promise<void> {
 /** Does so when the framework loads. Nothing can store an old id after that, so the notes have done their work. */
 export class InterruptedRenamingExtension extends AbstractExtension {
   override perform(): Outcome<void> {
-    return withFallback(Answer.of(finishForGood()), (reason) =>
+    return withFallback(finishForGood(), (reason) =>
       logger().error(`New records still have their old ids in some places: ${reason}`),
     );
   }

@@ -115,9 +115,9 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
 
   #showRecord(): void {
     const { detailId, Id } = this.settings.record;
-    recordOpener()
+    void recordOpener()
       ?.showRecord({ key: detailId || Id })
-      .done(() => this.#close());
+      .then(() => this.#close());
   }
 
   #close(): void {

@@ -1,4 +1,4 @@
-import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { KLOR } from "#lib/utils";
 import { syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { translate } from "#toolkit/core/texts";
 import type { KLORList, KLORListOptions } from "#toolkit/shared/data";
@@ -47,11 +47,13 @@ export abstract class SyncConflictView extends View {
     if (this.list) void this.getConflicts();
   }
 
-  getConflicts(): Outcome<DetailedConflict[]> {
+  async getConflicts(): Promise<DetailedConflict[]> {
     this.blockApplication();
-    return Deferred.of(this.refresh())
-      .always(() => this.unblockApplication())
-      .promise();
+    try {
+      return await this.refresh();
+    } finally {
+      this.unblockApplication();
+    }
   }
 
   /** Reads the list again. An earlier reading that ends later would bring back what has been decided since. */

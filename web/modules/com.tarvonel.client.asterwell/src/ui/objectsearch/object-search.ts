@@ -1,4 +1,4 @@
-import { Deferred, KLOR, type Outcome } from "#lib/utils";
+import { KLOR } from "#lib/utils";
 import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { findBy } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
@@ -37,11 +37,7 @@ export class ObjectSearch {
    * Resolves with the ticked records and all fields that were shown, in the order in which they were ticked. Empty if the
    * technician cancels.
    */
-  find(): Outcome<Values[]> {
-    return Deferred.of(this.#choose()).promise();
-  }
-
-  async #choose(): Promise<Values[]> {
+  async find(): Promise<Values[]> {
     const { objectName, mvcEvent, columns: shown = [], searchColumns = [], createHandler } = this.settings;
     const { title, columns, fields, ...search } = await foundRecordsOf(objectName, shown, searchColumns);
     const grid = CheckGrid.create({ columns, store: Store.create(), ariaLabel: title });

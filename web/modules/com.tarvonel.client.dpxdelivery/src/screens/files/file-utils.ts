@@ -28,26 +28,22 @@ export class FileUtils extends BaseObject {
   }
 
   /** Checks whether the file is on the device, and resolves with the same entry, updated. */
-  getFileInfo<Entry extends Partial<CompletedEntry>>(entry: Entry): Outcome<Entry> {
-    return Deferred.of(complete(entry)).promise();
+  async getFileInfo<Entry extends Partial<CompletedEntry>>(entry: Entry): Promise<Entry> {
+    return complete(entry);
   }
 
   /** Resolves with two values: where the file is, and whether the device has it. */
   getRealPath(row?: Model): Outcome<string | null | undefined> {
     const outcome = new Deferred<string | null | undefined>();
     const { Id, file, downloaded } = (row?.data ?? {}) as Partial<CompletedEntry>;
-    this.getFileInfo({ Id, file, downloaded }).done((found: Partial<CompletedEntry>) =>
+    void this.getFileInfo<Partial<CompletedEntry>>({ Id, file, downloaded }).then((found) =>
       outcome.resolve(found.realPath, found.downloaded),
     );
     return outcome.promise();
   }
 
   /** Updates the entries one after another, and resolves with the same list. */
-  populateExtraFields(entries: CompletedEntry[]): Outcome<CompletedEntry[]> {
-    return Deferred.of(this.#completeAll(entries)).promise();
-  }
-
-  async #completeAll(entries: CompletedEntry[]): Promise<CompletedEntry[]> {
+  async populateExtraFields(entries: CompletedEntry[]): Promise<CompletedEntry[]> {
     const connected = String(await this.checkConnectivity());
     for (const entry of entries) {
       const status = syncManager().downloadAttachmentOnDemandStatus(entry.Id);

@@ -1,4 +1,4 @@
-import { Answer, isEmpty, KLOR, type Outcome, withFallback } from "#lib/utils";
+import { isEmpty, KLOR, type Outcome, withFallback } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
 import { DataRecord, type FieldSet, unwrap, type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
 import type { Row } from "../../../tables.ts";
@@ -43,7 +43,7 @@ const WRAPPED_TYPES = ["boolean", "picklist", "date", "datetime"];
  * only logged.
  */
 export function executeObjectMapping(request: MappingRequest): Outcome<void> {
-  return withFallback(Answer.of(mapAll(request)), (reason) =>
+  return withFallback(mapAll(request), (reason) =>
     mappingLogger().error(`ERROR: executeObjectMapping failed: ${reason}`),
   );
 }

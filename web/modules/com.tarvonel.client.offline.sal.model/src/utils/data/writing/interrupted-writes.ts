@@ -1,5 +1,5 @@
 import { AbstractExtension } from "#lib/api";
-import { Answer, type Outcome, withFallback } from "#lib/utils";
+import { type Outcome, withFallback } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
 import { groupsOf } from "../../groups.ts";
 import { shareDescribe } from "../../meta-data/describes.ts";
@@ -15,7 +15,7 @@ import { forgetIntents, type Intent, rowOf } from "./write-intent.ts";
 
 /** Logs the changes of saves that were broken off. After a failure, the next call tries again. */
 export function logInterruptedWrites(): Outcome<void> {
-  return withFallback(Answer.of(logNotes()), (reason) =>
+  return withFallback(logNotes(), (reason) =>
     logger().error(`Changes of interrupted saves are not in the change log yet: ${reason}`),
   );
 }
