@@ -207,9 +207,5 @@ function command(
     }
   };
   return (asked: FileCommand): Promise<Reply> =>
-    Answer.of(carryOut(asked.operationData ?? {})).tell(
-      asked,
-      (reply) => [reply],
-      (failure: Error): [Error] => [failure],
-    );
+    Answer.of(carryOut(asked.operationData ?? {})).tell(asked, undefined, (failure) => [failure as Error]);
 }

@@ -59,9 +59,12 @@ function telling<Request extends HttpRequest>(send: (request: Request) => Promis
       return answer.status < 400 || responseErrorAsSuccess ? answer : Promise.reject(answer);
     });
     Answer.of(heard).tell(
-      { onError: () => {}, ...request },
+      { ...request, onError: onError ?? (() => {}) },
       ({ body, headers, status }) => [body, headers, status],
-      ({ message, body = message, status = 500 }: Partial<HttpAnswer & Error>) => [body ?? "", status],
+      (reason) => {
+        const { message = "", body = message, status = 500 } = reason as Partial<HttpAnswer & Error>;
+        return [body, status];
+      },
     );
     return sending;
   };

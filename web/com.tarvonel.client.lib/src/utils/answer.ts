@@ -91,20 +91,14 @@ export class Answer<Result> extends Promise<Result> implements Outcome<Result> {
   }
 
   /** Also tells callbacks. By default they get the result, or a text with the reason. */
-  tell(callbacks?: Callbacks<[Result]> | null): this;
-  tell<Values extends unknown[], Reasons extends unknown[] = [string]>(
+  tell<Values extends unknown[] = [Result], Reasons extends unknown[] = [string]>(
     callbacks: Callbacks<Values, Reasons> | null | undefined,
-    valuesOf: (result: Result) => Values,
-    reasonsOf?: (reason: never) => Reasons,
-  ): this;
-  tell(
-    callbacks?: Callbacks<unknown[], unknown[]> | null,
-    valuesOf = (result: Result): unknown[] => [result],
-    reasonsOf: (reason: never) => unknown[] = (reason) => [textOf(reason)],
+    valuesOf = (result: Result) => [result] as unknown[] as Values,
+    reasonsOf = (reason: unknown) => [textOf(reason)] as unknown[] as Reasons,
   ): this {
     const { context, onSuccess, onError } = callbacks ?? {};
     if (onSuccess) this.done((result) => onSuccess.apply(context, valuesOf(result)));
-    if (onError) this.fail((reason) => onError.apply(context, reasonsOf(reason)));
+    if (onError) this.fail((reason: unknown) => onError.apply(context, reasonsOf(reason)));
     return this;
   }
 
