@@ -71,13 +71,15 @@ export class DeliveryDetails extends KLORNavContainer implements EditorHost {
     return this.down<KLORPanel>(`#section_${index}`);
   }
 
-  protected updateModel(model: DPXPageMetaModel): void {
+  /** Builds the page. Containers of other modules add to it. */
+  applyModel(model: DPXPageMetaModel): DPXPageMetaModel {
     this.__applyHeaderModel(model);
     this.__applyDetailModel(model);
     this.__buildAttachmentSection(model);
     this.__buildHistorySection(model);
     // lets the technician scroll the last section's buttons away from the edge of the tablet
     if (!KLOR.getClient().isLaptop()) this.addPanel({ xtype: "dpx.delivery.spacesection" });
+    return model;
   }
 
   protected __applyHeaderModel(model: DPXPageMetaModel): void {

@@ -1,4 +1,4 @@
-import { escapeMarkup } from "#lib/utils";
+import { escapeMarkup, KLOR } from "#lib/utils";
 import type {
   DeliveryEngineImpl,
   DPXPageDetail,
@@ -16,7 +16,8 @@ import { KLORGrid, KLORPanel } from "#modules/com.tarvonel.client.ui.components.
 import type { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { translatePage } from "#toolkit/core/texts";
 import { type Accessors, type Column, type Defaults, define, type Model, type PanelOptions } from "#toolkit/toolkit";
-import { ColumnDefFactory } from "../columndeffactory.ts";
+import "../columndeffactory.ts";
+import type { ColumnDefFactory } from "../columndeffactory.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -73,6 +74,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     this.#grid.on("itemtap", this.doItemTap, this);
     this.getStore().on("refresh", this.#showCount, this);
     if (!this.getReadOnly()) this.#offerChanges();
+    this.#lines.bind();
     this.#showCount();
   }
 
@@ -136,11 +138,16 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
   }
 
   #columns(): Column[] {
-    const factory = new ColumnDefFactory(this.getView());
+    const factory = KLOR.create(
+      "com.tarvonel.client.dpxdelivery.ui.largemodern.columndeffactory.ColumnDefFactory",
+      this.getView(),
+    );
     const [isDesktop, maxCols] = [this.getIsDesktop(), this.getMaxCols()];
-    const actions = this.getReadOnly()
-      ? undefined
-      : factory.createActionColumnWithNavigationBtnDefinition({ isDesktop }, this);
+    const { allowDeleteLines } = this.getSectionModel();
+    const canAct = !this.getReadOnly() && (this.getLinkedProcesses()?.length || (isDesktop && allowDeleteLines));
+    const actions = canAct
+      ? factory.createActionColumnWithNavigationBtnDefinition({ isDesktop, allowDeleteLines }, this)
+      : undefined;
     const inFront = actions && isDesktop ? [{ ...actions, heldAt: 0 }] : [];
     const fields = this.#lines.fields.slice(0, maxCols - inFront.length - (this.getShowLastColumn() ? 0 : 1));
     const name = { heldAt: inFront[0]?.width ?? 0 }; // the first column identifies the lines, so it stays visible
@@ -187,14 +194,14 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     if (place >= 0) (this.getView() as LineEditingView).deleteRecord(this.getSectionModel().layoutId, place);
   }
 
-  // The lines, for other modules
+  // The lines
 
-  setValueHandler(...lines: Parameters<SectionLines["take"]>): void {
-    this.#lines.take(...lines);
+  setValueHandler(...lines: Parameters<SectionLines["show"]>): void {
+    this.#lines.show(...lines);
   }
 
   getValueHandler(): FlatLines {
-    return this.#lines.readWhole();
+    return this.#lines.read();
   }
 
   validationHandler(): Validation {

@@ -22,20 +22,26 @@ const LINE_LENGTH = 255;
 /** Question types whose editors have their own frame and title. */
 const GROUPS = ["checkbox", "radio button"];
 
+/** By the question's type. */
+const EDITORS: Record<string, EditorRow> = {
+  checkbox: ["createChoices", "dpx.field.checkboxgroup", ""],
+  "radio button": ["createChoices", "dpx.field.radiogroup", ""],
+  picklist: ["createPicklist", "dpx.field.picklist", ""],
+  "multi-select picklist": ["createMultiPicklist", "dpx.field.multipicklist", ""],
+  number: ["createNumber", "dpx.field.number", ""],
+  date: [null, "dpx.field.date", ""],
+  datetime: [null, "dpx.field.datetime", ""],
+  textarea: ["createTextArea", "dpx.field.textarea", ""],
+  string: ["createText", "dpx.field.text", ""],
+};
+
 /** Creates the questions for a checklist's sections, each with an editor for its kind of answer. */
 export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
-  protected override readonly __fieldToEditorMap: Record<string, EditorRow> = {
-    checkbox: ["createChoices", "dpx.field.checkboxgroup", ""],
-    "radio button": ["createChoices", "dpx.field.radiogroup", ""],
-    picklist: ["createPicklist", "dpx.field.picklist", ""],
-    "multi-select picklist": ["createMultiPicklist", "dpx.field.multipicklist", ""],
-    number: ["createNumber", "dpx.field.number", ""],
-    date: [null, "dpx.field.date", ""],
-    datetime: [null, "dpx.field.datetime", ""],
-    textarea: ["createTextArea", "dpx.field.textarea", ""],
-    string: ["createText", "dpx.field.text", ""],
-  };
   #count = 0;
+
+  override get __fieldToEditorMap(): Record<string, EditorRow> {
+    return EDITORS;
+  }
 
   override createFieldItem(field: DPXPageField): ItemSettings | undefined {
     const question = field as DPXPageQuestionField;
@@ -65,9 +71,9 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
   }
 
   /** Marks the question if its answer is missing or wrong, and lists it by its number. */
-  protected override validationHandler(editor: FieldEditor): Validation {
-    const verdict = super.validationHandler(editor);
-    const question = editor.up(DPXQuestion)!;
+  override validationHandler(this: FieldEditor): Validation {
+    const verdict = SectionBuilderPlugin.prototype.validationHandler.call(this);
+    const question = this.up(DPXQuestion)!;
     question.markAsWrong(!verdict.isValid);
     if (verdict.isValid) return verdict;
     const reason = verdict["isInvalid"]
@@ -77,11 +83,8 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
       ...verdict,
       message: `${verdict["fieldLabel"]} - ${reason}`,
       questionNumber: question.getFieldIndex(),
+      errorCorrectionhandler: () => question.reveal(this),
     };
-  }
-
-  protected override reveal(editor: FieldEditor): void {
-    editor.up(DPXQuestion)!.reveal(editor);
   }
 
   // Settings for each kind of answer

@@ -1,71 +1,79 @@
 import { html, nothing, type TemplateResult } from "lit-html";
 import { escapeMarkup } from "#lib/utils";
+import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
+import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
+import type { LinkedProcess } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { createMenu, openMenu } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { translatePageWords } from "#toolkit/core/texts";
 import type { Column, Item, Model } from "#toolkit/toolkit";
-import type { DetailSection } from "../api/detail-section.ts";
 import { startLinkedProcess } from "./linked-process.ts";
 
-type Icon = (line: Model) => TemplateResult;
+export interface ActionColumn extends Column {
+  /** Laptops have buttons instead of swipes. */
+  isDesktop?: boolean;
+  allowDeleteLines?: boolean;
+}
+
+/** What the column needs of the section whose lines it stands in. */
+export interface ActingSection {
+  /** The processes that can be opened for a line. */
+  getLinkedProcesses(): LinkedProcess[] | undefined;
+  doDeleteRow(grid: null, rowIndex: number): void;
+  getDeliveryEngine(): DeliveryEngineImpl;
+  getView(): TransactionView;
+}
 
 /** Wide enough to tap an icon with a finger. */
 const ICON = 48;
 
 /**
  * Creates the column with a line's actions: a menu if other processes can be opened from the line, and on laptops also a button
- * that removes it. Other devices have a swipe for that.
+ * that removes it. Other devices have a swipe for that, and the menu. The column is as wide as its icons.
  */
 export function createActionColumn(
-  section: DetailSection,
-  isLaptop: boolean,
-  mayDelete = section.getSectionModel().allowDeleteLines,
-): Column | undefined {
-  const icons: Icon[] = [];
-  if (section.getLinkedProcesses()?.length) icons.push(menuIcon(section, isLaptop, mayDelete));
-  if (mayDelete && isLaptop) icons.push(removeIcon(section));
-  if (icons.length === 0) return undefined;
+  { isDesktop = false, allowDeleteLines = false, width = ICON, ...column }: ActionColumn,
+  section: ActingSection,
+): Column {
+  const processes = section.getLinkedProcesses() ?? [];
+  const hasMenu = isDesktop ? processes.length > 0 : allowDeleteLines || processes.length > 0;
+  const hasRemoval = isDesktop && allowDeleteLines;
+  const whole = Number(width) * (Number(hasMenu) + Number(hasRemoval));
+  const openActions = (line: Model, target: HTMLElement) => {
+    const entry = (text: string, iconCls: string, choose: () => unknown): Item => ({
+      xtype: "klor.button",
+      text,
+      iconCls,
+      handler: () => {
+        menu.destroy();
+        void choose();
+      },
+    });
+    const menu = createMenu([
+      ...(allowDeleteLines && !isDesktop ? [entry(removeText(), "icon-trashcan", () => remove(line, section))] : []),
+      ...processes.map((process) =>
+        entry(escapeMarkup(process.title), "icon-edit", () => startLinkedProcess(section, line, process)),
+      ),
+    ]);
+    menu.on("hide", () => menu.destroy());
+    openMenu(menu, target, isDesktop ? "tl-bl?" : "tr-br?");
+  };
   return {
-    width: icons.length * ICON,
     sortable: false,
     cls: "x-cell-sign dpx-line-actions",
-    renderer: (_value, line) => icons.map((icon) => icon(line)),
+    renderer: (_value, line) => [
+      hasMenu
+        ? icon("icon-list", translatePageWords("Actions"), (target) => openActions(line, target), "menu")
+        : nothing,
+      hasRemoval ? icon("icon-close", removeText(), () => remove(line, section)) : nothing,
+    ],
+    ...column,
+    width: whole,
+    maxWidth: whole,
   };
 }
 
-/** All lines share one menu. */
-function menuIcon(section: DetailSection, isLaptop: boolean, mayDelete: boolean): Icon {
-  let chosen: Model;
-  const entry = (text: string, iconCls: string, choose: () => unknown): Item => ({
-    xtype: "klor.button",
-    text,
-    iconCls,
-    handler: () => {
-      menu.hide();
-      void choose();
-    },
-  });
-  const menu = createMenu([
-    ...(mayDelete && !isLaptop ? [entry(removeText(), "icon-trashcan", () => remove(chosen, section))] : []),
-    ...(section.getLinkedProcesses() ?? []).map((process) =>
-      entry(escapeMarkup(process.title), "icon-edit", () => startLinkedProcess(section, chosen, process)),
-    ),
-  ]);
-  section.on("destroy", () => menu.destroy());
-  return (line) => {
-    const open = (target: HTMLElement) => {
-      chosen = line;
-      openMenu(menu, target, isLaptop ? "tl-bl?" : "tr-br?");
-    };
-    return icon("icon-list", translatePageWords("Actions"), open, "menu");
-  };
-}
-
-function removeIcon(section: DetailSection): Icon {
-  return (line) => icon("icon-close", removeText(), () => remove(line, section));
-}
-
-function remove(line: Model, section: DetailSection): void {
-  section.doDeleteRow(null, section.getStore().indexOf(line));
+function remove(line: Model, section: ActingSection): void {
+  section.doDeleteRow(null, line.store!.indexOf(line));
 }
 
 function removeText(): string {

@@ -5,21 +5,19 @@ import { isNumber } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/e
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import { cellTexts } from "#toolkit/fields/cell-texts";
 import type { Column } from "#toolkit/toolkit";
-import type { DetailSection } from "../api/detail-section.ts";
-import { createActionColumn } from "./action-column.ts";
+import { type ActingSection, type ActionColumn, createActionColumn } from "./action-column.ts";
 import { recordLink, webLink } from "./links.ts";
+
+declare module "#lib/utils" {
+  interface Classes {
+    "com.tarvonel.client.dpxdelivery.ui.largemodern.columndeffactory.ColumnDefFactory": typeof ColumnDefFactory;
+  }
+}
 
 /** What a column needs to know about its field. */
 export interface ShownField extends Pick<DPXPageField, "fieldName" | "fieldLabel" | "datatype" | "scale"> {
   /** The label of a stored choice; empty if the choice is unknown. */
   getPicklistEntryLabelFor?(value: unknown): string;
-}
-
-interface ActionColumn extends Column {
-  /** Laptops have buttons instead of swipes. */
-  isDesktop?: boolean;
-  /** Overrides the section's setting. */
-  allowDeleteLines?: boolean;
 }
 
 /** The average width of a letter in a heading. */
@@ -65,33 +63,43 @@ const CELL_EDITORS: Record<string, string | undefined> = {
 
 const CHOICES = ["picklist", "multipicklist", "recordtype"];
 
-/** The methods that create a column for a fixed type, whatever the field's own type. */
+/** The method that creates the column for each type. Factories of other modules replace some. All other types get a text column. */
 const CREATORS = {
-  createNumberColumnDefinition: "double",
-  createIntegerColumnDefinition: "int",
-  createLookupColumnDefinition: "reference",
-  createTextColumnDefinition: "string",
-  createDatetimeColumnDefinition: "datetime",
-  createDateColumnDefinition: "date",
-  createPicklistColumnDefinition: "picklist",
-  createCheckboxColumnDefinition: "boolean",
-  createTextAreaColumnDefinition: "textarea",
-  createCurrencyColumnDefinition: "currency",
-  createPercentColumnDefinition: "percent",
-  createUrlColumnDefinition: "url",
-  createRecordTypeColumnDefinition: "recordtype",
-  createMultiPicklistColumnDefinition: "multipicklist",
-};
+  double: "createNumberColumnDefinition",
+  int: "createIntegerColumnDefinition",
+  reference: "createLookupColumnDefinition",
+  string: "createTextColumnDefinition",
+  datetime: "createDatetimeColumnDefinition",
+  date: "createDateColumnDefinition",
+  picklist: "createPicklistColumnDefinition",
+  boolean: "createCheckboxColumnDefinition",
+  textarea: "createTextAreaColumnDefinition",
+  currency: "createCurrencyColumnDefinition",
+  percent: "createPercentColumnDefinition",
+  url: "createUrlColumnDefinition",
+  recordtype: "createRecordTypeColumnDefinition",
+  multipicklist: "createMultiPicklistColumnDefinition",
+} as const;
 
-type Creators = Record<keyof typeof CREATORS, (field: ShownField, column?: Column) => Column>;
+type Type = keyof typeof CREATORS;
+type Creators = Record<(typeof CREATORS)[Type], (field: ShownField, column?: Column) => Column>;
 
 /** Creates the columns for the lines of a page. */
 export interface ColumnDefFactory extends Creators {}
 export class ColumnDefFactory extends BaseObject {
+  static {
+    for (const [type, creator] of Object.entries(CREATORS) as [Type, keyof Creators][]) {
+      ColumnDefFactory.prototype[creator] = function (field, column) {
+        return this.#show(field, type, column);
+      };
+    }
+  }
+
   /** Whether record names and web addresses are links. In a grid whose rows can be tapped, they aren't. */
   isDisplayOnly = false;
 
-  constructor(private readonly view?: TransactionView) {
+  /** Factories of other modules may need the view. */
+  constructor(readonly view?: TransactionView) {
     super();
   }
 
@@ -108,13 +116,17 @@ export class ColumnDefFactory extends BaseObject {
   }
 
   /** A column that shows a field. The settings in `column` take precedence. */
-  createColumnDefinitionReadOnly(field: ShownField, column: Column = {}): Column {
-    const renderer = this.#rendererOf(field);
+  createColumnDefinitionReadOnly(field: ShownField, column?: Column): Column {
+    return this[CREATORS[field.datatype as Type] ?? CREATORS.string](field, column);
+  }
+
+  #show(field: ShownField, type: Type, column?: Column): Column {
+    const renderer = this.#rendererOf(field, type);
     return {
       ...headingOf(field),
-      ...(isNumber(field)
+      ...(isNumber({ datatype: type })
         ? { align: "right", flex: 1, minWidth: Math.max(AMOUNT, widthOf(field.fieldLabel)) }
-        : { flex: 2, minWidth: Math.max(LEAST[field.datatype] ?? 0, widthOf(field.fieldLabel)) }),
+        : { flex: 2, minWidth: Math.max(LEAST[type] ?? 0, widthOf(field.fieldLabel)) }),
       ...(renderer && { renderer }),
       ...column,
     };
@@ -141,36 +153,24 @@ export class ColumnDefFactory extends BaseObject {
     };
   }
 
-  /** The column with a line's actions. Returns nothing if there are none. */
-  createActionColumnWithNavigationBtnDefinition(
-    { isDesktop = false, allowDeleteLines, ...column }: ActionColumn,
-    section: DetailSection,
-  ): Column | undefined {
-    const actions = createActionColumn(section, isDesktop, allowDeleteLines);
-    return actions && { ...actions, ...column };
+  /** The column with what can be done with a line. */
+  createActionColumnWithNavigationBtnDefinition(column: ActionColumn, section: ActingSection): Column {
+    return createActionColumn(column, section);
   }
 
-  #rendererOf(field: ShownField): Column["renderer"] {
-    const { fieldName, datatype, scale } = field;
-    const textOf = cellTexts[datatype];
+  #rendererOf(field: ShownField, type: Type): Column["renderer"] {
+    const { fieldName, scale } = field;
+    const textOf = cellTexts[type];
     if (textOf) return (value) => textOf(value, scale);
     // lines of pages already hold the label, with the stored value beside it; other records have only the stored value
-    if (CHOICES.includes(datatype) && field.getPicklistEntryLabelFor) {
+    if (CHOICES.includes(type) && field.getPicklistEntryLabelFor) {
       return (value, line) => (line.get(`${fieldName}__key`) ? value : field.getPicklistEntryLabelFor!(value) || value);
     }
     if (!this.isDisplayOnly) return undefined;
-    if (datatype === "url") return webLink;
-    if (datatype === "reference") return (value, line) => recordLink(value, line, fieldName, this.view);
+    if (type === "url") return webLink;
+    if (type === "reference") return (value, line) => recordLink(value, line, fieldName);
     return undefined;
   }
-}
-
-for (const [name, datatype] of Object.entries(CREATORS) as [keyof Creators, string][]) {
-  ColumnDefFactory.prototype[name] = function (field, column) {
-    const { fieldName, fieldLabel, scale } = field;
-    const getPicklistEntryLabelFor = (value: unknown) => field.getPicklistEntryLabelFor?.(value) ?? "";
-    return this.createColumnDefinition({ fieldName, fieldLabel, scale, datatype, getPicklistEntryLabelFor }, column);
-  };
 }
 
 function headingOf({ fieldLabel, fieldName }: ShownField): Column {

@@ -1,23 +1,20 @@
 import { html, type TemplateResult } from "lit-html";
 import { KLOR } from "#lib/utils";
-import type { ShellApplication } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { openRecord } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/open-record";
-import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import type { Model } from "#toolkit/toolkit";
 
 type Shown = string | TemplateResult;
 
 /** The name of another record, as a link if the device has that record. */
-export function recordLink(value: unknown, line: Model, fieldName: string, view?: TransactionView): Shown {
+export function recordLink(value: unknown, line: Model, fieldName: string): Shown {
   const { key, isNameSyncData } = (line.get(`${fieldName}__key`) ?? {}) as Partial<Pair>;
   const name = String(value ?? "");
   if (!name || !key || isNameSyncData) return name;
   const open = (event: Event) => {
     event.preventDefault();
     event.stopPropagation();
-    const shown = KLOR.getCurrentApplication<ShellApplication>()!.getCurrentView() as TransactionView;
-    void openRecord(view ?? shown, String(key));
+    const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxevent.platformspecifics");
+    opener?.showRecord({ key: String(key) });
   };
   return html`<a href="#" @click=${open}>${name}</a>`;
 }

@@ -1,3 +1,4 @@
+import { type Issue, markupOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/issue-indicator";
 import { KLORContainer } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { type ContainerOptions, define, type ItemSettings } from "#toolkit/toolkit";
 import type { IssueItemConfig } from "./issue-indicator.ts";
@@ -14,17 +15,22 @@ export class IssueIndicatorItem<
 
   protected override initialize(): void {
     super.initialize();
-    const { handler: indicator, issueType, message = "", confirmed = false } = this.settings;
+    const { handler: indicator, issueType, confirmed = false } = this.settings;
     this.add(this._getButtonConfig());
-    if (issueType === "warning") this.add(indicator.createTick(message, confirmed));
+    if (issueType === "warning") this.add(indicator.createTick(this.#issue.message ?? "", confirmed));
+  }
+
+  get #issue(): Issue {
+    const { message, issue = { message } } = this.settings;
+    return issue;
   }
 
   protected _getButtonConfig(): ItemSettings {
-    const { issueType, markup, issueHandler } = this.settings;
+    const { issueType, message, issueHandler } = this.settings;
     return {
       xtype: "klor.button",
       flex: 4,
-      text: markup,
+      text: markupOf(message === this.#issue.message ? this.#issue : { message }),
       iconCls: `icon-${issueType}`,
       handler: () => issueHandler(),
     };

@@ -2,7 +2,6 @@ import { KLOR } from "#lib/utils";
 import {
   type Issue,
   type IssueType,
-  markupOf,
   IssueIndicator as SharedIndicator,
 } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/issue-indicator";
 import { translatePageWords } from "#toolkit/core/texts";
@@ -12,9 +11,10 @@ import { type Accessors, type Defaults, define, type ItemSettings } from "#toolk
 export interface IssueItemConfig extends ItemSettings {
   handler: SharedIndicator;
   issueType: IssueType;
+  /** What the row says, as plain text. */
   message?: string;
-  markup: string;
   issueHandler: () => void;
+  issue?: Issue;
   /** Whether the technician has already confirmed the warning. */
   confirmed?: boolean;
 }
@@ -42,7 +42,7 @@ export class IssueIndicator extends SharedIndicator {
   }
 
   protected createItem(issueType: IssueType, issue: Issue, confirmed: boolean): IssueItemConfig {
-    return { ...this._getIssueItemConfig(issueType, issue), confirmed };
+    return { ...this._getIssueItemConfig(issueType, issue), issue, confirmed };
   }
 
   protected _getIssueItemConfig(issueType: IssueType, issue: Issue): IssueItemConfig {
@@ -51,7 +51,6 @@ export class IssueIndicator extends SharedIndicator {
       handler: this,
       issueType,
       message: issue.message,
-      markup: markupOf(issue),
       issueHandler: () => this.issueHandlerWrap(issue.errorCorrectionhandler),
     };
   }

@@ -68,7 +68,7 @@ export class OrderDownloads extends Configurable {
 
   openRecord(row: OrderRow): void {
     const view = KLOR.getCurrentApplication<ShellApplication>()!.getCurrentView();
-    void openRecord(view as TransactionView, String(row.get("Id")));
+    void openRecord(view as TransactionView, String(row.get("Id")), "com.tarvonel.client.platformspecifics");
   }
 
   triggerDownloadStatusEvent(status: DownloadStatus["status"], record: OrderRow): void {

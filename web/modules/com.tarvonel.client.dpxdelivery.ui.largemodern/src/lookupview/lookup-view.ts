@@ -1,7 +1,7 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import { followConnection, type ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { numbersIn } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/section-lines";
-import { type Outcome, RecordLookup } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
+import { RecordLookup } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
 import type {
   LookupFilter,
   SearchOperator,
@@ -23,8 +23,11 @@ export class LookupView extends RecordLookup {
   #defaultOperator: SearchOperator = "contains";
   /** The column whose heading also has the number of rows. */
   #firstColumn?: { column: Column; label: string };
-  /** The last search was started by a key, so its results get the focus. */
-  #isByKey = false;
+  /**
+   * How the technician has started the last search. The first one and the one after a reset start by themselves. After a key, the
+   * results get the focus.
+   */
+  #startedBy?: "key" | "tap";
 
   protected override initialize(): void {
     super.initialize();
@@ -43,7 +46,7 @@ export class LookupView extends RecordLookup {
     this.add(this.getContentItems());
     searchByTyping(this.element, this.#searchBar.input, this.lifetime);
     this.initializeComponent();
-    this.doLookup();
+    this.#search();
     void this.#describe();
     followConnection(this, (isConnected) => this.#searchBar.setConnected(isConnected));
   }
@@ -66,8 +69,8 @@ export class LookupView extends RecordLookup {
         field: this.field,
         defaultOperator: this.#defaultOperator,
         listeners: {
-          search: (_bar: SearchBar, isByKey: boolean) => this.doLookup(undefined, true, isByKey),
-          reset: () => this.doLookup(),
+          search: (_bar: SearchBar, isByKey: boolean) => this.#search(isByKey ? "key" : "tap"),
+          reset: () => this.#search(),
           leave: () => this.list.focusRow(0),
         },
       },
@@ -77,10 +80,12 @@ export class LookupView extends RecordLookup {
   }
 
   protected getToolbarItems(): ItemSettings[] {
+    return [this.getCancelButton()];
+  }
+
+  protected getCancelButton(): ItemSettings {
     const text = translatePage("TAG0034", "Cancel");
-    return [
-      { xtype: "klor.button", itemId: "toolbarCancelButton", docked: "left", text, handler: () => this.cancel() },
-    ];
+    return { xtype: "klor.button", itemId: "toolbarCancelButton", docked: "left", text, handler: () => this.cancel() };
   }
 
   /** Whether one row can be chosen, or several. */
@@ -152,7 +157,7 @@ export class LookupView extends RecordLookup {
 
   /** Searches again with the current filters. */
   applyFilter(): void {
-    this.doLookup(undefined, true);
+    this.#search("tap");
   }
 
   /** Whether another field of the page limits the results. */
@@ -165,16 +170,16 @@ export class LookupView extends RecordLookup {
     return this.lookup?.__lookupData?.advFilters ?? [];
   }
 
-  /**
-   * Searches for the keyword, or without one for the text in the search bar. `isAwaited` means that the technician has started
-   * the search and is waiting. The first search and the one after a reset start automatically.
-   */
-  doLookup(keyword?: string, isAwaited = false, isByKey = false): void {
-    this.#isByKey = isByKey;
+  #search(startedBy?: "key" | "tap"): void {
+    this.#startedBy = startedBy;
+    this.doLookup(this.#searchBar.getSearch().keyword);
+  }
+
+  doLookup(keyword: string): void {
+    const isAwaited = this.#startedBy !== undefined;
     this.list.deselectAll();
     KLOR.timer.job(this.#waiting, PATIENCE, () => this.isDestroyed || this.showSearching(true, isAwaited));
-    const search = this.#searchBar.getSearch();
-    this.search({ ...search, keyword: keyword ?? search.keyword });
+    this.search({ ...this.#searchBar.getSearch(), keyword });
   }
 
   get #waiting(): string {
@@ -188,7 +193,7 @@ export class LookupView extends RecordLookup {
     this.#searchBar.setHidden(isAwaited);
     this.list.setHidden(isSearching);
     this.down("#searchProgress")!.setHidden(!isSearching);
-    this.down("#toolbarCancelButton")!.setDisabled(isAwaited);
+    this.down("#toolbarCancelButton")?.setDisabled(isAwaited);
   }
 
   /** The search itself continues, but its results are ignored. */
@@ -198,12 +203,12 @@ export class LookupView extends RecordLookup {
     this.#goBackToSearch();
   }
 
-  override renderData(outcome: Outcome): void {
+  override renderData(): void {
     if (this.isDestroyed) return;
     this.showSearching(false);
-    super.renderData(outcome);
+    super.renderData();
     // the same search may find more once there is a connection
-    if ("hasFailedOnline" in outcome && outcome.hasFailedOnline) this.#searchBar.offerSearch();
+    if (this.lookup!.__lookupData?.hasFailedOnline) this.#searchBar.offerSearch();
   }
 
   protected override tellFailure(): void {
@@ -216,7 +221,7 @@ export class LookupView extends RecordLookup {
     this.#firstColumn ??= this.#setColumns();
     this.__updateFirstColumn(this.#firstColumn.label, rows.length);
     this.list.getStore()!.loadData(rows);
-    if (!this.#isByKey) return;
+    if (this.#startedBy !== "key") return;
     if (rows.length > 0) this.list.focusRow(0);
     else this.#searchBar.focusKeyword();
   }
@@ -242,7 +247,7 @@ export class LookupView extends RecordLookup {
 
   #goBackToSearch(): void {
     this.#searchBar.offerSearch();
-    if (this.#isByKey) this.#searchBar.focusKeyword();
+    if (this.#startedBy === "key") this.#searchBar.focusKeyword();
   }
 
   override destroy(): void {

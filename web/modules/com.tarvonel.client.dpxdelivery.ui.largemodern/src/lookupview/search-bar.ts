@@ -104,7 +104,7 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
     if (key === "ArrowDown") this.fire("leave", this);
   }
 
-  getSearch(): Search {
+  getSearch(): Search & { keyword: string } {
     const filter = this.down<Filter>("#lookupFilterBtn")!;
     return {
       keyword: String(this.down<KLORTextField>("#lookupText")!.getValue() ?? ""),

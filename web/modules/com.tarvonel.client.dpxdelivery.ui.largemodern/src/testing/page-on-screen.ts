@@ -108,6 +108,7 @@ export async function showPage({ fields = [], sections, lines, record = {}, reco
   };
   const model = new DPXPageMetaModel(layout, {}, engine);
   await model.initialize();
+  engine.getPageMetaData = () => model;
   const view = OpeningView.create({ deliveryEngine: engine, console: {} as ConcreteConsoleApp, options: {} });
   const isReadOnly = type === "VIEW RECORD";
   const settings = { view, deliveryEngine: engine, readOnly: isReadOnly, model };

@@ -1,6 +1,5 @@
 import type { DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { type FieldEditor, SectionBuilderPlugin } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields";
-import { KLORAccordionPanel } from "#toolkit/shared/controls";
+import { SectionBuilderPlugin } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields";
 import { define } from "#toolkit/toolkit";
 
 /** Creates editors for a narrow screen, on which the style sheet arranges them. */
@@ -11,12 +10,6 @@ class PhoneSectionBuilder extends SectionBuilderPlugin {
   }
 
   protected override __addResponsiveConfig(): void {}
-
-  /** Also expands the editor's part of the page, which may be collapsed. */
-  protected override reveal(editor: FieldEditor): void {
-    editor.up(KLORAccordionPanel)?.setExpanded(true);
-    super.reveal(editor);
-  }
 }
 
 define(

@@ -27,6 +27,7 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
     for (const event of ["refresh", "add", "remove", "update"]) {
       this.getStore().on(event, () => this.#drawSoon());
     }
+    this.#lines.bind();
     this.#draw();
   }
 
@@ -79,12 +80,12 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
     this.#lines.openWrong(line);
   }
 
-  setValueHandler(...lines: Parameters<SectionLines["take"]>): void {
-    this.#lines.take(...lines);
+  setValueHandler(...lines: Parameters<SectionLines["show"]>): void {
+    this.#lines.show(...lines);
   }
 
   getValueHandler(): FlatLines {
-    return this.#lines.readWhole();
+    return this.#lines.read();
   }
 
   validationHandler(): Validation {

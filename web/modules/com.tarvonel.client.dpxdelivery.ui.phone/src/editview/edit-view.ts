@@ -1,7 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { Navigation } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DPXPageMetaModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
-import { EditPage, type Issues, markupOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
+import { EditPage, type ListedIssues, markupOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit";
 import { translatePage } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 
@@ -76,8 +76,8 @@ class EditView extends EditPage {
   }
 
   /** Shows a single issue as a message instead of a list. */
-  protected override async showIssues(issues: Issues, goOn?: () => void): Promise<void> {
-    const { errors, warnings } = issues;
+  protected override async showIssues(issues: ListedIssues, goOn?: () => void): Promise<void> {
+    const { errors, warnings, ticks } = issues;
     const [issue, ...others] = [...errors, ...warnings];
     if (others.length > 0) return super.showIssues(issues, goOn);
     const { message = "", errorCorrectionhandler } = issue!;
@@ -100,7 +100,7 @@ class EditView extends EditPage {
       ],
     });
     if (answer !== "SAVE" || this.isDestroyed) return;
-    this.issueIndicator.confirmWarning(message, true);
+    ticks.set(message, true);
     goOn();
   }
 }

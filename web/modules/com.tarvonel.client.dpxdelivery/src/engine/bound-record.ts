@@ -39,9 +39,11 @@ export abstract class BoundRecord extends BaseObject {
     for (const binding of leadersFirst) binding.executeBinding();
   }
 
-  /** Only the page's own editors share their input at once. */
+  /** The editors of other modules may not tell when their content changes. */
   #shareInput(): void {
-    for (const binding of this.bindings) if (this.#byPath[binding.path] !== binding) binding.share();
+    for (const binding of this.bindings) {
+      if (this.#byPath[binding.path] !== binding && binding.isChanged) binding.share();
+    }
   }
 
   /** If a field appears in several places on the page, input in one of them shows in all. */

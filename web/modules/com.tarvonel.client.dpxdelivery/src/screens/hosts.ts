@@ -1,8 +1,16 @@
 /** The interfaces between pages, their editors, their lines and the views around them. */
 
 import type { KLORStore } from "#toolkit/shared/data";
-import type { Component, ItemSettings, Model } from "#toolkit/toolkit";
-import type { DPXPageDetail, DPXPageHeader, DPXPageSection, LineGrid } from "../engine.ts";
+import type { Component, ItemSettings, Model, Store } from "#toolkit/toolkit";
+import type {
+  ChangedLine,
+  DPXPageDetail,
+  DPXPageHeader,
+  DPXPageSection,
+  FlatLines,
+  LineGrid,
+  Validation,
+} from "../engine.ts";
 import type { WrongLine } from "./edit/issue-indicator.ts";
 import type { TransactionView } from "./transaction-view.ts";
 
@@ -17,8 +25,14 @@ export interface EditorHost extends Component {
   addSectionContent(fieldSet: ItemSettings, group: FieldGroup, index: number): void;
 }
 
-/** The grid of a line section. */
+/** What the page shows in a line section: all lines, one that has changed, or the places of removed ones. */
+export type ShownLines = FlatLines | ChangedLine | { rowIndex: number }[];
+
+/** The grid of a line section. The page shows, reads and checks its lines through the three handlers. */
 export interface LineSection extends Component, LineGrid {
+  setValueHandler(lines: ShownLines, notice?: { type: string }): void;
+  getValueHandler(): FlatLines;
+  validationHandler(): Validation;
   getStore(): KLORStore;
   getSectionModel(): DPXPageDetail;
   /** A view whose lines can be changed is a `LineEditingView`. */
@@ -32,9 +46,8 @@ export interface SaveParameters {
   inPlaceNavigation?: boolean;
   recordId?: string;
   processId?: string;
-  /** The line's section, the section's rows, and the line's position among them. */
-  layoutId?: string;
-  store?: KLORStore;
+  /** The rows of the line's section, and the line's position among them. */
+  store?: Store;
   recordIndex?: number;
   /** Whether a checklist's answers are saved without being checked. */
   toModelOnly?: boolean;

@@ -1,7 +1,7 @@
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import type { ChangedLine, DPXPageDetail, DPXPageField, FlatLine, FlatLines, LineRow } from "../engine.ts";
-import { changedLine } from "../screens/edit/changed-line.ts";
+import { changesIn, wholeLine } from "../screens/edit/changed-line.ts";
 import { editorFor, type FieldEditor } from "./field-editor.ts";
 
 interface GridNotice {
@@ -80,6 +80,8 @@ export class Grid {
 
   #read(this: Grid): FlatLines {
     const typeOf = (name: string) => this.section.getFieldInfo(name)?.datatype;
-    return { lines: this.rows.map((row) => changedLine(row as never, typeOf)) };
+    return {
+      lines: this.rows.map(({ raw, settings }) => changesIn(wholeLine(raw, typeOf), wholeLine(settings, typeOf))),
+    };
   }
 }

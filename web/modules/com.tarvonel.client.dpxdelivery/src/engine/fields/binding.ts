@@ -21,6 +21,8 @@ export interface Editor {
   isDestroyed?: boolean;
   /** All fields have it. */
   getStored?(): unknown;
+  /** Tells "change" when its content has changed. */
+  on?(event: string, listener: () => void, context?: unknown, options?: { own: boolean }): unknown;
 }
 
 /** Called with the editor as `this`. */
@@ -114,6 +116,8 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
     this.#validator = this.#resolver = this.#shown = undefined;
     this.#isWorkedOut = false;
     if (getter && this.model.isOpen) this.executeBinding();
+    const { editor } = this;
+    if (getter) editor?.on?.("change", () => this.editor === editor && this.share(), undefined, { own: true });
     return this;
   }
 
@@ -211,7 +215,7 @@ export class DPXPageModelBinding<Model extends BoundRecord = BoundRecord> extend
 
   /** Shows the input in the field's other editors. */
   share(): void {
-    if (this.isChanged) this.model.share(this);
+    this.model.share(this);
   }
 
   getRelatedBindingValue(fieldName: string, source?: ValueSource): unknown {

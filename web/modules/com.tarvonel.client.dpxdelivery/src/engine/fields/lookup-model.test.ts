@@ -77,10 +77,7 @@ it("shows the latest search only, and keeps its rows when the next one fails", a
   engine.answer("DPXDELIVERY.GET_LOOKUPCONFIG", () => new Promise((answer) => void answers.push(answer)));
   const heard: unknown[] = [];
   const search = (keyword: string) =>
-    model.invoke(
-      { ...SEARCH, keyword },
-      { handler: (outcome) => heard.push("error" in outcome ? outcome.error : keyword) },
-    );
+    model.invoke({ ...SEARCH, keyword }, { handler: (outcome) => heard.push(model.hasFailed ? outcome : keyword) });
 
   const searches = [search("old"), search("new")];
   await expect.poll(() => answers.length).toBe(2);

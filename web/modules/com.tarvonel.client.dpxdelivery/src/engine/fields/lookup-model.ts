@@ -22,7 +22,8 @@ export interface Search
 }
 
 export interface SearchCallback {
-  handler(this: never, outcome: LookupAnswer | { error: unknown }): void;
+  /** Gets the answer, or why there is none. */
+  handler(this: never, outcome: unknown): void;
   context?: unknown;
 }
 
@@ -37,6 +38,8 @@ export interface ResultColumn {
 export class DPXPageLookupModel extends BaseObject {
   /** The last answer, including the filters that the technician can switch on and off. A failed search leaves it in place. */
   __lookupData?: LookupAnswer;
+  /** Whether the last search has failed. */
+  hasFailed = false;
   #searches = 0;
 
   constructor(private readonly field: DPXPageReferenceField) {
@@ -47,17 +50,20 @@ export class DPXPageLookupModel extends BaseObject {
   async invoke(search: Search, { handler, context }: SearchCallback): Promise<void> {
     const { root } = this.field.owner;
     const number = ++this.#searches;
-    let outcome: LookupAnswer | { error: unknown };
+    let answer: LookupAnswer | undefined;
+    let failure: unknown;
     try {
       const question = await this.#questionFor(search);
-      outcome = await request(root.getDeliveryEngine(), "DPXDELIVERY.GET_LOOKUPCONFIG", question);
+      const found = await request(root.getDeliveryEngine(), "DPXDELIVERY.GET_LOOKUPCONFIG", question);
       await root.describeObject(this.field.objectName);
-    } catch (error) {
-      outcome = { error };
+      answer = found;
+    } catch (reason) {
+      failure = reason;
     }
     if (number !== this.#searches) return;
-    if (!("error" in outcome)) this.__lookupData = outcome;
-    handler.call(context as never, outcome);
+    this.hasFailed = !answer;
+    this.__lookupData = answer ?? this.__lookupData;
+    handler.call(context as never, answer ?? failure);
   }
 
   /** For a screen that closes or cancels its search: a late answer is ignored. */
@@ -86,7 +92,8 @@ export class DPXPageLookupModel extends BaseObject {
       if (!labels.has(name)) labels.set(name, this.#labelsOf(name));
       return labels.get(name);
     };
-    return (this.__lookupData?.data ?? []).map(({ FieldMap }) => {
+    const found = (this.__lookupData?.data ?? []).filter(({ FieldMap }) => FieldMap);
+    return found.map(({ FieldMap }) => {
       const row: Record<string, unknown> = {};
       for (const { key, value } of FieldMap) {
         const label = labelsOf(key)?.get(String(value));

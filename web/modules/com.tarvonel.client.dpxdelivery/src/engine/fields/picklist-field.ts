@@ -28,6 +28,12 @@ export class DPXPagePicklistField extends DPXPageField {
     return Boolean(this.controllingPicklist);
   }
 
+  /** Whether nothing can be chosen here until the technician has chosen a record type. */
+  get waitsForRecordType(): boolean {
+    const { root, objectName } = this.owner;
+    return !this.owner.getRecordTypeField()?.readOnly && root.getRecordTypesFor(objectName).length > 0;
+  }
+
   /**
    * A dependent field follows the one it depends on, which also passes on changes of the record type. All others follow the
    * record type directly.

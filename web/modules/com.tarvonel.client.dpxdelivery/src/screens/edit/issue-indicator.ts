@@ -27,6 +27,14 @@ export interface Issues {
   warnings: Issue[];
 }
 
+/** Whether the technician has confirmed each warning, by message. */
+export type Ticks = Map<string, boolean>;
+
+/** Issues for the list of a page, which keeps the ticks: fields, formulas and rules take turns in one list. */
+export interface ListedIssues extends Issues {
+  ticks: Ticks;
+}
+
 /** As other modules report issues: without the kinds that there are none of. */
 export type ReportedIssues = { [Kind in keyof Issues]?: Issues[Kind] | null };
 
@@ -60,8 +68,7 @@ export abstract class IssueIndicator extends KLORLabel {
     cls: "dpx-issues",
   };
 
-  /** Whether each warning is confirmed, by message. */
-  readonly #confirmations = new Map<string, boolean>();
+  #ticks: Ticks = new Map();
   #panel?: KLORPanel;
   #hasErrors = false;
   /** The control that had the focus when the line appeared: the button that saves. */
@@ -107,9 +114,10 @@ export abstract class IssueIndicator extends KLORLabel {
   }
 
   /** Prepares the list; the line itself is shown by `showIssues`. */
-  setIssues(issues?: ReportedIssues | null): void {
+  setIssues(issues?: (ReportedIssues & { ticks?: Ticks }) | null): void {
     if (!issues) return;
     const { errors, warnings } = allKinds(issues);
+    if (issues.ticks) this.#ticks = issues.ticks;
     this.#forgetOthers(warnings);
     this.#hasErrors = errors.length > 0;
     this.toggleCls(ONLY_WARNINGS, !this.#hasErrors);
@@ -119,7 +127,7 @@ export abstract class IssueIndicator extends KLORLabel {
     const rows = [
       ...errors.map((error) => this.createItem("error", error, false)),
       ...warnings.map((warning) =>
-        this.createItem("warning", warning, this.#confirmations.get(warning.message ?? "") === true),
+        this.createItem("warning", warning, this.#ticks.get(warning.message ?? "") === true),
       ),
     ];
     this.#panel = KLOR.create("klor.panel", {
@@ -160,9 +168,9 @@ export abstract class IssueIndicator extends KLORLabel {
 
   /** Warnings with the same text share a tick. A warning that disappears and returns has to be confirmed again. */
   #forgetOthers(warnings: Issue[]): void {
-    const confirmed = new Map(this.#confirmations);
-    this.#confirmations.clear();
-    for (const { message = "" } of warnings) this.#confirmations.set(message, confirmed.get(message) ?? false);
+    const earlier = new Map(this.#ticks);
+    this.#ticks.clear();
+    for (const { message = "" } of warnings) this.#ticks.set(message, earlier.get(message) ?? false);
   }
 
   /** Takes the focus, so that nobody misses the line, unless somebody is typing. */
@@ -176,15 +184,11 @@ export abstract class IssueIndicator extends KLORLabel {
 
   /** Whether a warning is still unconfirmed. Errors can't be confirmed. */
   hasUnconfirmedIssues(): boolean {
-    return [...this.#confirmations.values()].includes(false);
-  }
-
-  getConfirmedWarnings(): string[] {
-    return [...this.#confirmations].filter(([, isConfirmed]) => isConfirmed).map(([message]) => message);
+    return [...this.#ticks.values()].includes(false);
   }
 
   confirmWarning(message: string, isConfirmed: boolean): void {
-    this.#confirmations.set(message, isConfirmed);
+    this.#ticks.set(message, isConfirmed);
   }
 
   override destroy(): void {

@@ -7,7 +7,7 @@ import type { DPXPageDetail, LineRow, Validation } from "../../engine.ts";
 import type { LineOptions } from "../hosts.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { removeLine } from "./remove-line.ts";
-import { SectionLines } from "./section-lines.ts";
+import { shownLinesOf } from "./section-lines.ts";
 import { takeAnswer } from "./take-answer.ts";
 import { noteInputOver, watchTyping } from "./unsaved-work.ts";
 
@@ -28,8 +28,7 @@ export abstract class LinePage extends TransactionView {
 
   /** The line as its section shows it on the page below. */
   get #shownLine(): Model | undefined {
-    const { editor } = this.sectionModel.getDataBinding() ?? {};
-    return editor instanceof SectionLines ? editor.store.getAt(this.line.rowIndex) : undefined;
+    return shownLinesOf(this.sectionModel)?.store.getAt(this.line.rowIndex);
   }
 
   get dataModel(): LineRow {
@@ -135,6 +134,11 @@ export abstract class LinePage extends TransactionView {
       this.#isRemoving = false;
       this.deliveryEngine.notifyApplicationError({ message: String(reason) });
     }
+  }
+
+  /** Other modules remove the line by themselves. */
+  onDeleteRecordsComplete(): void {
+    this.done();
   }
 
   /** Discards the changes to the line. A line that was just added is removed. */

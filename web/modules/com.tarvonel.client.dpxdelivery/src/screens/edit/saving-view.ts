@@ -14,18 +14,19 @@ import { platform } from "../../engine/platform.ts";
 import { type DPXPageMetaModel, type DPXPageModel, isSameLine, type ShownLine } from "../../engine.ts";
 import type { SaveParameters } from "../hosts.ts";
 import { TransactionView } from "../transaction-view.ts";
-import { ConfirmedWarnings, type Source } from "./confirmed-warnings.ts";
 import {
   allKinds,
   type Issue,
   type IssueIndicator,
-  type Issues,
+  type ListedIssues,
   type ReportedIssues,
   readMarkup,
+  type Ticks,
   type WrongLine,
 } from "./issue-indicator.ts";
 import { linesOf } from "./remove-line.ts";
 import { changedRecordsOf, recentRecordOf } from "./saved-records.ts";
+import { shownLinesOf } from "./section-lines.ts";
 import { UnsavedWork } from "./unsaved-work.ts";
 
 type EventType = NonNullable<PageSave["additionalInfo"]["eventType"]>;
@@ -61,6 +62,9 @@ interface StoppedSave {
   message?: Issue[];
 }
 
+/** Where an issue comes from: the fields of a page, its formulas, or its rules. They check a save one after another. */
+type Source = "fields" | "formulas" | "rules";
+
 /** The events that report a stopped save, and the source of their issues. */
 const STOPS: Record<string, Source> = {
   "DPXDELIVERY.VALIDATION_ERROR": "fields",
@@ -68,9 +72,6 @@ const STOPS: Record<string, Source> = {
   "DPXDELIVERY.FIELD_UPDATE_VALIDATION_ERROR": "formulas",
   "DPXDELIVERY.ADV_VALIDATION_ERROR": "rules",
 };
-
-/** The flags that let a save get past the warnings of each source. */
-const FLAGS = { fields: "fieldValidatioConfirmed", formulas: "formulasConfirmed", rules: "confirmed" } as const;
 
 /** A page's state. */
 type Phase =
@@ -98,8 +99,11 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   __isCreate = false;
   protected readonly logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.editview");
   protected readonly unsaved = new UnsavedWork(this);
-  /** One for each page that was left for a linked process, followed by the one for the page on screen. */
-  readonly #confirmedByPage: ConfirmedWarnings[] = [];
+  /**
+   * Which warnings the technician has confirmed, so that nobody has to confirm the same one twice. First come the pages that were
+   * left for a linked process, and then the one on screen.
+   */
+  readonly #ticksByPage: Record<Source, Ticks>[] = [];
   #phase: Phase = "closed";
   /** A save that starts as soon as everything triggered by the last input is done. */
   #waitingSave?: () => void;
@@ -141,10 +145,10 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     return this.#phase === "saving" || this.#waitingSave !== undefined;
   }
 
-  get #confirmed(): ConfirmedWarnings {
+  get #ticks(): Record<Source, Ticks> {
     const { length: depth } = this.deliveryEngine.getNavigationStack();
-    this.#confirmedByPage[depth] ??= new ConfirmedWarnings();
-    return this.#confirmedByPage[depth];
+    this.#ticksByPage[depth] ??= { fields: new Map(), formulas: new Map(), rules: new Map() };
+    return this.#ticksByPage[depth];
   }
 
   /** Other pages override this and the next two members. */
@@ -228,6 +232,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
         additionalInfo: this._getSaveRecordAdditionalInfo(eventType, parameters),
       });
       await KLOR.create<Responds<SaveState>>(responder, this, "", parameters).result(state);
+      if (this.deliveryEngine.holdsRecords) this.#endSave(); // otherwise the page is being left, and stays covered
     } catch (reason) {
       this.logger.error(reason);
       this.#endSave();
@@ -265,45 +270,42 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
       const { line } = issue;
       if (line) issue.errorCorrectionhandler = () => this.showLine(line);
     }
-    this.#confirmed.keep(this.issueIndicator.getConfirmedWarnings());
-    const messages = result.warnings.map(({ message = "" }) => message);
-    const confirmed = this.#confirmed.among(source, messages);
-    const isConfirmed = messages.every((message) => confirmed.includes(message));
-    if (original && result.errors.length === 0 && isConfirmed && eventType !== "onload") {
-      this.confirmValidationWarning(original, source);
-      return;
-    }
-    for (const message of confirmed) this.issueIndicator.confirmWarning(message, true);
-    this.issueIndicator.setIssues(result);
-    this.#confirmed.list(source);
-    const goOn = original && (() => this.confirmValidationWarning(original, source));
-    this.showIssues(result, eventType === "onload" ? undefined : goOn);
+    const listed = { ...result, ticks: this.#ticks[source] };
+    this.issueIndicator.setIssues(listed);
+    const goOn = original && eventType !== "onload" ? () => this.#goOn(original, source) : undefined;
+    if (goOn && result.errors.length === 0 && !this.issueIndicator.hasUnconfirmedIssues()) goOn();
+    else this.showIssues(listed, goOn);
+  }
+
+  #goOn(original: SaveToConfirm, source: Source): void {
+    if (source === "formulas") original.request.formulasConfirmed = true; // the fields have passed before
+    this.confirmValidationWarning(original, source === "rules");
   }
 
   /** Takes the technician to the line that breaks a rule. */
   protected abstract showLine(line: WrongLine): void;
 
   /** If there are only warnings, `goOn` saves anyway. */
-  protected showIssues(_issues: Issues, _goOn?: () => void): void {
+  protected showIssues(_issues: ListedIssues, _goOn?: () => void): void {
     this.issueIndicator.showIssues();
   }
 
-  /** Continues the save after the technician has confirmed all warnings of this source. */
-  protected confirmValidationWarning({ request, responder }: SaveToConfirm, source: Source): void {
+  /** Continues the save after the technician has confirmed all warnings, either those of rules or those about fields. */
+  protected confirmValidationWarning({ request, responder }: SaveToConfirm, isBusinessRule: boolean): void {
     this.issueIndicator.hide();
     this.#beginSave();
-    request[FLAGS[source]] = true;
+    request[isBusinessRule ? "confirmed" : "fieldValidatioConfirmed"] = true;
     const event = new Event(this._getSaveRecordEventName(), this, { request, responder });
     this.deliveryEngine.getEventBus().triggerEvent(event);
   }
 
   // What follows a save
 
-  async onSaveTargetRecordComplete({ data: state, additionalInfo }: SaveOutcome): Promise<void> {
+  async onSaveTargetRecordComplete({ data: state, additionalInfo, error }: SaveOutcome): Promise<void> {
     const parameters = additionalInfo ?? {};
     this.logger.info("Save action completed");
     if (this._needTriggerAddRecentsEvent) this.#addToRecents(state);
-    if (!this.#isSaved(state)) return;
+    if (!this.#isSaved(error)) return;
     await this.notifyDataChange(state);
     this.deliveryEngine.closeProcess();
     if (parameters.inPlaceNavigation) this.#openLinkedProcess(parameters);
@@ -312,13 +314,13 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
 
   async onQuickSaveTargetRecordComplete(state: SaveState): Promise<void> {
     this.logger.info("Quick Save action completed");
-    if (!this.#isSaved(state)) return;
+    if (!this.#isSaved(state.error)) return;
     await this.notifyDataChange(state);
     this.#endSave();
   }
 
   /** Returns whether the save succeeded. After a failure the page stays as it is, and the technician can use it again. */
-  #isSaved({ error }: SaveState): boolean {
+  #isSaved(error?: string): boolean {
     if (!error) {
       this.unsaved.forget();
       return true;
@@ -371,10 +373,12 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   }
 
   /** Opens a process for one of the saved lines in place of this page. */
-  #openLinkedProcess({ recordId, processId, layoutId = "", store, recordIndex = -1 }: SaveParameters): void {
+  #openLinkedProcess({ recordId, processId, store, recordIndex = -1 }: SaveParameters): void {
     // the save has given a copied line its id, but the grid's row doesn't have it
     const row: ShownLine = store?.getAt(recordIndex)?.data ?? {};
-    const lineId = recordId ?? linesOf(this.deliveryEngine, layoutId).find((line) => isSameLine(row, line))?.Id;
+    const section = this.pageModel.lineSections.find((each) => shownLinesOf(each)?.store === store);
+    const lines = section ? linesOf(this.deliveryEngine, section.layoutId) : [];
+    const lineId = recordId ?? lines.find((line) => isSameLine(row, line))?.Id;
     this.#makeRoom();
     this.deliveryEngine.handleInplaceForwardNavigation({ recordId: lineId, processId });
   }
@@ -383,8 +387,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   #makeRoom(): void {
     this.blockApplication();
     this.leave();
-    this.#confirmed.leave(this.issueIndicator.getConfirmedWarnings());
-    this.#confirmedByPage.length = this.deliveryEngine.getNavigationStack().length + 1; // a linked page starts without ticks
+    this.#ticksByPage.length = this.deliveryEngine.getNavigationStack().length + 1; // a linked page starts without ticks
     this.removeAll(true);
   }
 }

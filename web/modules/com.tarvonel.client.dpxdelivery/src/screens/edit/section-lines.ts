@@ -14,8 +14,8 @@ import type {
   LineRow,
   Validation,
 } from "../../engine.ts";
-import type { LineEditingView, LineOptions, LineSection } from "../hosts.ts";
-import { changedLine, wholeLine } from "./changed-line.ts";
+import type { LineEditingView, LineOptions, LineSection, ShownLines } from "../hosts.ts";
+import { changesIn, wholeLine } from "./changed-line.ts";
 import type { WrongLine } from "./issue-indicator.ts";
 
 const NUMBERS = ["double", "currency", "int", "percent"];
@@ -23,6 +23,10 @@ const NUMBERS = ["double", "currency", "int", "percent"];
 /** The lines of a section as they appear on screen. The page provides them, and reads the changes back. */
 export class SectionLines {
   readonly store: KLORStore;
+  /** The lines that the page is giving to the section aren't input. */
+  #isGiven = false;
+  /** Each row as the page gave it. */
+  readonly #given = new WeakMap<Model, FlatLine>();
 
   constructor(
     private readonly section: LineSection,
@@ -30,9 +34,22 @@ export class SectionLines {
     private readonly opensAdded: boolean,
   ) {
     this.store = KLORStore.create({ fields: numbersIn(this.fields) });
-    const binding = this.#model.bindGrid(this.show as never, this.read as never, this);
-    binding.setValidator({ handler: this.validate as never, context: this });
     this.store.on("update", (_store: unknown, line: Model, names: string[]) => this.#takeInput(line, names));
+  }
+
+  /** Ties the finished section to the page, which asks the section itself, since other modules may extend it. */
+  bind(): void {
+    const { section } = this;
+    const show: SectionLines["show"] = (...lines) => {
+      this.#isGiven = true;
+      try {
+        section.setValueHandler(...lines);
+      } finally {
+        this.#isGiven = false;
+      }
+    };
+    const binding = this.#model.bindGrid(show as never, () => this.#changesIn(section.getValueHandler()), this);
+    binding.setValidator({ handler: () => section.validationHandler() });
   }
 
   get #model(): DPXPageDetail {
@@ -101,13 +118,21 @@ export class SectionLines {
     if (index >= 0) this.open(this.store.getAt(index)!);
   }
 
-  // Called by the page
+  // What the section does for the page, and for other modules
 
-  show(lines: FlatLines | ChangedLine | { rowIndex: number }[], notice?: { type: string }): void {
+  show(lines: ShownLines, notice?: { type: string }): void {
     if (Array.isArray(lines)) this.#remove(lines);
     else if ("values" in lines) this.#change(lines);
     else if (notice?.type === "ADDED") this.store.add(lines.lines);
-    else if (!notice) this.store.setData(lines.lines);
+    else if (!notice) this.#replace(lines);
+  }
+
+  #replace(lines: FlatLines): void {
+    this.store.setData(lines.lines);
+    if (this.#isGiven) return;
+    const { root, layoutId } = this.#model;
+    root.getDataModel().noteChange();
+    root.getDataModel().setDetailValueToPath(`details.${layoutId}`, lines);
   }
 
   #change({ Id, values }: ChangedLine): void {
@@ -127,7 +152,21 @@ export class SectionLines {
 
   /** In the page's own order: sorting lines on screen doesn't change it. */
   read(): FlatLines {
-    return { lines: this.store.getAll().map((line) => changedLine(line, this.#typeOf)) };
+    return { lines: this.store.getAll().map(({ raw }) => wholeLine(raw, this.#typeOf)) };
+  }
+
+  #changesIn({ lines }: FlatLines): FlatLines {
+    const rows = this.store.getAll();
+    const byId = new Map(rows.map((row) => [row.raw["Id"], row]));
+    const rowOf = ({ Id }: FlatLine, place: number) => (Id ? byId.get(Id) : rows[place]);
+    return { lines: lines.map((line, place) => changesIn(line, this.#givenTo(rowOf(line, place)))) };
+  }
+
+  #givenTo(row?: Model): FlatLine {
+    if (!row) return {};
+    const given = this.#given.get(row) ?? wholeLine(row.settings, this.#typeOf);
+    this.#given.set(row, given);
+    return given;
   }
 
   readonly #typeOf = (fieldName: string) => this.#model.getFieldInfo(fieldName)?.datatype;
@@ -167,21 +206,6 @@ export class SectionLines {
     return this.fields.find((field) => field.required && !field.readOnly && isMissing(field));
   }
 
-  // Called by other modules
-
-  readWhole(): FlatLines {
-    return { lines: this.store.getAll().map((line) => wholeLine(line, this.#typeOf)) };
-  }
-
-  /** Unlike the page's own lines, these are still to be saved. */
-  take(...[lines, notice]: Parameters<SectionLines["show"]>): void {
-    this.show(lines, notice);
-    if (notice || !("lines" in lines)) return;
-    const { root, layoutId } = this.#model;
-    root.getDataModel().noteChange();
-    root.getDataModel().setDetailValueToPath(`details.${layoutId}`, lines);
-  }
-
   /** Takes what was written into a row itself, as cells do that can be edited. The name of a record isn't enough to refer to it. */
   #takeInput(line: Model, names: string[]): void {
     for (const name of new Set(names.map((column) => column.replace(/__key$/, "")))) {
@@ -194,6 +218,12 @@ export class SectionLines {
       this.#model.root.getDataModel().noteChange();
     }
   }
+}
+
+/** The lines of a section on the page that is open. */
+export function shownLinesOf(section: DPXPageDetail): SectionLines | undefined {
+  const { editor } = section.getDataBinding() ?? {};
+  return editor instanceof SectionLines ? editor : undefined;
 }
 
 export function isNumber({ datatype }: Pick<DPXPageField, "datatype">): boolean {

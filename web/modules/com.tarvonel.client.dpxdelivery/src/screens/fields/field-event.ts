@@ -7,8 +7,8 @@ import { type DPXPageField, DPXPageHeader, runEvents } from "../../engine.ts";
  */
 export async function runFieldEvent(field: DPXPageField): Promise<void> {
   const event = field.getEventInfoFor("Field Change");
+  if (!event || !(field.owner instanceof DPXPageHeader) || !field.owner.record.isOpen) return;
   const { root } = field.owner;
-  if (!event || !root.getDataModel().isOpen || !(field.owner instanceof DPXPageHeader)) return;
   const engine = root.getDeliveryEngine();
   engine.blockApplication();
   try {

@@ -201,10 +201,7 @@ function offersChoices(editor: PicklistField | MultiPicklistField): boolean {
 function followLeader(editor: PicklistField | MultiPicklistField): void {
   const field = editor.compositionMetamodel;
   if (!field) return;
-  const { root, objectName } = field.owner;
-  const recordType = field.owner.getFieldInfo(Constants.RECORD_TYPE_ID);
-  const mayChooseType = !recordType?.readOnly && root.getRecordTypesFor(objectName).length > 0;
-  const waits = field.isDependentPickList || mayChooseType;
+  const waits = field.isDependentPickList || field.waitsForRecordType;
   const offer = ({ data }: Event<FieldChange>) => {
     if (!editor.getReadOnly() && !field.readOnly) editor.setDisabled(waits && data?.value === NO_VALUE);
     editor.offer(field.getPicklistValues(data));

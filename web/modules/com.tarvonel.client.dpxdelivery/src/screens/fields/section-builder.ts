@@ -1,5 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
+import { KLORAccordionPanel } from "#toolkit/shared/controls";
 import { KLORPicklistModel } from "#toolkit/shared/form";
 import type { Component, ItemSettings, Plugin } from "#toolkit/toolkit";
 import { Constants } from "../../constants.ts";
@@ -43,10 +44,14 @@ const OPENED_BY_TAP = ["reference", "date", "datetime", "textareaextended"];
 /** Creates the editors for a page's sections. */
 export class SectionBuilderPlugin extends FieldTaps implements Plugin {
   id?: string;
-  protected readonly __fieldToEditorMap: Record<string, EditorRow> = EDITORS;
   /** Which section is being built. */
   protected sectionIndex = 0;
   protected host!: EditorHost;
+
+  /** Which editor each type of field gets. Builders of other modules put an extended copy in its place. */
+  get __fieldToEditorMap(): Record<string, EditorRow> {
+    return EDITORS;
+  }
 
   init(host: Component): void {
     this.host = host as EditorHost;
@@ -126,14 +131,15 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     const [setter, getter] = [editor.setValueHandler ?? editor.setValue, editor.getValueHandler ?? editor.getValue];
     const binding = field.createBinding(setter as Setter, getter as Getter, editor);
     const validate = () => {
-      const verdict = this.validationHandler(editor);
-      markAsWrong(editor, !verdict.isValid);
-      return verdict;
+      const verdict = this.validationHandler.call(editor);
+      // the office may have shortened the field since: nobody has to change its number in order to save something else
+      const isValid = verdict.isValid || Boolean(verdict["demand"] && !verdict["isRequired"] && binding.isFormerNumber);
+      markAsWrong(editor, !isValid);
+      return { ...verdict, isValid };
     };
     binding.setValidator({ handler: validate });
     const followValue = () => {
       showEmptiness(editor);
-      field.owner.record.share(binding);
       // lets the technician see at once that a corrected value is valid
       if (editor.element.classList.contains("x-invalid")) validate();
     };
@@ -141,13 +147,11 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
     showEmptiness(editor);
   }
 
-  /** Whether the page can be saved with the editor's value, and if not, the message for the technician. */
-  protected validationHandler(editor: FieldEditor): Validation {
-    const field = editor.compositionMetamodel!;
-    const verdict = editor.isValid();
-    const { isRequired, isInvalid, demand } = verdict;
-    // the office may have shortened the field since: nobody has to change its number in order to save something else
-    const isWrong = isRequired || (isInvalid && !(demand && field.getDataBinding().isFormerNumber));
+  /** Runs on an editor. Says whether the page can be saved with its value, and if not, why. */
+  validationHandler(this: FieldEditor): Validation {
+    const field = this.compositionMetamodel!;
+    const verdict = this.isValid();
+    const isWrong = verdict.isRequired || verdict.isInvalid;
     if (!isWrong || !field.isFieldAccessible() || field.readOnly) return { ...verdict, isValid: true };
     const { fieldLabel, fieldName } = field;
     return {
@@ -156,13 +160,11 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
       message: complaintAbout(fieldLabel, verdict),
       fieldLabel,
       fieldName,
-      errorCorrectionhandler: () => this.reveal(editor),
+      errorCorrectionhandler: () => {
+        this.up(KLORAccordionPanel)?.setExpanded(true); // on phones, its part of the page may be collapsed
+        this.scrollIntoView();
+      },
     };
-  }
-
-  /** Scrolls to an editor that keeps the page from being saved. */
-  protected reveal(editor: FieldEditor): void {
-    editor.scrollIntoView();
   }
 
   // Settings for each kind of editor

@@ -43,12 +43,14 @@ export class SectionDetails extends KLORContainer<SectionDetailsOptions> impleme
     return this.getPlugin<SectionBuilderPlugin>("sectionBuilder")!;
   }
 
-  protected updateModel(model: FieldGroup): void {
+  /** Builds the fields. Containers of other modules add to them. */
+  applyModel(model: FieldGroup): FieldGroup {
     const sections = (model.getChildNode("sections") as DPXPageSection[] | undefined) ?? [model];
     for (const [index, section] of sections.entries()) this.__getSectionBuilder().buildSection(section, index);
     whenBack(this, this.getView(), (view) => {
       view.__disabled = false;
     });
+    return model;
   }
 
   addSectionContent(fieldSet: ItemSettings, _group: FieldGroup, _index: number): void {

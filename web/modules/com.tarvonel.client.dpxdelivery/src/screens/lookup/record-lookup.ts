@@ -4,11 +4,9 @@ import type { LookupAnswer } from "#modules/com.tarvonel.client.offline.sal.mode
 import { translatePage, translatePageWords, translateSearch } from "#toolkit/core/texts";
 import { endReadNotice } from "#toolkit/shared/popups/notices";
 import { type Model, type RecordView, type Store, tellFound } from "#toolkit/toolkit";
-import type { DPXPageLookupModel, DPXPageReferenceField, Search, SearchCallback } from "../../engine.ts";
+import type { DPXPageLookupModel, DPXPageReferenceField, Search } from "../../engine.ts";
 import { TransactionView } from "../transaction-view.ts";
 import { chosenRecordOf, type LookupChoice } from "./chosen-record.ts";
-
-export type Outcome = Parameters<SearchCallback["handler"]>[0];
 
 /** Lets the technician search for the record that a field should refer to. The chosen one is passed to the view below. */
 export abstract class RecordLookup extends TransactionView {
@@ -50,20 +48,22 @@ export abstract class RecordLookup extends TransactionView {
     void this.lookup!.invoke({ ...search, userTrunk }, { handler: this.renderData, context: this });
   }
 
-  renderData(outcome: Outcome): void {
+  /** Shows what the last search has found. */
+  renderData(): void {
     if (this.isDestroyed) return;
-    if ("error" in outcome) {
+    const { hasFailed, __lookupData: answer } = this.lookup!;
+    if (hasFailed || !answer) {
       this.tellFailure();
       return;
     }
     const list = this.getList();
-    list.setEmptyText(escapeMarkup(this.#reasonForNothing(outcome)));
-    const hint = outcome.isFull ? translateSearch("TAG0020", "Refine search to narrow results") : "";
+    list.setEmptyText(escapeMarkup(this.#reasonForNothing(answer)));
+    const hint = answer.isFull ? translateSearch("TAG0020", "Refine search to narrow results") : "";
     list.setEndText(escapeMarkup(hint));
     const rows = this.lookup!.getResultData();
     this.showRows(rows);
     tellFound(this, rows.length);
-    if (!outcome.hasFailedOnline) return;
+    if (!answer.hasFailedOnline) return;
     KLOR.Msg.toast({ text: translatePageWords("The online search failed. These are the results on this device.") });
   }
 
