@@ -8,7 +8,7 @@ import type {
   WizardEntry,
   WizardReply,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils";
-import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import type { DeliveryEngineImpl } from "./delivery-engine.ts";
 
 /** All wizards of one record. An engine keeps one of these, and refills it with each answer. */
@@ -25,7 +25,7 @@ export class WizardInfoModel extends BaseObject {
 
   processData({ RecordId, Record, availableActions = [], DPWs }: WizardReply): void {
     this.recordId = RecordId;
-    this.record = Record;
+    this.record = Record && OfflineRecord.of(Record); // pages of other modules may have a plain row
     this.availableActions = availableActions;
     this.#wizards = DPWs.map((entry) => new DPWDetailModel(this, entry));
   }

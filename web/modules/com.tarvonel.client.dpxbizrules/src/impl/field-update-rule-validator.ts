@@ -4,7 +4,7 @@ import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translatePageWords } from "#toolkit/core/texts";
 import { hasTooManyDigits } from "#toolkit/fields/number-format";
-import { DATA, FORMULA_ERROR, FormulaFieldEngine } from "../formulafield/formula-field-engine.ts";
+import { DATA, FORMULA_ERROR } from "../formulafield/formula-field-engine.ts";
 import { asReadAgain, forFormulas, forStorage, isStorable } from "./field-values.ts";
 import { type Formula, formulasIn } from "./formula.ts";
 import {
@@ -61,7 +61,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
     this.#updatableFields = { details: {} };
     this.#types = { fields, recordTypes: recordTypeMaps ?? {} };
     const response = this.getRawData(data, pageModel, true);
-    const engine = new FormulaFieldEngine();
+    const engine = KLOR.create("com.tarvonel.client.dpxbizrules.formulafield.FormulaFieldEngine");
     engine.initialize({ contextRoots: [DATA] });
     const failed = new Set<string>();
 

@@ -64,7 +64,21 @@ export class AttachmentDocumentSection extends RecordSection {
   }
 
   async refreshData(): Promise<void> {
-    return this.#files.refresh();
+    await this.#files.refresh();
+  }
+
+  // Other modules delete, share and add files by themselves, and leave the rest to these
+
+  onDeleteAttachmentsSuccess(): void {
+    void this.refreshData();
+    this.#files.letChoose(false);
+  }
+
+  /** The list is notified of the new file. */
+  onFileSelectedForUpload(): void {}
+
+  onFileSelectedForUploadError(reason: unknown): void {
+    this.#files.explain(reason);
   }
 
   onDetailRecordSelect(_list: AttachmentList, _index: number, row: HTMLElement, record: Model, event: Event): void {

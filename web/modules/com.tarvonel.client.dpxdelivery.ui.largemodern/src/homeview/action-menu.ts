@@ -46,7 +46,7 @@ function viewsBlock(processes: ViewProcess[], actions: RecordActions) {
 
 function workOrderBlock(view: HomeView) {
   const record = view.getRecord()!;
-  if (record.getTableName() !== packageName("Service_Order__c")) return [];
+  if (view.objectName !== packageName("Service_Order__c")) return [];
   const entry = (text: string, actionType: OwnAction) => ({
     text: translatePageWords(text),
     handler: () => view.wizardClicked({ actionType }),

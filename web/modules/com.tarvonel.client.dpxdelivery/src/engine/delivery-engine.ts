@@ -255,6 +255,9 @@ export class DeliveryEngineImpl extends TellingEngine {
   onGetPageDataCompleted(data: DPXDeliveryData): void {
     const error = data.getError();
     if (isFailure(error)) return void this.#fail(textOf(error));
+    if (data.getRawData().isQualified === false) {
+      return void this.#refuse(translatePage("TAG090", "This record does not meet the qualification criteria."));
+    }
 
     const { page, earlierInput: input } = this.#reader!;
     this.#reader!.earlierInput = undefined;
@@ -302,6 +305,11 @@ export class DeliveryEngineImpl extends TellingEngine {
     } finally {
       this.unblockApplication();
     }
+  }
+
+  /** Other modules cover the page, run its events, and leave the rest to this. */
+  onInvokeEventsComplete(): void {
+    this.unblockApplication();
   }
 
   // Moving between processes

@@ -12,7 +12,6 @@ import type {
   TransactionDescribe,
   TransactionField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { computedInLines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-data/computed-in-lines";
 import type { RuleEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import type { Process, UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
@@ -24,12 +23,12 @@ import type { DPXPageDetail } from "./lines/page-detail.ts";
 import { DPXPageDetails } from "./lines/page-details.ts";
 import { DPXPageHeader } from "./page-header.ts";
 import { DPXPageModel } from "./page-model.ts";
-import { write } from "./rules/compute-fields.ts";
+import { type ComputedPage, writeResults } from "./rules/compute-fields.ts";
 import { PageRules } from "./rules/page-rules.ts";
 import { fieldTypesOf, isBusinessRule, isFormula, ruleSets, rulesIn } from "./rules/rule-sets.ts";
 
 /** The page of an open process: its header, its line sections, and the descriptions of their objects. */
-export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
+export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> implements ComputedPage {
   /** The describes of objects, by name. Screens may add more with `describeObject`. */
   readonly objMetadataMap: Record<string, TransactionDescribe | undefined> = {};
   readonly #fields = new Map<TransactionDescribe, Map<string, TransactionField>>();
@@ -55,8 +54,8 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     return new DPXPageModel(this);
   }
 
-  /** Builds the page once all its objects are described. */
-  async initialize(): Promise<void> {
+  /** Builds the page once all its objects are described, and then calls back. */
+  async initialize(handler?: () => void, context?: unknown): Promise<void> {
     this.#logger.info("initializing the meta model...");
     this.title = pageTitle();
     const { header, details } = this._data.page;
@@ -78,6 +77,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     this._children["details"] = new DPXPageDetails(details, this);
     this.getDetailMetaModel()!.initialize();
     this.resolveDependencies();
+    handler?.call(context);
   }
 
   destroy(): void {
@@ -132,11 +132,20 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
 
   /** Fetches an object's describe, unless the page already has it. Lookups need the one of the object that they search. */
   async describeObject(objectName: string, callback?: Callback): Promise<TransactionDescribe> {
-    this.objMetadataMap[objectName] ??= await request(this.deliveryEngine, "DPXDELIVERY.DESCRIBE_OBJECT", {
-      objectName,
-    });
+    const describe =
+      this.objMetadataMap[objectName] ??
+      (await request(this.deliveryEngine, "DPXDELIVERY.DESCRIBE_OBJECT", { objectName }));
+    this.onDescribeObjectComplete(objectName, describe, { callback });
+    return describe;
+  }
+
+  onDescribeObjectComplete(
+    objectName: string,
+    describe: TransactionDescribe,
+    { callback }: { callback?: Callback } = {},
+  ): void {
+    this.objMetadataMap[objectName] = describe;
     callback?.handler.call(callback.context);
-    return this.objMetadataMap[objectName];
   }
 
   getObjectInfo(objectName: string): TransactionDescribe | undefined {
@@ -289,16 +298,14 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> {
     this.rules.computeOnLoad();
   }
 
-  /** Writes the results of formulas into a record and its lines. */
+  /** Writes the results of formulas into a record and its lines. Returns whether anything has changed. */
   applyFieldUpdateResults(
     values: TransactionRecord,
     response: TransactionRecord,
     fields: UpdatableFields,
     types: FieldTypes,
-  ): void {
-    const { details, ...ofHeader } = fields;
-    const ofLines = computedInLines(values.details, details);
-    write(values, response, { ofHeader, ofLines, types, objects: this.objMetadataMap });
+  ): boolean {
+    return writeResults(values, response, fields, { types, objects: this.objMetadataMap });
   }
 
   getBusinessRules(): RuleEntry[] {

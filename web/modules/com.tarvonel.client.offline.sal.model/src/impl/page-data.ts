@@ -8,6 +8,8 @@ export interface PageData {
   klorConstants?: { key: string; value: string | null; value1?: null; fieldsToNull?: null }[];
   /** Why the data could not be loaded. */
   error?: unknown;
+  /** False if the process isn't meant for the record. Operations of other modules may find that out only now. */
+  isQualified?: boolean;
   /** The header with its lines, put together from the above. */
   dpxData?: TransactionRecord;
 }

@@ -26,7 +26,7 @@ export class DPXChecklistPageMetaModel extends DPXPageMetaModel {
   }
 
   /** Needs no object describes: the layout says everything about the questions. */
-  override async initialize(): Promise<void> {
+  override async initialize(handler?: () => void, context?: unknown): Promise<void> {
     const { header, processTitle } = this._data.page;
     KLOR.getLoggingService().getLogger("DPXD-PAGE-META-MODEL").info("initializing the meta model...");
     this.title = pageTitle(processTitle);
@@ -49,6 +49,7 @@ export class DPXChecklistPageMetaModel extends DPXPageMetaModel {
     };
     this._children["header"] = new DPXPageHeader(header, this);
     this.getHeaderMetaModel().initialize();
+    handler?.call(context);
   }
 
   /** In the order in which the page asks them. */

@@ -31,6 +31,8 @@ interface QuestionInfo {
     length?: string | number | null;
     precision?: string | number | null;
     scale?: string | number | null;
+    /** False for a question that nobody is asked any more. */
+    active?: boolean;
   };
   /** Checklists written by other programs may have none for questions without choices. */
   questionResponses?: QuestionResponse[] | null;
@@ -52,7 +54,7 @@ export function questionIn({ fieldDetail }: LayoutField): Question | undefined {
     name: question.questionID,
     label: question.question,
     dataType: "question",
-    accessible: true,
+    accessible: question.active !== false,
     type: TYPES[questionType],
     questionType,
     length: Number(question.length) || 0,

@@ -1,4 +1,4 @@
-import { KLOR } from "#lib/utils";
+import { KLOR, withFallback } from "#lib/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { PageDataSet } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { runEvents } from "../events.ts";
@@ -32,19 +32,34 @@ export async function addLines(
   };
   const data = root.getDataModel().getData()!;
   root.getDataModel().noteChange();
-  let records: PageDataSet[] = [];
   engine.blockApplication();
+  const question = { processId: engine.processId, alias: layoutId, data, objectName, ...choice };
+  const records = await withFallback(request(engine, "DPXDELIVERY.ADD_RECORDS", question), (reason) => {
+    logger().error(reason);
+    return [];
+  });
+  await section.onAddRecordsComplete(records, chosen, grid);
+}
+
+/** Completes lines that are in the page's data by now, uncovers the page, and tells the grid. */
+export async function completeAdded(
+  section: DPXPageDetail,
+  records: PageDataSet[],
+  chosen: ChosenRecord[],
+  grid: LineGrid,
+): Promise<void> {
+  const { root, layoutId } = section;
   try {
-    const question = { processId: engine.processId, alias: layoutId, data, objectName, ...choice };
-    records = await request(engine, "DPXDELIVERY.ADD_RECORDS", question);
     fillFromChoice(section, grid, records, chosen);
     root.getDataModel().getBindingHash()[`details.${layoutId}`]?.persistBinding();
-    await root.rules.computeAgain(); // the customer may be shown the sum before anybody opens the new lines
-    await runAddedEvent(section);
+    if (records.length > 0) {
+      await root.rules.computeAgain(); // the customer may be shown the sum before anybody opens the new lines
+      await runAddedEvent(section);
+    }
   } catch (reason) {
-    KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-DETAIL-MODEL").error(reason);
+    logger().error(reason);
   } finally {
-    engine.unblockApplication();
+    root.getDeliveryEngine().unblockApplication();
   }
   grid.onAddRecordsComplete(records.length, records);
 }
@@ -61,6 +76,10 @@ function fillFromChoice(section: DPXPageDetail, grid: LineGrid, records: PageDat
     const row = byId.get((sobjectinfo as { Id?: string }).Id);
     if (chosen[index]) section.executeGridFieldMappings(lookup, chosen[index], row, types);
   }
+}
+
+function logger() {
+  return KLOR.getLoggingService().getLogger("DPXDELIVERY-PAGE-DETAIL-MODEL");
 }
 
 async function runAddedEvent(section: DPXPageDetail): Promise<void> {

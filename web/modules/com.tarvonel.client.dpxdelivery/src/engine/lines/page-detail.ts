@@ -9,7 +9,7 @@ import type {
   ValueSource,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { setParent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lines/parent-of-line";
-import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import type { PageDataSet, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { Constants } from "../../constants.ts";
 import { DPXUtils } from "../../utils.ts";
 import { supportedEvents } from "../events.ts";
@@ -31,7 +31,7 @@ import { DPXPageReferenceField } from "../fields/reference-field.ts";
 import { type FieldRecord, fieldNameOf } from "../layout-fields.ts";
 import { labelSetting } from "../page-section.ts";
 import { pairOf, storedValue } from "../values.ts";
-import { addLines, type LineGrid } from "./add-lines.ts";
+import { addLines, completeAdded, type LineGrid } from "./add-lines.ts";
 import { EditedLine, type LineRow } from "./edited-line.ts";
 
 /** A line section of a page. All its lines share its fields, which are bound to the line that is being edited. */
@@ -212,6 +212,16 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   async addMultipleNew(grid: LineGrid, selection: Pair[], chosen: ChosenRecord[]): Promise<void> {
     this.#note("multiAdd");
     return addLines(this, grid, selection, chosen);
+  }
+
+  /** Also called for lines that other modules have added. */
+  onAddRecordsComplete(records: PageDataSet[], chosen: ChosenRecord[], grid: LineGrid): Promise<void> {
+    return completeAdded(this, records, chosen, grid);
+  }
+
+  /** Other modules cover the page, run its events, and leave the rest to this. */
+  onInvokeEventsComplete(): void {
+    this.root.getDeliveryEngine().onInvokeEventsComplete();
   }
 
   #note(action: "addNew" | "multiAdd"): void {

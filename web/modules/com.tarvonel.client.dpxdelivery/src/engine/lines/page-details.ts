@@ -25,7 +25,7 @@ export class DPXPageDetails extends CompositionMetaModel<LineSectionDescription[
   }
 
   /** Numbers the sections from 1 without gaps, as saves require. */
-  initialize(): void {
+  initialize(handler?: () => void, context?: unknown): void {
     const sections = this._data.map((section) => new DPXPageDetail(section, this.root, this));
     this._children["details"] = KLOR.sort(sections, "sequence");
     for (const [index, section] of sections.entries()) {
@@ -33,6 +33,7 @@ export class DPXPageDetails extends CompositionMetaModel<LineSectionDescription[
       section.initialize();
       this.#sections.set(section.layoutId, section);
     }
+    handler?.call(context);
   }
 
   getParent(): DPXPageMetaModel {

@@ -15,7 +15,7 @@ import {
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { objectNameIn } from "../layout-fields.ts";
 import { isSameValue, storedValue } from "../values.ts";
-import { completedFields, computeFields } from "./compute-fields.ts";
+import { type ComputedPage, completedFields, computeFields, writeResults } from "./compute-fields.ts";
 import { noteNames } from "./record-names.ts";
 import { fieldsIn, isFormula, ruleSets } from "./rule-sets.ts";
 
@@ -61,11 +61,19 @@ async function computeAnew(bus: EventDispatcher, { processId, values, ...saved }
   const describes = layouts.map(objectNameIn).map(async (objectName) => {
     return [objectName, await request(bus, "DPXDELIVERY.DESCRIBE_OBJECT", { objectName })] as const;
   });
-  await noteNames(data.getRawValues(), layout, fieldsIn(ruleSets(page, isFormula)));
+  const rules = ruleSets(page, isFormula);
+  const objects = Object.fromEntries(await Promise.all(describes));
+  await noteNames(data.getRawValues(), layout, fieldsIn(rules));
   const before = { ...data.getRawValues() };
-  const { computed } = computeFields(page, Object.fromEntries(await Promise.all(describes)), data, "change");
+  const computedPage: ComputedPage = {
+    objMetadataMap: objects,
+    getFieldUpdateRulesHash: () => rules,
+    applyFieldUpdateResults: (values, response, fields, types) =>
+      writeResults(values, response, fields, { types, objects }),
+  };
+  const { computed } = computeFields(computedPage, data, "change");
   // if a formula only completes a field, others may have typed something different there
-  const completed = completedFields(page);
+  const completed = completedFields(rules);
   const isKnown = (field: string, value: unknown) =>
     isSameValue(value, values[field]) || (completed.includes(field) && isSameValue(value, storedValue(before[field])));
   if (!computed || Object.entries(computed.values).every(([field, value]) => isKnown(field, value))) return false;

@@ -1,21 +1,20 @@
-import { unwrapByName } from "#lib/utils";
+import { KLOR, unwrapByName } from "#lib/utils";
 import { unwrap, type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
-import {
-  FieldUpdateRuleValidator,
-  type FormulasRequest,
-  type UpdatableFields,
+import "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-update-rule-validator";
+import type {
+  FormulasRequest,
+  UpdatableFields,
 } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-update-rule-validator";
 import { forFormulas, forStorage } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-values";
 import { formulasIn } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/formula";
-import type { FieldTypes, Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
-import type { PageDescription } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { FieldTypes, RuleSets, Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { computedInLines } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-data/computed-in-lines";
 import type { DPXDeliveryData, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
 import { hasRight } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/rights";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { decimalsIn } from "../checklists/questions.ts";
 import { isSameValue, storedValue } from "../values.ts";
-import { type Describes, fieldTypesOf, isFormula, ruleSets } from "./rule-sets.ts";
+import { type Describes, fieldTypesOf } from "./rule-sets.ts";
 
 /**
  * Why formulas run. If one fails on "load" or "save", nothing changes. In a "confirmed save" the technician has agreed that the
@@ -34,23 +33,33 @@ export interface Computed {
   hasChanged: boolean;
 }
 
-/**
- * Runs the formulas of a page on its records. The page need not be open. `computed` is missing if the page has no formulas, or
- * if one has stopped the run.
- */
+/** What formulas need of a page, which need not be open. Pages of other modules may say it in their own way. */
+export interface ComputedPage {
+  readonly objMetadataMap: Describes;
+  getFieldUpdateRulesHash(): RuleSets;
+  /** Returns false if nothing has changed. */
+  applyFieldUpdateResults(
+    values: TransactionRecord,
+    response: TransactionRecord,
+    fields: UpdatableFields,
+    types: FieldTypes,
+  ): unknown;
+}
+
+/** Runs the formulas of a page on its records. `computed` is missing if the page has no formulas, or if one has stopped the run. */
 export function computeFields(
-  page: PageDescription,
-  objects: Describes,
+  page: ComputedPage,
   pageModel: Pick<DPXDeliveryData, "getRawValues">,
   reason: Reason,
   isKept?: FormulasRequest["isKept"],
 ): Verdicts & { computed?: Computed } {
-  const rules = ruleSets(page, isFormula);
+  const { objMetadataMap: objects } = page;
+  const rules = page.getFieldUpdateRulesHash();
   if (Object.values(rules).every((set) => set.rules.length === 0)) return { errors: [], warnings: [] };
   const data = pageModel.getRawValues();
   const types = fieldTypesOf(objects);
   const described = Object.entries(objects);
-  const validator = new FieldUpdateRuleValidator();
+  const validator = KLOR.create("com.tarvonel.client.dpxbizrules.impl.FieldUpdateRuleValidator");
   const { response, errors, warnings } = validator.evaluateFieldUpdateRules({
     rules,
     data,
@@ -72,17 +81,16 @@ export function computeFields(
 
   const fields = validator.getUpdatableFields();
   const { details, ...ofHeader } = fields;
-  const ofLines = computedInLines(data.details, details);
-  const hasChanged = write(data, response, { ofHeader, ofLines, types, objects });
+  const hasChanged = page.applyFieldUpdateResults(data, response, fields, types) !== false;
   const values = Object.fromEntries(Object.keys(ofHeader).map((field) => [field, storedValue(data[field])]));
   // after a failure, any of the lines may still hold what was typed
-  const lines = warnings.length > 0 ? {} : filledIn(ofLines, completedFields(page));
+  const lines = warnings.length > 0 ? {} : filledIn(computedInLines(data.details, details), completedFields(rules));
   return { errors, warnings, computed: { fields, values, lines, hasChanged } };
 }
 
 /** The fields whose formulas only round or complete what was typed. */
-export function completedFields(page: PageDescription): string[] {
-  const formulas = Object.values(ruleSets(page, isFormula)).flatMap(formulasIn);
+export function completedFields(rules: RuleSets): string[] {
+  const formulas = Object.values(rules).flatMap(formulasIn);
   return formulas.filter(({ readsItself }) => readsItself).map(({ field }) => field);
 }
 
@@ -98,6 +106,16 @@ function filledIn(ofLines: ReadonlyMap<TransactionRecord, object>, completed: st
   return lines;
 }
 
+/** Writes the results of formulas into a record and its lines. Returns whether anything has changed. */
+export function writeResults(
+  data: TransactionRecord,
+  found: TransactionRecord,
+  { details, ...ofHeader }: UpdatableFields,
+  more: Pick<Places, "types" | "objects">,
+): boolean {
+  return write(data, found, { ofHeader, ofLines: computedInLines(data.details, details), ...more });
+}
+
 /** The fields that formulas fill, in the header and in each line, and what is needed to write them. */
 interface Places {
   ofHeader: object;
@@ -106,8 +124,7 @@ interface Places {
   objects: Describes;
 }
 
-/** Returns whether anything has changed. */
-export function write(data: TransactionRecord, found: TransactionRecord, places: Places): boolean {
+function write(data: TransactionRecord, found: TransactionRecord, places: Places): boolean {
   let hasChanged = update(data, found, places.ofHeader, places);
   for (const [key, { lines }] of Object.entries(found.details ?? {})) {
     for (const [index, line] of data.details![key]!.lines.entries()) {

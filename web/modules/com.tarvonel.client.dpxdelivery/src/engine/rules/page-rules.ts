@@ -1,5 +1,6 @@
 import { Event } from "#lib/api";
-import { BusinessRuleValidator } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/business-rule-validator";
+import { KLOR } from "#lib/utils";
+import "#modules/com.tarvonel.client.dpxbizrules/src/impl/business-rule-validator";
 import type { UpdatableFields } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-update-rule-validator";
 import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { isTurnedRound } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-data/event-times";
@@ -14,7 +15,7 @@ import { isSameValue, storedValue } from "../values.ts";
 import { CompletedFields, keyOf, recordsIn } from "./completed-fields.ts";
 import { type Computed, completedFields, computeFields, isLocked } from "./compute-fields.ts";
 import { noteNames } from "./record-names.ts";
-import { fieldsIn, isBusinessRule, isFormula, ruleSets } from "./rule-sets.ts";
+import { fieldsIn } from "./rule-sets.ts";
 
 /** The rules of an open page: the formulas that fill some of its fields, and the checks on its records. */
 export class PageRules {
@@ -23,7 +24,7 @@ export class PageRules {
   readonly #completed: CompletedFields;
 
   constructor(private readonly page: DPXPageMetaModel) {
-    this.#completed = new CompletedFields(completedFields(page.getRawPageMetaData().page));
+    this.#completed = new CompletedFields(completedFields(page.getFieldUpdateRulesHash()));
   }
 
   /** The fields that formulas fill. */
@@ -39,16 +40,15 @@ export class PageRules {
   /** Has to run before the formulas: they refer to other records by name, and the page may show another field of these. */
   noteNames(data: Pick<DPXDeliveryData, "getRawValues">): Promise<void> {
     const layout = this.page.getRawPageMetaData();
-    return noteNames(data.getRawValues(), layout, fieldsIn(ruleSets(layout.page, isFormula)));
+    return noteNames(data.getRawValues(), layout, fieldsIn(this.page.getFieldUpdateRulesHash()));
   }
 
   /** Runs the formulas on the page's records. */
   compute(reason: "load" | "save" | "confirmed save"): Verdicts {
-    const { page } = this.page.getRawPageMetaData();
     const data = this.page.getDataModel().getData()!;
     if (reason === "load") this.#completed.start(data.getRawValues());
     const typed = this.#completed.typedIn(data.getRawValues());
-    const { errors, warnings, computed } = computeFields(page, this.page.objMetadataMap, data, reason);
+    const { errors, warnings, computed } = computeFields(this.page, data, reason);
     if (computed) {
       this.#computed = computed;
       this.#completed.noteRun(data.getRawValues(), typed);
@@ -94,7 +94,6 @@ export class PageRules {
 
     await this.noteNames(data);
     if (model.getData() !== data) return; // the technician has left the page meanwhile
-    const { page } = this.page.getRawPageMetaData();
     const isKept = (record: TransactionRecord, field: string) => {
       const [was, is] = [earlier, later].map((records) => storedValue(records.get(keyOf(record))?.[field]));
       return !isSameValue(was, is);
@@ -103,7 +102,7 @@ export class PageRules {
     const followed = Object.keys(found).filter((field) => !isKept(data.getRawValues(), field));
     const isPutBack = !before && this.#completed.putBack(data.getRawValues());
     const { computed } = this.#completed.watch(data.getRawValues(), () =>
-      computeFields(page, this.page.objMetadataMap, data, "change", isKept),
+      computeFields(this.page, data, "change", isKept),
     );
     for (const field of followed) found[field] = computed?.values[field] ?? found[field];
     if (computed?.hasChanged || isPutBack) model.executeBinding(true);
@@ -121,9 +120,8 @@ export class PageRules {
     const header = { details: Object.fromEntries(sections.map(([alias]) => [alias, { lines: [line] }])) };
     const data = { getRawValues: () => header };
     await this.noteNames(data);
-    const { page } = this.page.getRawPageMetaData();
     const isHeader = (record: TransactionRecord) => "details" in record; // its formulas need all lines
-    const { computed } = computeFields(page, this.page.objMetadataMap, data, "change", isHeader);
+    const { computed } = computeFields(this.page, data, "change", isHeader);
     const fields = Object.values(computed?.fields.details ?? {}).flatMap(Object.keys);
     return pick(line, fields);
   }
@@ -131,10 +129,11 @@ export class PageRules {
   async checkBusinessRules(): Promise<Verdicts> {
     const pageModel = this.page.getDataModel().getData()!;
     const layout = this.page.getRawPageMetaData();
-    const rules = ruleSets(layout.page, isBusinessRule);
+    const rules = this.page.getBusinessRulesHash();
     await noteNames(pageModel.getRawValues(), layout, fieldsIn(rules));
     const data = recordToCheck(pageModel, layout);
-    const verdicts = new BusinessRuleValidator().evaluateBusinessRules({
+    const validator = KLOR.create("com.tarvonel.client.dpxbizrules.impl.BusinessRuleValidator");
+    const verdicts = validator.evaluateBusinessRules({
       rules,
       data,
       fields: this.page.getFieldTypes(),

@@ -2,6 +2,7 @@ import { syncManager } from "#modules/com.tarvonel.client.dpxconsole/src/screens
 import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { type Model, Store } from "#toolkit/toolkit";
 import type { Attachment, FoundFile } from "./attachment.ts";
+import { isImage, isVideo } from "./file-names.ts";
 
 /**
  * The files in a list, whether there is a connection to download them, and which of them the technician has selected. Fires
@@ -20,6 +21,7 @@ export class FileStore extends Store {
   showFiles(files: FoundFile[]): void {
     const statusOf = (id: string) => syncManager().downloadAttachmentOnDemandStatus(id);
     this.setData(files.map((file) => ({ ...file, status: statusOf(file.Id) })));
+    this.#describeRows();
     this.fire("choicechange", this);
   }
 
@@ -37,6 +39,7 @@ export class FileStore extends Store {
 
   set isConnected(isConnected: boolean) {
     this.#isConnected = isConnected;
+    this.#describeRows();
     this.fire("update", this);
   }
 
@@ -67,7 +70,24 @@ export class FileStore extends Store {
     this.#tellChoice();
   }
 
+  /** Lists of other modules find in the rows themselves what can be done with a file, and whether it is selected. */
+  #describeRows(): void {
+    for (const { data } of this.getRange()) {
+      const file = data as unknown as Attachment;
+      const flags = {
+        connected: this.#isConnected,
+        isImage: isImage(file.name),
+        isVideo: isVideo(file.name),
+        isSelectMode: this.isChoosing,
+        isSelected: this.isChosen(file),
+        allowSelect: !file.isDocument,
+      };
+      for (const [name, flag] of Object.entries(flags)) data[name] = String(flag);
+    }
+  }
+
   #tellChoice(): void {
+    this.#describeRows();
     this.fire("update", this);
     this.fire("choicechange", this);
   }

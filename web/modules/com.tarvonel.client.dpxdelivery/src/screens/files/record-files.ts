@@ -26,6 +26,11 @@ export interface AttachmentOptions {
   allowAttachmentDelete?: boolean;
 }
 
+interface FileRefusal {
+  fileSizeExceeded?: true;
+  fileSizeLimitName?: string;
+}
+
 /** The screen that shows the files. */
 export interface FilesScreen extends Listener {
   readonly deliveryEngine: DeliveryEngineImpl;
@@ -153,17 +158,22 @@ export class RecordFiles {
     try {
       await request(deliveryEngine, "DPXDELIVERY.ATTACH_FILE", { recordId });
     } catch (reason) {
-      const { fileSizeExceeded, fileSizeLimitName } = reason as { fileSizeExceeded?: true; fileSizeLimitName?: string };
-      if (!fileSizeExceeded) {
-        const noRoom = explainNoRoom(reason);
-        const text = noRoom
-          ? translatePageWords("The file could not be added") + noRoom
-          : translatePageWords("The file could not be added. Please try again.");
-        KLOR.Msg.toast({ text });
-        return;
-      }
-      const text = translatePage("TAG0019", "File size is greater than maximum allowed file size.");
-      deliveryEngine.showMessage({ type: "ERROR", text: `${text} (${fileSizeLimitName})`, buttons: ["OK"] });
+      this.explain(reason);
     }
+  }
+
+  /** Tells the technician why a file couldn't be added. */
+  explain(reason: unknown): void {
+    const { fileSizeExceeded, fileSizeLimitName } = (reason ?? {}) as FileRefusal;
+    if (!fileSizeExceeded) {
+      const noRoom = explainNoRoom(reason);
+      const text = noRoom
+        ? translatePageWords("The file could not be added") + noRoom
+        : translatePageWords("The file could not be added. Please try again.");
+      KLOR.Msg.toast({ text });
+      return;
+    }
+    const text = translatePage("TAG0019", "File size is greater than maximum allowed file size.");
+    this.screen.deliveryEngine.showMessage({ type: "ERROR", text: `${text} (${fileSizeLimitName})`, buttons: ["OK"] });
   }
 }

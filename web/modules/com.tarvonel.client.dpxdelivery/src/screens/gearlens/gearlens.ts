@@ -15,15 +15,16 @@ import { viewport } from "#toolkit/toolkit";
 import type { RecordHome } from "../home/record-home.ts";
 import { type LaunchMessage, launchMessage } from "./launch-message.ts";
 
-/** The entry in a record's menu that opens the explorer, and the message that the explorer gets. */
+/** The entry in a record's menu that opens the explorer. */
 export interface TreeAction {
   action_name: string;
   actionType: "OPEN_TREE_VIEW";
   gearlensObject: Gearlens;
-  message: Promise<LaunchMessage>;
-  /** The page to reload after the explorer closes, since records may have changed there. */
-  view: Pick<RecordHome, "reload" | "takeKeyboard" | "isDestroyed">;
+  /** What the explorer is told. It takes a moment to find out. */
+  message?: LaunchMessage;
 }
+
+type Page = Pick<RecordHome, "reload" | "takeKeyboard" | "isDestroyed">;
 
 let isOpen = false;
 
@@ -35,6 +36,10 @@ export function isTreeOpen(): boolean {
 /** Opens the explorer, the tree of a customer's sites and machines, at the page's record. */
 export class Gearlens extends BaseObject {
   readonly execQuery = execQuery;
+  /** The page to reload after the explorer closes, since records may have changed there. */
+  #page?: Page;
+  /** Ends when the action has its message. */
+  #filling?: Promise<void>;
 
   isGearlensEnabled(): boolean {
     return syncManager().isGearlensEnabled();
@@ -46,38 +51,42 @@ export class Gearlens extends BaseObject {
   }
 
   /** Null for a record that isn't in any tree. */
-  getGearlensActionWizardData(given: OfflineRecord | RecordData, view: TreeAction["view"]): TreeAction | null {
+  getGearlensActionWizardData(given: OfflineRecord | RecordData, page: Page): TreeAction | null {
     const record = OfflineRecord.of(given);
     const table = record.getTableName()!;
     const isInTree = [packageName("Installed_Product__c"), packageName("Site__c")].includes(table);
     if (!isInTree && !(table === packageName("Service_Order__c") && showsMachines(record))) return null;
-    return {
+    const action: TreeAction = {
       action_name: translate("IPAD014_TAG141", "Open tree view"),
       actionType: "OPEN_TREE_VIEW",
       gearlensObject: this,
-      message: launchMessage(record),
-      view,
     };
+    this.#page = page;
+    this.#filling = launchMessage(record, this).then((message) => {
+      action.message = message;
+    });
+    return action;
   }
 
   /** Opens only one window, even if the technician taps again while the device is still switching to landscape. */
-  async launchGearlens({ message, view }: TreeAction): Promise<void> {
+  async launchGearlens(action: Pick<TreeAction, "message">): Promise<void> {
     if (isOpen) return;
     isOpen = true;
-    const [told] = await Promise.all([message, holdLandscape()]);
-    const page = KLOR.getClient().isLaptop() ? "asterwell-index.html" : "asterwell-embedded-index.html";
+    await Promise.all([this.#filling, holdLandscape()]);
+    const src = KLOR.getClient().isLaptop() ? "asterwell-index.html" : "asterwell-embedded-index.html";
     const sheet = KLOR.create("klor.gearlenswindow", {
       itemId: "gearlensSheetAsWindow", // the explorer finds its message by this id
-      src: page,
-      message: told,
+      src,
+      message: action.message,
       tags: { back: translate("IPAD007_TAG001", "Back") },
       listeners: {
         destroy: () => {
           isOpen = false;
           void sendChanges();
-          if (view.isDestroyed) return;
-          view.reload();
-          view.takeKeyboard(); // the menu that led to the explorer has closed
+          const page = this.#page;
+          if (!page || page.isDestroyed) return;
+          page.reload();
+          page.takeKeyboard(); // the menu that led to the explorer has closed
         },
       },
     });

@@ -1,4 +1,5 @@
 import { beforeAll, describe, expect, it } from "vitest";
+import { machinesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/machines";
 import { Data } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
 import { launchMessage } from "./launch-message.ts";
@@ -16,7 +17,8 @@ beforeAll(async () => {
   await device.readMetadata();
 });
 
-const messageFor = async (Id: string) => launchMessage(await Data.getRecord({ Id, convertPicklists: true }));
+const messageFor = async (Id: string) =>
+  launchMessage(await Data.getRecord({ Id, convertPicklists: true }), { getProductsServicedSerials: machinesOf });
 
 it("leads to the machines of a work order, its own first, each of them once", async () => {
   const seals = "a0I000000000003EAA";

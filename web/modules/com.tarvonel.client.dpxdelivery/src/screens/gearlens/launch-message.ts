@@ -1,7 +1,7 @@
 import { KLOR, packageName } from "#lib/utils";
-import { machinesOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/machines";
 import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { accountOf } from "./account.ts";
+import type { Gearlens } from "./gearlens.ts";
 
 /** What the explorer is told about the record that it is opened from. */
 export interface LaunchMessage {
@@ -16,12 +16,17 @@ export interface LaunchMessage {
   recordID: string;
 }
 
+type Launcher = Pick<Gearlens, "getProductsServicedSerials">;
+
 /** Never fails: the explorer opens even if some of the data can't be read. */
-export async function launchMessage(record: OfflineRecord): Promise<LaunchMessage> {
+export async function launchMessage(record: OfflineRecord, launcher: Launcher): Promise<LaunchMessage> {
   const object = record.getTableName()!;
   const recordID = String(record["Id"]);
   const isOrder = object === packageName("Service_Order__c");
-  const [accountId, machines] = await Promise.all([accountOf(object, record), isOrder ? readMachines(record) : []]);
+  const [accountId, machines] = await Promise.all([
+    accountOf(object, record),
+    isOrder ? readMachines(record, launcher) : [],
+  ]);
   const message: LaunchMessage = {
     action: "VIEW",
     recordIds: [recordID],
@@ -33,9 +38,9 @@ export async function launchMessage(record: OfflineRecord): Promise<LaunchMessag
   return { ...message, recordIds: machines, sourceRecordName: String(record["Name"] ?? "") };
 }
 
-async function readMachines(order: OfflineRecord): Promise<string[]> {
+async function readMachines(order: OfflineRecord, launcher: Launcher): Promise<string[]> {
   try {
-    return await machinesOf(order);
+    return await launcher.getProductsServicedSerials(order);
   } catch (reason) {
     KLOR.getLoggingService().getLogger("GEARLENS").error(`The machines of an order can't be read: ${reason}`);
     return [];

@@ -5,7 +5,8 @@ import {
   type WizardInfoModel,
 } from "#modules/com.tarvonel.client.dpwdelivery/src/engine";
 import { type Navigation, syncManager, type ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
-import type { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import { OfflineRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
+import type { RecordData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/writing/column-values";
 import { translatePageWords } from "#toolkit/core/texts";
 import { type ItemSettings, offerAsOptions, viewport } from "#toolkit/toolkit";
 import type { DPXPageMetaModel, DPXPageModel } from "../../engine.ts";
@@ -84,9 +85,10 @@ export abstract class RecordHome extends TransactionView {
     void this.#findWizards();
   }
 
-  /** The page's record, as it was last read. */
+  /** The page's record, as it was last read. A code snippet leaves plain values. */
   getRecord(): ShownRecord | undefined {
-    return this.dataModel?.getData()?.getRawValues() as ShownRecord | undefined;
+    const values = this.dataModel?.getData()?.getRawValues();
+    return values && (OfflineRecord.of(values as RecordData) as ShownRecord);
   }
 
   get objectName(): string {

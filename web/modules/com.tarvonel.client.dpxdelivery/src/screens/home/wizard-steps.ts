@@ -89,8 +89,12 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
    * technician and returns nothing.
    */
   async #findProcess(step: DPWActionModel) {
-    const request = { salesforceProcessId: sfProcessIdOf(step) };
-    const [process] = await withFallback(MetaData.getProcess(request), () => []);
+    const runner = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpw.platformspecifics")!;
+    const found = await new Promise<{ inProcessId: string } | undefined>((answer) =>
+      runner.__getRealProcessId(sfProcessIdOf(step), answer),
+    );
+    const request = { processId: found?.inProcessId };
+    const [process] = found ? await withFallback(MetaData.getProcess(request), () => []) : [];
     if (process || this.view.isDestroyed) return process;
     const message = translatePage("IPAD023_TAG006", "Process not found; check your configuration");
     this.view.application.notifyApplicationError({ message });

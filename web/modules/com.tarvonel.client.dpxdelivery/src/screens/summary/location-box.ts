@@ -10,9 +10,12 @@ declare module "#lib/utils" {
   }
 }
 
+/** Without gaps, since handlers put an address for a map together from it. */
+type StoredPlace = Required<Omit<Place, "name">>;
+
 export interface LocationBoxOptions extends BoxPanelOptions {
   /** Shows directions to a place. */
-  geoHandler?: (place: Place) => void;
+  geoHandler?: (place: StoredPlace) => void;
 }
 
 /** An address, with a button for directions. */
@@ -22,7 +25,7 @@ export class DeliveryLocationBox extends KLORHorizPanel<LocationBoxOptions> {
     cls: "dpx-summary-address",
   };
 
-  #place: Place = {};
+  #place: StoredPlace = whole({});
   readonly #address = KLORLabel.create();
   readonly #map = KLORIconButton.create({
     iconCls: "icon-map",
@@ -41,11 +44,22 @@ export class DeliveryLocationBox extends KLORHorizPanel<LocationBoxOptions> {
   }
 
   setValue(given?: Place | null): void {
-    const place = given ?? {};
-    this.#place = place;
-    const address = addressOf(place);
+    this.#place = whole(given ?? {});
+    const address = addressOf(this.#place);
     this.#address.setText(address || translatePage("TAG0063", "Not Entered"));
     this.#address.toggleCls("klor-empty-editor", !address);
     this.#map.setHidden(!address);
   }
+}
+
+function whole({ street, city, state, zipcode, country, latitude, longitude }: Place): StoredPlace {
+  return {
+    street: street || "",
+    city: city || "",
+    state: state || "",
+    zipcode: zipcode || "",
+    country: country || "",
+    latitude: latitude || "0",
+    longitude: longitude || "0",
+  };
 }

@@ -17,7 +17,7 @@ export async function showRecord(request: PageRequest): Promise<PageRecords> {
     readHeader(request, targetId),
     ...sectionsOf(request).map(async (component) => {
       const { layout_id, expression_id: expressionId } = component;
-      const displayFields = lookupDisplayFieldMap?.details[layout_id];
+      const displayFields = lookupDisplayFieldMap?.details?.[layout_id];
       const wanted = { sorting: sortingOf(component), expressionId, displayFields, edited: editedLines?.[layout_id] };
       return { component, lines: await reader.read(component, wanted) };
     }),

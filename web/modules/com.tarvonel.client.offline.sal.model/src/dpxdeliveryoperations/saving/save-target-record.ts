@@ -15,7 +15,8 @@ import { type WebServiceInfo, webServiceStatements } from "../../utils/sync-data
 import { deleteFilesOfUnsaved } from "../files/delete-attachments.ts";
 import { logger } from "../logger.ts";
 import { takeTimes } from "../page-data/event-times.ts";
-import type { EventRecord } from "../page-layout.ts";
+import type { EventRecord, PageDescription, PageLayoutDocument } from "../page-layout.ts";
+import { getProcessComponents } from "../process-components.ts";
 import { laterStatus } from "./first-status.ts";
 import { noteSources, originIn, pageOrigins } from "./origins.ts";
 import { type RecordsToSave, recordsOf } from "./records-to-save.ts";
@@ -30,24 +31,22 @@ const HIDDEN = "You may no longer see this, so your change can't be stored";
 
 /** Writes what was changed on a page into the local database, and logs it for the next data sync. */
 export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD"> {
-  /** Applies one configured source update to a record in memory. */
-  readonly executeOneSourceObjectUpdate = changeSource;
-  readonly getWebServiceActions = getWebServiceActions;
-
-  protected override async perform(save: Save): Promise<SaveState> {
+  protected override async perform(given: Save): Promise<SaveState> {
+    const save = { ...given, metadata: await wholeLayout(given) };
     const { data, metadata } = save;
     const { processId = "" } = save.additionalInfo;
     const actionTime = Date.now();
     // errors that concern the whole save come up here, before anything is written
     const records = await recordsOf(data, metadata);
     const requests = [records.header, ...records.lines.map(({ request }) => request)];
-    const changed = await changedSources(save, requests).catch((reason) => {
+    const update: typeof changeSource = (...sources) => this.executeOneSourceObjectUpdate(...sources);
+    const changed = await changedSources(save, requests, update).catch((reason) => {
       logger().error(`ERROR IN executeSourceToTargetMappings: ${reason}`);
       throw reason;
     });
     const sources = changed.filter(({ request }) => !requests.includes(request));
 
-    const actions = getWebServiceActions(metadata.page.header?.pageEvents);
+    const actions = this.getWebServiceActions(metadata.page.header?.pageEvents);
     const outcome = await writeTogether({
       requests: [...requests, ...records.removed.map(({ request }) => request)],
       afterwards: sources.map(({ request }) => request),
@@ -85,6 +84,24 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
     return state;
   }
 
+  /** Applies one configured source update to a record in memory. */
+  executeOneSourceObjectUpdate(...source: Parameters<typeof changeSource>): void {
+    changeSource(...source);
+  }
+
+  /** Returns the web services that are configured to be called with a save. For those "before insert", it is too late by now. */
+  getWebServiceActions(events: readonly EventRecord[] = []): WebServiceInfo["actions"] {
+    return events.flatMap((event) => {
+      const [callType, eventType] = [packageField(event, "Event_Call_Type__c"), packageField(event, "Event_Type__c")];
+      if (callType !== "WEBSERVICE" || !eventType || eventType === "Before Save/Insert") return [];
+      return {
+        callType,
+        eventType,
+        methodName: packageField(event, "Target_Call__c")!,
+      } as WebServiceInfo["actions"][number];
+    });
+  }
+
   protected override recover(reason: unknown, { data }: Save): SaveState {
     const error = reason instanceof Error ? reason.message : String(reason);
     const { details: _, ...header } = data.getRawValues();
@@ -102,8 +119,26 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
   }
 }
 
+/** Other modules give no more of a page's layout than its events. The fields between lines and header are then read anew. */
+async function wholeLayout({ metadata, additionalInfo }: Save): Promise<PageLayoutDocument> {
+  const { page, response } = metadata as {
+    page: Partial<PageDescription>;
+    response: Partial<PageLayoutDocument["response"]>;
+  };
+  const { stringMap = (await getProcessComponents(additionalInfo)).stringMap } = response;
+  return {
+    ...metadata,
+    page: { ...metadata.page, details: page.details ?? [] },
+    response: { ...metadata.response, stringMap },
+  };
+}
+
 /** Returns the changes that the process makes to the records that the page's own were created from. */
-async function changedSources(save: Save, requests: readonly WriteRequest[]): Promise<ChangedSource[]> {
+async function changedSources(
+  save: Save,
+  requests: readonly WriteRequest[],
+  update: typeof changeSource,
+): Promise<ChangedSource[]> {
   const { dpxProcessType: type } = save.metadata.response;
   const isChecklist = type === "CHECKLIST" && save.doSourceObjectUpdate;
   if (!isChecklist && !["SOURCE TO TARGET ALL", "SOURCE TO TARGET CHILD"].includes(type)) return [];
@@ -127,7 +162,7 @@ async function changedSources(save: Save, requests: readonly WriteRequest[]): Pr
     ...removed.map(({ Id, sourceId }) => ({ record: { Id }, sourceId, isRemoved: true })),
   ];
   const all = [{ record: header, sourceId, isHeader: true }, ...descendants];
-  return changeSources(process.process_id, all, requests, earlier);
+  return changeSources(process.process_id, all, requests, { earlier, update });
 }
 
 function logFailures({ failures }: BundleOutcome, sources: readonly ChangedSource[]): void {
@@ -159,19 +194,6 @@ function forgetRemoved(data: DPXDeliveryData, { removed }: RecordsToSave, { fail
   const gone = removed.filter(({ request }) => !failures.has(request)).map(({ entry }) => entry);
   const left = data.getDeletedRecords().filter((entry) => !gone.includes(entry));
   data.getDeletedRecords().splice(0, Number.POSITIVE_INFINITY, ...left);
-}
-
-/** Returns the web services that are configured to be called with a save. For those "before insert", it is too late by now. */
-function getWebServiceActions(events: readonly EventRecord[] = []): WebServiceInfo["actions"] {
-  return events.flatMap((event) => {
-    const [callType, eventType] = [packageField(event, "Event_Call_Type__c"), packageField(event, "Event_Type__c")];
-    if (callType !== "WEBSERVICE" || !eventType || eventType === "Before Save/Insert") return [];
-    return {
-      callType,
-      eventType,
-      methodName: packageField(event, "Target_Call__c")!,
-    } as WebServiceInfo["actions"][number];
-  });
 }
 
 function stateOf({ data, type }: WriteRequest, processType: string, outcome: BundleOutcome): SaveState {

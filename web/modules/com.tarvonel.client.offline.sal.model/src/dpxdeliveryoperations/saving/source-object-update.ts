@@ -58,7 +58,7 @@ export async function changeSources(
   salesforceProcessId: string,
   descendants: readonly Descendant[],
   saved: readonly WriteRequest[],
-  earlier: PageOrigins,
+  { earlier, update: change }: { earlier: PageOrigins; update: typeof changeSource },
 ): Promise<ChangedSource[]> {
   const all = await readSourceUpdates(salesforceProcessId);
   const updates = all.filter(({ configuration_type }) => configuration_type === "Source Update");
@@ -87,8 +87,12 @@ export async function changeSources(
   for (const [place, update] of updates.entries()) {
     for (const { record, source, before, wanted } of gifts) {
       if (wanted[place] === before[place]) continue;
-      if (place in before) takeBack(before[place]!, source, update);
-      if (place in wanted) changeSource(record, source, update);
+      const action = OPPOSITES[update.action];
+      // if a value was simply set, the one before it is unknown
+      if (place in before && action) {
+        change({ [update.target_field_name]: before[place] }, source, { ...update, action });
+      }
+      if (place in wanted) change(record, source, update);
     }
   }
   return sources;
@@ -154,12 +158,6 @@ async function wishesOf(
     }
     return wanted;
   };
-}
-
-/** Reverses an addition or subtraction. If a value was simply set, the one before it is unknown. */
-function takeBack(value: string, source: OfflineRecord, update: SourceUpdate): void {
-  const action = OPPOSITES[update.action];
-  if (action) changeSource({ [update.target_field_name]: value }, source, { ...update, action });
 }
 
 /** Applies one configured update in memory. Without a record to copy from, only fixed values are set. */

@@ -17,7 +17,7 @@ export interface ObjectDescribe {
 }
 
 export interface DescribedField extends FieldDescribe {
-  accessible: true;
+  accessible: boolean;
   dataType: string;
 }
 
