@@ -56,7 +56,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
   #answered = 0;
 
   /** May be called again with each load of the record. Requests are still answered only once. */
-  override initAsync({ getRecord, ...callback }: InitOptions): Promise<void> {
+  override initAsync({ getRecord, ...callback }: InitOptions): PromiseLike<void> {
     if (getRecord) this.#getRecord = getRecord.bind(callback.context);
     return super.initAsync(callback);
   }

@@ -1,5 +1,5 @@
 import { Event } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { KLOR, type Outcome } from "#lib/utils";
 import type { View } from "#modules/com.tarvonel.client.mvc/src/impl";
 import type { Application } from "../impl/application.ts";
 import type { StateRequest } from "../impl/messages.ts";
@@ -26,13 +26,16 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
   protected options: EngineOptions = {};
   protected root?: EngineRoot;
   #eventBus?: EngineEventBus;
-  #connecting?: Promise<View>;
+  #connecting?: Outcome<View>;
   #view?: View;
 
-  override async initAsync({ handler, context }: Callback): Promise<void> {
+  /** Calls the handler before it returns, unless modules are still loading: callers may go on at once. */
+  override initAsync({ handler, context }: Callback): PromiseLike<void> {
     this.#connecting ??= connectWithView(this.getEventBus(), this.viewName);
-    this.#view = await this.#connecting;
-    handler.call(context);
+    return this.#connecting.then((view) => {
+      this.#view = view;
+      handler.call(context);
+    });
   }
 
   /** The bus is created at the first call: listeners may bind to it before the engine is prepared. */
@@ -64,6 +67,7 @@ export abstract class FeatureEngine extends AbstractDeliveryEngine {
 
   reset(): unknown {
     this.root?.destroy?.();
+    this.root = undefined;
     return this.run(this.options);
   }
 

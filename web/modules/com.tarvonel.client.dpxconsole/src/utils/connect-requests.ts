@@ -1,25 +1,30 @@
 import type { EventDispatcher } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { Controller, Model, View } from "#modules/com.tarvonel.client.mvc/src/impl";
 import type { AbstractNamedInstance } from "#modules/com.tarvonel.client.runtime/src/api";
 
-/** Connects the requests on a bus with their commands and operations. Returns the view that makes the engine's screens. */
-export async function connectWithView(eventBus: EventDispatcher, viewName: string): Promise<View> {
-  await connectRequests(eventBus);
-  return named<View>(viewName, { eventBus });
+/** Connects the requests on a bus with their commands and operations. The outcome is the view that makes the engine's screens. */
+export function connectWithView(eventBus: EventDispatcher, viewName: string): Outcome<View> {
+  return connectRequests(eventBus).then(() => named<View>(viewName, { eventBus }));
 }
 
 /** The same for an engine whose screens are made elsewhere. */
-export async function connectRequests(eventBus: EventDispatcher): Promise<void> {
-  const controller = await named<Controller>("CONTROLLER", { eventBus });
-  controller.setModel(await named<Model>("MODEL"));
+export function connectRequests(eventBus: EventDispatcher): Outcome<void> {
+  return named<Controller>("CONTROLLER", { eventBus }).then((controller) =>
+    named<Model>("MODEL").then((model) => controller.setModel(model)),
+  );
 }
 
 /** Creates a named instance, which the modules define and configure. */
 export function named<Instance extends AbstractNamedInstance>(
   name: string,
   additionalParams?: object,
-): Promise<Instance> {
+): Outcome<Instance> {
+  const made = new Deferred<Instance>();
   const service = KLOR.getClient().getServiceInstance("com.tarvonel.client.niservice")!;
-  return new Promise((handler) => service.createNamedInstanceAsync<Instance>(name, { handler, additionalParams }));
+  service.createNamedInstanceAsync<Instance>(name, {
+    handler: (instance) => void made.resolve(instance),
+    additionalParams,
+  });
+  return made.promise();
 }

@@ -23,6 +23,8 @@ interface InitOptions extends Callback {
 }
 
 interface CreateRoot extends EngineRoot {
+  setDataModel(model: CreateMetaModel): void;
+  setHeight(height: number): void;
   run(): void;
 }
 
@@ -36,17 +38,32 @@ export class DeliveryEngineImpl extends FeatureEngine {
   readonly #model = new CreateMetaModel(this);
   #tellTitle?: (title: string) => void;
 
-  override initAsync(options: InitOptions): Promise<void> {
+  override initAsync(options: InitOptions): PromiseLike<void> {
     this.#tellTitle = options.titleChangedHandler?.bind(options.context);
     return super.initAsync(options);
   }
 
   /** Reads again what can be created. If that fails, the technician is told and the list stays empty. */
   override async run(options: EngineOptions = {}): Promise<void> {
-    this.createRoot(options);
-    if (this.root) followWindow(this);
+    this.#showScreen(options);
     const reading = request(this, "DPXCREATEDELIVERY.GET_CREATE_PROCESSES_INFO", {});
     this.onGetCreateInfoCompleted(await withFallback(reading, (): false => false));
+  }
+
+  #showScreen(options: EngineOptions): void {
+    if (this.root) {
+      this.options = options;
+      this.root.setDataModel(this.#model);
+      return;
+    }
+    this.createRoot(options, { dataModel: this.#model, recentsModel: this.getRecentsModel() });
+    this.#fitScreen();
+  }
+
+  #fitScreen(): void {
+    if (!this.root) return;
+    followWindow(this);
+    this.root.setHeight(document.body.clientHeight);
   }
 
   /** Shows what can be created. */
