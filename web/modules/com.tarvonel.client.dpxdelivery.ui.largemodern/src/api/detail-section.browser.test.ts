@@ -217,6 +217,17 @@ it.each<[string, (section: DetailSection) => void]>([
       section.setValueHandler({ lines });
     },
   ],
+  [
+    "into what the section says of its lines",
+    (section) => {
+      const read = section.getValueHandler.bind(section);
+      section.getValueHandler = () => {
+        const { lines } = read();
+        Object.assign(lines[0]!, { Price: 10, Due__key: { key: "2026-06-17", value: "2026-06-17" } });
+        return { lines };
+      };
+    },
+  ],
 ])("saves what another module writes %s", async (_, write) => {
   const { section, data, products } = await showLines();
   write(section);

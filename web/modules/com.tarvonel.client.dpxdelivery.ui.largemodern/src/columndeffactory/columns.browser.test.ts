@@ -4,6 +4,7 @@ import { clearScreen, prepareToolkit, show } from "#modules/com.tarvonel.client.
 import { Store } from "#toolkit/toolkit";
 import { TransactionView } from "../api.ts";
 import { ColumnDefFactory } from "../columndeffactory.ts";
+import type { ActingSection } from "./action-column.ts";
 
 beforeEach(() => prepareToolkit());
 afterEach(clearScreen);
@@ -44,6 +45,26 @@ it.each([
   const text = document.createRange();
   text.selectNodeContents(grid.element.querySelector(".x-row .x-lines")!);
   expect([text.toString().trim(), text.getClientRects().length]).toEqual([shown, 1]);
+});
+
+it("has columns for other modules: with creators of their own, and for lines in sections of their own", async () => {
+  const factory = new ColumnDefFactory();
+  factory.createNumberColumnDefinition = ({ fieldName }) => ({ text: `Own ${fieldName}`, dataIndex: fieldName });
+  const doDeleteRow = vi.fn();
+  const section = { getLinkedProcesses: () => undefined, doDeleteRow } as unknown as ActingSection;
+  const width = { width: 50, minWidth: 50, maxWidth: 50 };
+  const actions = [true, false].map((allowDeleteLines) =>
+    factory.createActionColumnWithNavigationBtnDefinition({ ...width, isDesktop: true, allowDeleteLines }, section),
+  );
+  expect(actions.map((column) => [column.width, column.maxWidth])).toEqual([
+    [50, 50],
+    [0, 0],
+  ]);
+  const columns = [actions[0]!, factory.createColumnDefinition(field("Quantity", "double"))];
+  show("klor.grid", { columns, data: [{ Quantity: 3 }, { Quantity: 1 }], autoHeight: true });
+  await expect.element(screen.getByText("Own Quantity")).toBeVisible();
+  await screen.getByRole("button", { name: "Remove Item" }).nth(1).click();
+  expect(doDeleteRow).toHaveBeenCalledExactlyOnceWith(null, 1);
 });
 
 it("takes what is typed into a line when the field is left, and not before", async () => {

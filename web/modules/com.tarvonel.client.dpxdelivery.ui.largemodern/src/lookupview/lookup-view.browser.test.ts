@@ -110,6 +110,25 @@ async function open(search: (question: LookupQuestion) => LookupAnswer | Promise
 const rows = () => [...document.querySelectorAll(".dpx-lookup .x-row")].map((row) => row.children[0]!.textContent);
 const tap = (name: string) => page.getByRole("button", { name, exact: true }).click();
 
+it("searches and shows what it has found also for a module that extends it", async () => {
+  const { questions } = await open(({ KeyWord }) => answerWith(KeyWord ? [BEN] : [ANNA, BEN]));
+  await expect.poll(rows).toHaveLength(2);
+  const lookup = viewport().down<LookupView>("dpx.delivery.lookupview")!;
+  lookup.down("#toolbarCancelButton")!.destroy(); // it has a button of its own
+  const { renderData, doLookup } = lookup;
+  lookup.renderData = function () {
+    renderData.call(this);
+    heard.push("shown");
+  };
+  lookup.doLookup = function (keyword) {
+    doLookup.call(this, `WO-${keyword}`);
+  };
+  const heard: string[] = [];
+  lookup.applyFilter();
+  await expect.poll(() => heard).toEqual(["shown"]);
+  expect([questions.at(-1)!.KeyWord, rows()]).toEqual(["WO-", ["Ben"]]);
+});
+
 it("hands over the record that was found by keys, with the names and ids of what it refers to", async () => {
   const { questions } = await open(({ KeyWord }) => answerWith(KeyWord ? [BEN, ANNA] : []));
   await userEvent.fill(page.getByPlaceholder("Search"), "n");
