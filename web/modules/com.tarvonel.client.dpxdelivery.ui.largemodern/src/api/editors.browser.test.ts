@@ -2,8 +2,10 @@ import { afterEach, expect, it, vi } from "vitest";
 import { page as screen, userEvent } from "vitest/browser";
 import { KLOR } from "#lib/utils";
 import type { ConcreteConsoleApp } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
+import type { Validation } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { storedValue } from "#modules/com.tarvonel.client.dpxdelivery/src/engine/values";
 import type { FieldEditor } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/fields/field-taps";
+import type { FieldGroup } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/hosts";
 import type { EventRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { rememberRow } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/records/row-as-read";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
@@ -428,4 +430,37 @@ it("leads from a page to the records that are on the device", async () => {
   });
   const links = [...page.element.querySelectorAll(".klor-lookup-navigate a")].map(({ textContent }) => textContent);
   expect(links).toEqual(["Dairy", "a0W_local_1"]);
+});
+
+it("builds editors for a module's own fields, which know no page, and asks its own check", async () => {
+  const { page } = await showPage({});
+  const ownField = (datatype: string) => ({
+    datatype,
+    fieldName: datatype,
+    fieldLabel: datatype,
+    charLength: 20,
+    precision: 5,
+    scale: 0,
+    required: datatype === "string",
+    isFieldAccessible: () => true,
+    getPicklistValues: () => [{ label: "Valve", value: "valve" }],
+    getEventInfoFor: () => undefined,
+    createBinding: () => ({ setValidator: ({ handler }: { handler: () => Validation }) => void checks.push(handler) }),
+    bind() {},
+    unbind() {},
+    triggerEvent() {},
+  });
+  const checks: (() => Validation)[] = [];
+  const builder = page.__getSectionBuilder();
+  const { validationHandler } = builder;
+  builder.validationHandler = function () {
+    return { ...validationHandler.call(this), message: `Own: ${this.compositionMetamodel!.fieldName}` };
+  };
+  const fields = ["string", "picklist", "boolean", "int"].map(ownField);
+  builder.buildSection({ getChildNode: () => fields, getData: () => ({}), title: "Own" } as unknown as FieldGroup, 9);
+  page.down<FieldEditor>("#field_picklist")!.setValue("valve");
+  expect(checks.map((check) => check())).toMatchObject([
+    { isValid: false, message: "Own: string" },
+    ...["picklist", "boolean", "int"].map((name) => ({ isValid: true, message: `Own: ${name}` })),
+  ]);
 });

@@ -3,6 +3,7 @@ import { translatePageWords } from "#toolkit/core/texts";
 import { KLORCheckboxField } from "#toolkit/shared/form";
 import type { CheckFieldOptions, Defaults } from "#toolkit/toolkit";
 import type { DPXPageField } from "../../engine.ts";
+import { followField } from "./follow-field.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -27,8 +28,7 @@ export class CheckboxField extends KLORCheckboxField {
     };
     this.on("change", tell, undefined, { own: true });
     // with a new record type, picklists that depend on this field offer other choices
-    field.bind("PARENT_CHANGED", () => this.triggerValueChangedEvent(), this);
-    this.lifetime.addEventListener("abort", () => field.unbindContext(this));
+    followField(this, field, "PARENT_CHANGED", () => this.triggerValueChangedEvent());
   }
 
   /** If it is read-only, its label is placed like those of other fields. */

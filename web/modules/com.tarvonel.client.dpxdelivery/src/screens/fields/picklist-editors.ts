@@ -4,6 +4,7 @@ import { KLORMultiPicklistField, KLORPicklistField, type MultiPicklistOptions } 
 import { Model, type Validity } from "#toolkit/toolkit";
 import { Constants } from "../../constants.ts";
 import type { DPXPagePicklistField, DPXPageRecordTypeField, FieldChange, Pair } from "../../engine.ts";
+import { followField } from "./follow-field.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -206,9 +207,8 @@ function followLeader(editor: PicklistField | MultiPicklistField): void {
     if (!editor.getReadOnly() && !field.readOnly) editor.setDisabled(waits && data?.value === NO_VALUE);
     editor.offer(field.getPicklistValues(data));
   };
-  field.bind("PARENT_CHANGED", offer, editor);
-  field.bind("AFTER_CHANGED", () => editor.updateCurrentValue(), editor);
-  editor.lifetime.addEventListener("abort", () => field.unbindContext(editor));
+  followField(editor, field, "PARENT_CHANGED", offer);
+  followField(editor, field, "AFTER_CHANGED", () => editor.updateCurrentValue());
 }
 
 /** The empty choice is stored as an empty text. */
