@@ -42,3 +42,21 @@ it("leaves the focus to somebody who is typing", () => {
   indicator.showIssues();
   expect(document.activeElement).toBe(input);
 });
+
+it("says what a module has made of a warning, which can still be confirmed", async () => {
+  loadModules();
+  prepareToolkit();
+  const indicator = viewport().add<IssueIndicator>({ xtype: "dpx.delivery.issueindicator" });
+  const rows = indicator as unknown as { _getIssueItemConfig(type: string, issue: object): { message?: string } };
+  const usual = rows._getIssueItemConfig;
+  rows._getIssueItemConfig = (type, issue) => {
+    const row = usual.call(indicator, type, issue);
+    return { ...row, message: `No. 7: ${row.message}` };
+  };
+  indicator.setIssues({ errors: [], warnings: [{ message: "No <seal>" }] });
+  indicator.showIssues();
+  indicator.openList();
+  await expect.element(page.getByText("No. 7: No <seal>")).toBeVisible();
+  await page.getByRole("checkbox").click();
+  expect(indicator.hasUnconfirmedIssues()).toBe(false);
+});
