@@ -1,7 +1,7 @@
 import type { AnyClass } from "#lib/utils";
 import { complete } from "#lib/utils/plain-classes";
 import { type Listeners, Observable } from "./observable.ts";
-import { inPlaceOf, namesOf } from "./registry.ts";
+import { namesOf } from "./registry.ts";
 
 /** `getTitle` and `setTitle` for an option `title`. */
 export type Accessors<Options> = {
@@ -50,16 +50,6 @@ export class Configurable<Options extends object = object> extends Observable {
   /** `settings` is what a screen gives. Settings that no option declares become members. */
   constructor(readonly settings: Options = {} as Options) {
     super();
-  }
-
-  static create<Class extends new (settings: never) => Configurable>(
-    this: Class,
-    settings?: ConstructorParameters<Class>[0],
-  ): InstanceType<Class> {
-    // biome-ignore lint/complexity/noThisInStatic: the class that is asked to create
-    const created = new (inPlaceOf(this))((settings ?? {}) as never);
-    created[complete]();
-    return created as InstanceType<Class>;
   }
 
   /** Does its work once: the constructor of a class that was written without `class` may have called it already. */

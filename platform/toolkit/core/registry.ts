@@ -1,10 +1,13 @@
 import { KLOR } from "#lib/utils";
+import { fullNameOf, inPlaceOf } from "#lib/utils/classes";
 import { Configurable, type OptionOf } from "./configurable.ts";
 
 type Creatable = typeof Configurable & { create(settings?: object): Configurable };
 
+/** By type name. */
 const types = new Map<string, Creatable>();
-const names = new WeakMap<object, { className: string; typeName?: string }>();
+/** By full name of the class. */
+const typeNames = new Map<string, string>();
 
 /** A class whose `options` name everything that it has accessors for. */
 export interface Definable<Declaring> {
@@ -23,31 +26,18 @@ export function define<Declaring>(
 ): void {
   const point = className.lastIndexOf(".");
   const onPackage = KLOR.Package(className.slice(0, point)).Class(className.slice(point + 1), declared as never);
-  if (typeName) types.set(typeName, onPackage);
-  names.set(onPackage, { className, typeName });
+  if (!typeName) return;
+  types.set(typeName, onPackage);
+  typeNames.set(className, typeName);
 }
 
 /** A class by its full name or its type name, which may have "widget." in front. */
 export function findClass(name: string): Creatable | undefined {
   const found = types.get(name.replace(/^widget\./, ""));
-  return found ? inPlaceOf(found) : findOnPackage(name);
-}
-
-/** The class that stands on the package by now: another module may have put its own in the place of ours. */
-export function inPlaceOf<Declared extends object>(declared: Declared): Declared {
-  const { className } = namesOf(declared);
-  return (findOnPackage(className) as Declared | undefined) ?? declared;
-}
-
-/** Modules that are written as plain scripts only put their classes on a package. */
-function findOnPackage(className: string): Creatable | undefined {
-  const found = KLOR.getClass(className, true) as Creatable | undefined;
-  if (!(found?.prototype instanceof Configurable)) return undefined;
-  if (!names.has(found)) {
-    const replaced = namesOf(Object.getPrototypeOf(found));
-    names.set(found, replaced.className === className ? replaced : { className });
-  }
-  return found;
+  if (found) return inPlaceOf(found);
+  // modules that are written as plain scripts only put their classes on a package
+  const onPackage = KLOR.getClass(name, true);
+  return onPackage?.prototype instanceof Configurable ? (onPackage as Creatable) : undefined;
 }
 
 /** Whether the toolkit can create a widget by this name. */
@@ -56,11 +46,12 @@ export function isKnown(name: string): boolean {
 }
 
 export function namesOf(declared: object): { className: string; typeName?: string } {
-  return names.get(declared) ?? { className: "unknown" };
+  const className = fullNameOf(declared) ?? "unknown";
+  return { className, typeName: typeNames.get(className) };
 }
 
-export function create<T extends Configurable = Configurable>(name: string, settings: object = {}): T {
+export function create<T extends Configurable = Configurable>(name: string, settings?: object | null): T {
   const found = findClass(name);
   if (!found) throw new Error(`There is no widget ${name}`);
-  return found.create(settings) as T;
+  return found.create(settings ?? {}) as T;
 }

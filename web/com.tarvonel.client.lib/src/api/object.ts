@@ -1,9 +1,20 @@
 import { KLOR } from "#lib/utils";
-import type { NamedClass } from "#lib/utils/classes";
-import { takeUnfinished } from "#lib/utils/plain-classes";
+import { inPlaceOf, type NamedClass } from "#lib/utils/classes";
+import { complete, takeUnfinished } from "#lib/utils/plain-classes";
 
 /** The root of all classes; on its package it is called "Object". */
 export class BaseObject {
+  /** Creates an object of this class, or of the one that another module has put in its place. */
+  static create<Class extends new (...given: never[]) => BaseObject>(
+    this: Class,
+    ...given: ConstructorParameters<Class>
+  ): InstanceType<Class> {
+    // biome-ignore lint/complexity/noThisInStatic: the class that is asked to create
+    const created = new (inPlaceOf(this))(...(given as never[])) as InstanceType<Class> & { [complete]?(): void };
+    created[complete]?.();
+    return created;
+  }
+
   constructor() {
     const unfinished = takeUnfinished(new.target);
     if (unfinished) return unfinished as this;

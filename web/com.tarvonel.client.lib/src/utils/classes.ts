@@ -90,8 +90,24 @@ function declareClass(this: Package, name: string, ...description: unknown[]): A
   keepOwnStatics(declared);
   answerOthers(declared);
   this[name] = declared;
+  fullNames.set(declared, `${this.name}.${name}`);
+  latest.set(`${this.name}.${name}`, declared);
   classCount++;
   return declared;
+}
+
+const fullNames = new WeakMap<object, string>();
+/** What was declared last, by full name. */
+const latest = new Map<string, object>();
+
+/** The name under which a class stands on its package. */
+export function fullNameOf(declared: object): string | undefined {
+  return fullNames.get(declared);
+}
+
+/** The class that stands on the package by now: another module may have put its own in the place of this one. */
+export function inPlaceOf<Declared extends object>(declared: Declared): Declared {
+  return (latest.get(fullNameOf(declared) ?? "") as Declared | undefined) ?? declared;
 }
 
 /** Whether the class is declared already by another name. Then it is the base of a new one. */

@@ -21,7 +21,7 @@ export async function checkRules({ objectName, meta, record, dataValidationRules
   const types = Object.fromEntries(meta.map(({ name, type }) => [name, type ?? "string"]));
   // the device keeps columns of fields that the office has since hidden, and nobody here could fill those
   const shown = Object.entries({ ...record, ...names }).filter(([name]) => Object.hasOwn(types, name));
-  return new BusinessRuleValidator().evaluateBusinessRules({
+  return BusinessRuleValidator.create().evaluateBusinessRules({
     rules: { header: { rules: dataValidationRules.map(ruleEntry) } },
     data: Object.fromEntries(shown),
     fields: { [objectName]: types },

@@ -1,3 +1,4 @@
+import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { Button } from "#toolkit/toolkit";
 import type { ContentArea } from "../ui/contentarea/content-area.ts";
@@ -11,10 +12,12 @@ export interface ActionSettings {
 }
 
 /** An action for the chosen node. Other modules extend this class, and add their actions with `addActionProvider`. */
-export class ActionProvider {
+export class ActionProvider extends BaseObject {
   protected _context: IBNode[] = [];
 
-  constructor(protected readonly _meta: ActionSettings = { name: "" }) {}
+  constructor(protected readonly _meta: ActionSettings = { name: "" }) {
+    super();
+  }
 
   getName(): string {
     return this._meta.name;

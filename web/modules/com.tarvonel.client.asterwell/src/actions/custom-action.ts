@@ -87,7 +87,7 @@ export function customActions({ actions = [], mappings, customUrls }: Metamodel)
     .map((configured) => {
       const isMeant = ({ name }: { name: string }) => name === configured.action;
       const meta = { ...configured, mapping: mappings?.find(isMeant), customUrls: customUrls?.find(isMeant) };
-      return KLOR.create<CustomActionProvider>(`${PACKAGE}.CustomActionProvider`, meta);
+      return CustomActionProvider.create(meta);
     });
 }
 

@@ -7,7 +7,7 @@ import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { ADDED_BY_OFFICE, tellOfOffice } from "../ui/ibtree/changes.ts";
 import type { IBNode } from "../ui/ibtree/node.ts";
 import { placeForLocation } from "../ui/ibtree/places.ts";
-import "../ui/objectsearch/object-search.ts";
+import { ObjectSearch } from "../ui/objectsearch/object-search.ts";
 import { saving } from "../ui/saving.ts";
 import { application } from "../ui/screen.ts";
 import { ActionProvider, type ActionSettings } from "./action-provider.ts";
@@ -25,7 +25,7 @@ const ACTIONS: Record<string, () => ActionSettings> = {
     name: translate("GRLENS001_TAG032"),
     fits: isKind("IB", "LOCATION", "SUBLOCATION"),
     run: async (node, area) => {
-      const products = await KLOR.create("com.tarvonel.client.asterwell.objectsearch.ObjectSearch", {
+      const products = await ObjectSearch.create({
         objectName: "Product2",
         mvcEvent: "FIND_PRODUCTS",
         columns: area.meta.productDisplayFields,

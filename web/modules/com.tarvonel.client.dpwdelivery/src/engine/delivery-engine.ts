@@ -49,7 +49,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
   declare protected options: RunOptions;
   declare protected root?: RootContainer;
   readonly #logger = KLOR.getLoggingService().getLogger("DPW-ENGINE-IMPL");
-  readonly #wizards = new WizardInfoModel(this);
+  readonly #wizards = WizardInfoModel.create(this);
   #getRecord?: () => OfflineRecord | null | undefined;
   /** The numbers of the latest question, and of the latest one that was answered. */
   #asked = 0;

@@ -27,7 +27,7 @@ export class WizardInfoModel extends BaseObject {
     this.recordId = RecordId;
     this.record = Record && OfflineRecord.of(Record); // pages of other modules may have a plain row
     this.availableActions = availableActions;
-    this.#wizards = DPWs.map((entry) => new DPWDetailModel(this, entry));
+    this.#wizards = DPWs.map((entry) => DPWDetailModel.create(this, entry));
   }
 
   getWizards(): DPWDetailModel[] {
@@ -49,7 +49,7 @@ export class DPWDetailModel extends BaseObject {
   ) {
     super();
     escapeFields(entry.DPWDef, ["Name__c"]);
-    this.#actions = entry.actions.map((step) => new DPWActionModel(this, step));
+    this.#actions = entry.actions.map((step) => DPWActionModel.create(this, step));
   }
 
   getId(): string {

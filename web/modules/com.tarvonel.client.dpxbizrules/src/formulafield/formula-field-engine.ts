@@ -5,12 +5,6 @@ import { type Call, type Expression, parseExpression } from "#modules/com.tarvon
 import type { FieldTypes } from "../impl/rules.ts";
 import { functions } from "./functions.ts";
 
-declare module "#lib/utils" {
-  interface Classes {
-    "com.tarvonel.client.dpxbizrules.formulafield.FormulaFieldEngine": typeof FormulaFieldEngine;
-  }
-}
-
 type Members = Record<string, unknown>;
 
 /** The root of paths to records in formulas, such as `$D.WO_PARTS`. */

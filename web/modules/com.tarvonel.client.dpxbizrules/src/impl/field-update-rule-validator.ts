@@ -4,7 +4,7 @@ import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { translatePageWords } from "#toolkit/core/texts";
 import { hasTooManyDigits } from "#toolkit/fields/number-format";
-import { DATA, FORMULA_ERROR } from "../formulafield/formula-field-engine.ts";
+import { DATA, FORMULA_ERROR, FormulaFieldEngine } from "../formulafield/formula-field-engine.ts";
 import { asReadAgain, forFormulas, forStorage, isStorable } from "./field-values.ts";
 import { type Formula, formulasIn } from "./formula.ts";
 import {
@@ -16,12 +16,6 @@ import {
   type RulesRequest,
   type Verdicts,
 } from "./rules.ts";
-
-declare module "#lib/utils" {
-  interface Classes {
-    "com.tarvonel.client.dpxbizrules.impl.FieldUpdateRuleValidator": typeof FieldUpdateRuleValidator;
-  }
-}
 
 export interface FormulasRequest extends RulesRequest {
   /** What technicians call a field, and how many digits the server keeps before and after the point. */
@@ -61,7 +55,7 @@ export class FieldUpdateRuleValidator extends BaseObject {
     this.#updatableFields = { details: {} };
     this.#types = { fields, recordTypes: recordTypeMaps ?? {} };
     const response = this.getRawData(data, pageModel, true);
-    const engine = KLOR.create("com.tarvonel.client.dpxbizrules.formulafield.FormulaFieldEngine");
+    const engine = FormulaFieldEngine.create();
     engine.initialize({ contextRoots: [DATA] });
     const failed = new Set<string>();
 

@@ -25,7 +25,7 @@ export class CreateMetaModel extends BaseObject {
 
   constructor(readonly engine: DeliveryEngineImpl) {
     super();
-    this.#recents = new CreateRecentsModel(engine);
+    this.#recents = CreateRecentsModel.create(engine);
   }
 
   processData(processes: CreateProcess[] | false): void {

@@ -35,7 +35,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
 
   declare protected root?: CreateRoot;
 
-  readonly #model = new CreateMetaModel(this);
+  readonly #model = CreateMetaModel.create(this);
   #tellTitle?: (title: string) => void;
 
   override initAsync(options: InitOptions): PromiseLike<void> {

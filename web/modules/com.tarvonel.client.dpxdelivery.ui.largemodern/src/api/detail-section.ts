@@ -1,4 +1,4 @@
-import { escapeMarkup, KLOR } from "#lib/utils";
+import { escapeMarkup } from "#lib/utils";
 import type {
   DeliveryEngineImpl,
   DPXPageDetail,
@@ -16,8 +16,7 @@ import { KLORGrid, KLORPanel } from "#modules/com.tarvonel.client.ui.components.
 import type { KLORStore } from "#modules/com.tarvonel.client.ui.components.modern/src/data";
 import { translatePage } from "#toolkit/core/texts";
 import { type Accessors, type Column, type Defaults, define, type Model, type PanelOptions } from "#toolkit/toolkit";
-import "../columndeffactory.ts";
-import type { ColumnDefFactory } from "../columndeffactory.ts";
+import { ColumnDefFactory } from "../columndeffactory.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -138,10 +137,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
   }
 
   #columns(): Column[] {
-    const factory = KLOR.create(
-      "com.tarvonel.client.dpxdelivery.ui.largemodern.columndeffactory.ColumnDefFactory",
-      this.getView(),
-    );
+    const factory = ColumnDefFactory.create(this.getView());
     const [isDesktop, maxCols] = [this.getIsDesktop(), this.getMaxCols()];
     const { allowDeleteLines } = this.getSectionModel();
     const canAct = !this.getReadOnly() && (this.getLinkedProcesses()?.length || (isDesktop && allowDeleteLines));

@@ -8,12 +8,6 @@ import type { Column } from "#toolkit/toolkit";
 import { type ActingSection, type ActionColumn, createActionColumn } from "./action-column.ts";
 import { recordLink, webLink } from "./links.ts";
 
-declare module "#lib/utils" {
-  interface Classes {
-    "com.tarvonel.client.dpxdelivery.ui.largemodern.columndeffactory.ColumnDefFactory": typeof ColumnDefFactory;
-  }
-}
-
 /** What a column needs to know about its field. */
 export interface ShownField extends Pick<DPXPageField, "fieldName" | "fieldLabel" | "datatype" | "scale"> {
   /** The label of a stored choice; empty if the choice is unknown. */

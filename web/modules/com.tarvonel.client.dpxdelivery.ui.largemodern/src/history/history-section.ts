@@ -15,8 +15,7 @@ import { type Button, define, type Model, type Row, type Store } from "#toolkit/
 import { RecordSection } from "../api/record-section.ts";
 import { HistoryModel } from "./earlier-order.ts";
 import { historyColumns } from "./history-grid.ts";
-import "./history-utils.ts";
-import type { HistoryUtils } from "./history-utils.ts";
+import { HistoryUtils } from "./history-utils.ts";
 import { type DownloadStatus, OrderDownloads, STATUS_CHANGED } from "./order-downloads.ts";
 
 declare module "#lib/utils" {
@@ -43,7 +42,7 @@ abstract class HistorySection extends RecordSection {
 
   readonly #store = KLOR.create("klor.store", { model: HistoryModel });
   readonly #downloads = OrderDownloads.create();
-  readonly #utils = KLOR.create<HistoryUtils>("com.tarvonel.client.dpxdelivery.ui.largemodern.historyview.Utils");
+  readonly #utils = HistoryUtils.create();
   #order: Record<string, unknown> = {};
   /** The earlier orders that the server has found. */
   #found: HistoryRow[] = [];

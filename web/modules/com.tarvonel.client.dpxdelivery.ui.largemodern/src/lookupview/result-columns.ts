@@ -1,10 +1,8 @@
-import { KLOR } from "#lib/utils";
 import type { DPXPageLookupModel } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import { resultFieldsOf } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/lookup";
 import { translatePageWords } from "#toolkit/core/texts";
 import type { Column, Component, Model } from "#toolkit/toolkit";
-import "../columndeffactory.ts";
-import type { ShownField } from "../columndeffactory.ts";
+import { ColumnDefFactory, type ShownField } from "../columndeffactory.ts";
 
 /** More don't fit on a tablet. */
 const MOST = 4;
@@ -14,7 +12,7 @@ export function shownFieldsOf(lookup: DPXPageLookupModel): ShownField[] {
 }
 
 export function columnsOf(fields: ShownField[]): Column[] {
-  const factory = KLOR.create("com.tarvonel.client.dpxdelivery.ui.largemodern.columndeffactory.ColumnDefFactory");
+  const factory = ColumnDefFactory.create();
   return fields.map((field) => factory.createColumnDefinition(field));
 }
 

@@ -64,11 +64,11 @@ export class DPXPageHeader extends FieldOwner<HeaderDescription> {
     const hasClock = KLOR.getClient().getApplicationParameter("enable-sla-clock");
     const shown = sections.filter(({ fields }) => hasClock || fields.length > 0);
     this.addHiddenFields(shown.flatMap(({ fields }) => fields));
-    const nodes = shown.map((section) => new DPXPageSection(section, this));
+    const nodes = shown.map((section) => DPXPageSection.create(section, this));
     this._children["sections"] = KLOR.sort(nodes, "sequence");
 
     const visible = buttons.filter((button) => platform().isActionButtonVisible(button as never));
-    this._children["actions"] = visible.map((button) => new DPXPageAction(button, this));
+    this._children["actions"] = visible.map((button) => DPXPageAction.create(button, this));
   }
 
   /** "On Load", "Before Save" or "After Save". */

@@ -47,11 +47,11 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> i
   ) {
     super(layout);
     this.isDisplayOnly = this.getProcessType() === "VIEW RECORD";
-    this.#fieldMappings = new DPXFieldMappingModel(layout);
+    this.#fieldMappings = DPXFieldMappingModel.create(layout);
   }
 
   protected createDataModel(): DPXPageModel {
-    return new DPXPageModel(this);
+    return DPXPageModel.create(this);
   }
 
   /** Builds the page once all its objects are described, and then calls back. */
@@ -72,9 +72,9 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> i
         });
       }),
     );
-    this._children["header"] = new DPXPageHeader(header, this);
+    this._children["header"] = DPXPageHeader.create(header, this);
     this.getHeaderMetaModel().initialize();
-    this._children["details"] = new DPXPageDetails(details, this);
+    this._children["details"] = DPXPageDetails.create(details, this);
     this.getDetailMetaModel()!.initialize();
     this.resolveDependencies();
     handler?.call(context);
@@ -326,7 +326,7 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> i
   }
 
   setAssociatedViewProcesses(processes: readonly Process[] = []): void {
-    this.associatedViewProcesses = processes.map((process) => new DPXPageAssociatedViewProcesses(process));
+    this.associatedViewProcesses = processes.map((process) => DPXPageAssociatedViewProcesses.create(process));
   }
 }
 

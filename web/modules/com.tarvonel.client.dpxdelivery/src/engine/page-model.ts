@@ -124,16 +124,16 @@ export class DPXPageModel extends BoundRecord {
   }
 
   createPicklistBinding(path: string, ...editor: EditorParts): DPXPageModelPicklistBinding {
-    return this.addBinding(new DPXPageModelPicklistBinding(this, path).attach(...editor));
+    return this.addBinding(DPXPageModelPicklistBinding.create(this, path).attach(...editor));
   }
 
   createReferenceBinding(path: string, ...editor: EditorParts): DPXPageModelReferenceBinding {
-    return this.addBinding(new DPXPageModelReferenceBinding(this, path).attach(...editor));
+    return this.addBinding(DPXPageModelReferenceBinding.create(this, path).attach(...editor));
   }
 
   /** For "details." and the layout id of a line section. */
   createDetailBinding(path: string, ...editor: EditorParts): DPXPageModelDetailBinding {
-    return this.addBinding(new DPXPageModelDetailBinding(this, path).attach(...editor));
+    return this.addBinding(DPXPageModelDetailBinding.create(this, path).attach(...editor));
   }
 
   override executeBinding(keepsInput = false): void {

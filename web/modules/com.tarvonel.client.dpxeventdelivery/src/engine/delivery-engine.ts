@@ -38,7 +38,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
   declare protected root?: CalendarRoot;
 
   readonly #logger = KLOR.getLoggingService().getLogger("DPXEVENTDELIVERY-ENGINE-IMPL");
-  readonly #model = new DPXEventModel(this);
+  readonly #model = DPXEventModel.create(this);
   #loads = 0;
   /** The number of the load whose data are shown. */
   #shown = 0;

@@ -30,7 +30,7 @@ export class DPXEventModel extends BaseObject {
   __eventModels: DPXEventDetailModel[] = [];
   __taskModels: DPXEventTaskModel[] = [];
   __userModels: DPXEventUserModel[] = [];
-  __userInfoModel = new DPXEventUserInfoModel(this, {});
+  __userInfoModel = DPXEventUserInfoModel.create(this, {});
 
   constructor(readonly engine: DeliveryEngineImpl) {
     super();
@@ -46,10 +46,10 @@ export class DPXEventModel extends BaseObject {
     this.__sfEventFieldAndFieldType = data.sfEventFieldAndFieldType;
     this.__klorEventFieldAndFieldType = data.klorEventFieldAndFieldType;
 
-    this.__eventModels = this.lastingRows.map((row) => new DPXEventDetailModel(this, row));
-    this.__taskModels = this.__taskData.map((row) => new DPXEventTaskModel(this, row));
-    this.__userModels = this.__userData.map((row) => new DPXEventUserModel(this, row));
-    this.__userInfoModel = new DPXEventUserInfoModel(this, this.__userInfo);
+    this.__eventModels = this.lastingRows.map((row) => DPXEventDetailModel.create(this, row));
+    this.__taskModels = this.__taskData.map((row) => DPXEventTaskModel.create(this, row));
+    this.__userModels = this.__userData.map((row) => DPXEventUserModel.create(this, row));
+    this.__userInfoModel = DPXEventUserInfoModel.create(this, this.__userInfo);
   }
 
   /** The events that a calendar can show. */

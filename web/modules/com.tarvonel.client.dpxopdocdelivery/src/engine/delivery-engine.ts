@@ -62,7 +62,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
   readonly __allowSignatures = KLOR.getClient().getApplicationParameter("allow-signatures");
   readonly __signaturesPending = new PendingSignatures(this);
   readonly signaturePlaces = new SignaturePlaces(this);
-  readonly __pendingNodeItems = new PendingNodeProcessCollection();
+  readonly __pendingNodeItems = PendingNodeProcessCollection.create();
   /** The template's first style element, with its expressions filled. */
   __processedStyleNodeValue = "";
   /** The text that people sign, without the present time, which differs each time the document is opened. */
@@ -150,7 +150,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
 
   /** Reads everything that the document needs, and returns a function that puts it on the page. */
   async #prepare(): Promise<() => void> {
-    const jsee = new JSExpressionEngine(this);
+    const jsee = JSExpressionEngine.create(this);
     KLOR.getClient().triggerEvent(new Event("DPXOPDOCDELIVERY.JSEE_CREATED", this, { jsee }));
     jsee.initialize({ contextRoots: ["$D", "$M"] });
 

@@ -10,7 +10,7 @@ import type {
 import { translate, translateWords } from "#toolkit/core/texts";
 import { holdLandscape, releaseOrientation } from "#toolkit/shared/orientation";
 import { addPicture } from "../engine/signature-places.ts";
-import type { DeliveryEngineImpl, DocumentLaunch, SignatureButtons } from "../engine.ts";
+import { DeliveryEngineImpl, type DocumentLaunch, type SignatureButtons } from "../engine.ts";
 import { signatureButton } from "../expressions/signature.ts";
 import { DocumentDraft } from "./document-draft.ts";
 import { leadToMissing } from "./missing-signatures.ts";
@@ -95,7 +95,7 @@ export abstract class DocumentView extends View {
   }
 
   async #fill(): Promise<void> {
-    const engine = KLOR.create("com.tarvonel.client.dpxopdocdelivery.engine.DeliveryEngineImpl").getInterface();
+    const engine = DeliveryEngineImpl.create().getInterface();
     this.engine = engine;
     await new Promise<void>((handler) => engine.initAsync({ handler, context: this }));
     const here = <Handler>(handler: Handler) => ({ handler, context: this });

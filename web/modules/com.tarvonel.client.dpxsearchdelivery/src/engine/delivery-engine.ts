@@ -60,7 +60,7 @@ export class DeliveryEngineImpl extends SearchTextsEngine {
   }
 
   onGetSearchInfoCompleted(definition: SearchDefinition): void {
-    this.#searches = new DPXSearchMetaModel(this, definition);
+    this.#searches = DPXSearchMetaModel.create(this, definition);
   }
 
   onGetUserInfoCompleted(user: UserInfo): void {

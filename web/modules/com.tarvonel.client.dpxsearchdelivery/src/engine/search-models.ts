@@ -22,7 +22,7 @@ export class DPXSearchMetaModel extends BaseObject {
     readonly data: SearchDefinition,
   ) {
     super();
-    this.searchInfo = data.lstSearchInfo.map((entry) => new DPXSearchProcessMetaModel(this, entry));
+    this.searchInfo = data.lstSearchInfo.map((entry) => DPXSearchProcessMetaModel.create(this, entry));
     this.defaultSearchOperator = data.stringMap.find(({ key }) => key === "SEARCH_OPERATOR")?.value ?? "Contains";
   }
 
@@ -54,7 +54,7 @@ export class DPXSearchProcessMetaModel extends BaseObject {
     this.isDefault = packageField(searchDef, "IsDefault__c") ?? false;
     this.processObjectId = searchDef.Id;
     this.searchDetails = searchDetails
-      .map((object) => new DPXSearchDetailMetaModel(this, object))
+      .map((object) => DPXSearchDetailMetaModel.create(this, object))
       .sort((a, b) => a.objectDisplaySequence - b.objectDisplaySequence);
   }
 }
@@ -80,7 +80,7 @@ export class DPXSearchDetailMetaModel extends BaseObject {
     this.targetObjectLabel = objectLable;
     this.objectDisplaySequence = Number(packageField(objectDetails, "Sequence__c") ?? 0);
     this.fields = fields
-      .map((row) => new DPXSearchDetailFieldMetaModel(this, row))
+      .map((row) => DPXSearchDetailFieldMetaModel.create(this, row))
       .sort((a, b) => a.sequence - b.sequence);
     this.detailObjectId = objectDetails.Id;
   }

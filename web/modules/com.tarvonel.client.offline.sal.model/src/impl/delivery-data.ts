@@ -228,7 +228,7 @@ export class DPXDeliveryData extends EventDispatcher {
 
 /** Offices may have put a class of their own in its place. */
 export function createDeliveryData(data: PageData): DPXDeliveryData {
-  return KLOR.create<DPXDeliveryData>("com.tarvonel.client.offline.sal.model.impl.DPXDeliveryData", data);
+  return DPXDeliveryData.create(data);
 }
 
 /** Nothing for a line that has never been saved. */

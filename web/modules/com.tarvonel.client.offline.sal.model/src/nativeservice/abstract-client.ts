@@ -17,7 +17,7 @@ export interface Command {
 export type CommandParameters = Record<string, unknown> & { async?: boolean };
 
 export type RequestType =
-  "LOCALEFORMAT" | Exclude<keyof typeof AbstractClient, "prototype" | "execute" | "LOCALE_FORMAT">;
+  "LOCALEFORMAT" | Exclude<keyof typeof AbstractClient, "prototype" | "create" | "execute" | "LOCALE_FORMAT">;
 
 /** Carries commands to the container. The module for the container at hand supplies `execute`. */
 export class AbstractClient extends BaseObject {

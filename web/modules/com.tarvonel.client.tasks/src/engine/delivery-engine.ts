@@ -28,7 +28,7 @@ export class DeliveryEngineImpl extends FeatureEngine {
     if (!data && isTableInDatabase("Task")) {
       this.tellFailure(translateWords("The tasks could not be read. The list may not show all of them."));
     }
-    this.#metaModel = new TasksMetaModel(this, data);
+    this.#metaModel = TasksMetaModel.create(this, data);
     super.run(this.options);
   }
 }

@@ -1,3 +1,4 @@
+import { BaseObject } from "#lib/api";
 import { KLOR } from "#lib/utils";
 import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { findBy } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
@@ -12,12 +13,6 @@ import {
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { Button, type Model, Store } from "#toolkit/toolkit";
 
-declare module "#lib/utils" {
-  interface Classes {
-    "com.tarvonel.client.asterwell.objectsearch.ObjectSearch": typeof ObjectSearch;
-  }
-}
-
 interface ObjectSearchSettings {
   objectName: string;
   /** The request that finds the records, without "ASTERWELL." in front. */
@@ -29,9 +24,11 @@ interface ObjectSearchSettings {
   createHandler?(): void;
 }
 
-/** Lets the technician tick records: `const chosen = await new ObjectSearch({ … }).find()`. */
-export class ObjectSearch {
-  constructor(private readonly settings: ObjectSearchSettings) {}
+/** Lets the technician tick records: `const chosen = await ObjectSearch.create({ … }).find()`. */
+export class ObjectSearch extends BaseObject {
+  constructor(private readonly settings: ObjectSearchSettings) {
+    super();
+  }
 
   /**
    * Resolves with the ticked records and all fields that were shown, in the order in which they were ticked. Empty if the

@@ -22,7 +22,7 @@ export class DPXChecklistPageMetaModel extends DPXPageMetaModel {
   }
 
   protected override createDataModel(): DPXChecklistPageModel {
-    return new DPXChecklistPageModel(this);
+    return DPXChecklistPageModel.create(this);
   }
 
   /** Needs no object describes: the layout says everything about the questions. */
@@ -47,7 +47,7 @@ export class DPXChecklistPageMetaModel extends DPXPageMetaModel {
       recordTypeInfos: [],
       recordTypeMapping: [],
     };
-    this._children["header"] = new DPXPageHeader(header, this);
+    this._children["header"] = DPXPageHeader.create(header, this);
     this.getHeaderMetaModel().initialize();
     handler?.call(context);
   }

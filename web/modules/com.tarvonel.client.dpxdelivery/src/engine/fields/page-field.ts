@@ -179,7 +179,7 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
   }
 
   protected makeBinding(): DPXPageModelBinding {
-    return new DPXPageModelBinding(this.owner.record, this.fieldName);
+    return DPXPageModelBinding.create(this.owner.record, this.fieldName);
   }
 
   protected choices(): Choice[] {

@@ -88,7 +88,7 @@ export class DPXPagePicklistField extends DPXPageField {
   }
 
   protected override makeBinding(): DPXPageModelBinding {
-    return new DPXPageModelPicklistBinding(this.owner.record, this.fieldName, rankOf(this.info, this.owner));
+    return DPXPageModelPicklistBinding.create(this.owner.record, this.fieldName, rankOf(this.info, this.owner));
   }
 
   #positionsFor(controllingValue: unknown): Positions | undefined {

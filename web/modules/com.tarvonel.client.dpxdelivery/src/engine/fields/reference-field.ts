@@ -84,7 +84,7 @@ export class DPXPageReferenceField extends DPXPageField {
   /** Returns the model with the last search, or with `isNew` a fresh one. */
   getLookupModel(isNew = false): DPXPageLookupModel {
     if (isNew) this.#lookupModel = undefined;
-    this.#lookupModel ??= new DPXPageLookupModel(this);
+    this.#lookupModel ??= DPXPageLookupModel.create(this);
     return this.#lookupModel;
   }
 
@@ -93,7 +93,7 @@ export class DPXPageReferenceField extends DPXPageField {
   }
 
   protected override makeBinding(): DPXPageModelBinding {
-    return new DPXPageModelReferenceBinding(this.owner.record, this.fieldName);
+    return DPXPageModelReferenceBinding.create(this.owner.record, this.fieldName);
   }
 }
 

@@ -51,8 +51,8 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   readonly labelAlignment = labelSetting("align");
   readonly labelStyle = labelSetting("style");
   /** The processes that can be opened from a line. */
-  readonly linkedProcesses = (this._data.linkedProcesses ?? []).map(
-    (process) => new DPXPageDetailLinkedProcess(process),
+  readonly linkedProcesses = (this._data.linkedProcesses ?? []).map((process) =>
+    DPXPageDetailLinkedProcess.create(process),
   );
   readonly events = supportedEvents(this._data.events);
   /** The lookup field for adding several lines at once. Missing if the technician may not see it. */

@@ -26,7 +26,7 @@ export class DPXPageDetails extends CompositionMetaModel<LineSectionDescription[
 
   /** Numbers the sections from 1 without gaps, as saves require. */
   initialize(handler?: () => void, context?: unknown): void {
-    const sections = this._data.map((section) => new DPXPageDetail(section, this.root, this));
+    const sections = this._data.map((section) => DPXPageDetail.create(section, this.root, this));
     this._children["details"] = KLOR.sort(sections, "sequence");
     for (const [index, section] of sections.entries()) {
       section.sequence = index + 1;

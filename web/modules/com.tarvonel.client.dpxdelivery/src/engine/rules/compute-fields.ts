@@ -1,9 +1,9 @@
-import { KLOR, unwrapByName } from "#lib/utils";
+import { unwrapByName } from "#lib/utils";
 import { unwrap, type WrappedValue, wrap } from "#modules/com.tarvonel.client.data/src/impl";
-import "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-update-rule-validator";
-import type {
-  FormulasRequest,
-  UpdatableFields,
+import {
+  FieldUpdateRuleValidator,
+  type FormulasRequest,
+  type UpdatableFields,
 } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-update-rule-validator";
 import { forFormulas, forStorage } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-values";
 import { formulasIn } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/formula";
@@ -59,7 +59,7 @@ export function computeFields(
   const data = pageModel.getRawValues();
   const types = fieldTypesOf(objects);
   const described = Object.entries(objects);
-  const validator = KLOR.create("com.tarvonel.client.dpxbizrules.impl.FieldUpdateRuleValidator");
+  const validator = FieldUpdateRuleValidator.create();
   const { response, errors, warnings } = validator.evaluateFieldUpdateRules({
     rules,
     data,

@@ -1,6 +1,5 @@
 import { Event } from "#lib/api";
-import { KLOR } from "#lib/utils";
-import "#modules/com.tarvonel.client.dpxbizrules/src/impl/business-rule-validator";
+import { BusinessRuleValidator } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/business-rule-validator";
 import type { UpdatableFields } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/field-update-rule-validator";
 import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { isTurnedRound } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-data/event-times";
@@ -132,7 +131,7 @@ export class PageRules {
     const rules = this.page.getBusinessRulesHash();
     await noteNames(pageModel.getRawValues(), layout, fieldsIn(rules));
     const data = recordToCheck(pageModel, layout);
-    const validator = KLOR.create("com.tarvonel.client.dpxbizrules.impl.BusinessRuleValidator");
+    const validator = BusinessRuleValidator.create();
     const verdicts = validator.evaluateBusinessRules({
       rules,
       data,
