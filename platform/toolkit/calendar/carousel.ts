@@ -70,16 +70,16 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
   #height = 0;
   #isRebuilt = false;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.element.classList.add("calendar-carousel");
     if (!this.getEnableSwipeNavigate()) this.innerElement.style.overflow = "hidden";
     this.#show(userNow());
     this.on("activeitemchange", this.#follow, this, { own: true });
     this.#listenToKeys();
-    this.innerElement.addEventListener("scrollend", () => this.#drawNeighbours(), { signal: this.lifetime });
+    this.innerElement.addEventListener("scrollend", () => this.#drawNeighbours(), { signal: this.__lifetime });
     this.on("painted", () => this.#drawNeighboursSoon(), undefined, { own: true });
-    const { onSelectionChange } = this.settings;
+    const { onSelectionChange } = this.__settings;
     if (onSelectionChange) this.on("selectionchange", onSelectionChange as Listener);
   }
 
@@ -88,7 +88,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     const views = [step(date, -1), date, step(date, 1)].map((each) => this.#createView(each));
     this.add(views as unknown as Component[]);
     this.view = views[1]!;
-    for (const view of views) if (view !== this.view) view.wait();
+    for (const view of views) if (view !== this.view) view.__wait();
     this.#drawNeighboursSoon();
     this.#keepKeysFromNeighbours(true);
   }
@@ -99,7 +99,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
   }
 
   #listenToKeys(): void {
-    const { lifetime: signal, element } = this;
+    const { __lifetime: signal, element } = this;
     element.addEventListener("pointerdown", () => this.#keepKeysFromNeighbours(false), { signal });
     window.addEventListener("keydown", () => this.#keepKeysFromNeighbours(true), { signal, capture: true });
     element.addEventListener("keydown", (event) => this.#moveByKey(event), { signal });
@@ -115,7 +115,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
   }
 
   #createView(currentDate: Date): CalendarGridView {
-    const view = this.createGrid({
+    const view = this.__createGrid({
       ...this.getViewConfig(),
       plugins: this.#createPlugins(),
       currentDate,
@@ -134,7 +134,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     return view;
   }
 
-  protected createGrid(settings: GridViewOptions & { plugins: Plugin[] }): CalendarGridView {
+  protected __createGrid(settings: GridViewOptions & { plugins: Plugin[] }): CalendarGridView {
     return CalendarGridView.create(settings);
   }
 
@@ -166,7 +166,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
     if (direction !== "skip") {
       const isForward = direction === "forward";
       const beyond = this.#createView(step(next.currentDate, isForward ? 1 : -1));
-      if (!this.#isAtRest()) beyond.wait();
+      if (!this.#isAtRest()) beyond.__wait();
       this.insert(isForward ? 3 : 0, beyond as unknown as Component);
       this.removeInnerAt(isForward ? 0 : 3);
     }

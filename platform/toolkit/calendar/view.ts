@@ -51,14 +51,14 @@ export class CalendarGridView extends Container<GridViewOptions> {
   /** The times of the first cell, and of the one after the last. */
   __calendarStartDate = 0;
   __calendarEndDate = 0;
-  cells: Cell[] = [];
+  __cells: Cell[] = [];
 
   readonly #store = Store.create({ model: CalendarCellRecord });
   /** Whether the cells match the view's latest settings. */
   #areCellsCurrent = false;
   #drawing: Drawing = "new";
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.element.classList.add("calendar-view");
     this.element.style.setProperty("--slot-height", `${this.slotHeight}px`);
@@ -66,8 +66,8 @@ export class CalendarGridView extends Container<GridViewOptions> {
     if (this.minDate) this.minDate = startOfDay(this.minDate);
     if (this.maxDate) this.maxDate = startOfDay(this.maxDate);
     this.#takeMode(this.viewMode);
-    listenToGestures(this.element, { tap: (event) => this.#onTap(event) }, this.lifetime);
-    this.element.addEventListener("keydown", (event) => this.#onKey(event), { signal: this.lifetime });
+    listenToGestures(this.element, { tap: (event) => this.#onTap(event) }, this.__lifetime);
+    this.element.addEventListener("keydown", (event) => this.#onKey(event), { signal: this.__lifetime });
     this.on("painted", () => this.#drawChanges(), undefined, { own: true });
     this.#drawing = "outdated";
     this.refresh();
@@ -134,7 +134,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
   }
 
   /** Postpones the drawing until `catchUp` is called. */
-  wait(): void {
+  __wait(): void {
     this.#drawing = "waiting";
   }
 
@@ -163,16 +163,16 @@ export class CalendarGridView extends Container<GridViewOptions> {
     const start = this.getStartDate(this.currentDate);
     const count = this.getTotalDays(this.currentDate);
     const now = userNow();
-    this.cells = Array.from({ length: count }, (_, index) =>
+    this.__cells = Array.from({ length: count }, (_, index) =>
       this.#createCell(this.#period.getCellDate(start, index), now),
     );
     this.__calendarStartDate = start.getTime();
     this.__calendarEndDate = this.#period.getCellDate(start, count).getTime();
-    this.#store.loadData(this.cells as unknown as Record<string, unknown>[]);
+    this.#store.loadData(this.__cells as unknown as Record<string, unknown>[]);
   }
 
   #createCell(date: Date, now: Date): Cell {
-    const unselectable = !this.isSelectable(date);
+    const unselectable = !this.__isSelectable(date);
     return {
       date,
       today: isSameDay(date, now),
@@ -184,7 +184,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
     };
   }
 
-  protected isSelectable(date: Date): boolean {
+  protected __isSelectable(date: Date): boolean {
     return !((this.minDate && date < this.minDate) || (this.maxDate && date > this.maxDate));
   }
 
@@ -192,17 +192,17 @@ export class CalendarGridView extends Container<GridViewOptions> {
     const mode = this.getViewMode();
     const classesOf = (cell: Cell) => this.#classesOf(cell);
     if (mode === "MAP") return html`<div class="calendar-map" viewType="map"></div>`;
-    if (mode === "MONTH") return this.drawMonth(this.cells, this.#reachableDay(), classesOf);
+    if (mode === "MONTH") return this.__drawMonth(this.__cells, this.#reachableDay(), classesOf);
     const isShown = (date: Date) => mode === "DAY" || this.maxWeekDays === 7 || !isWeekend(date);
-    return drawTimes(this.cells, isShown, this.timeSlotDateTpls[mode] ?? hourLabel, classesOf);
+    return drawTimes(this.__cells, isShown, this.timeSlotDateTpls[mode] ?? hourLabel, classesOf);
   }
 
-  protected drawMonth(cells: Cell[], reachable: number, classesOf: (cell: Cell) => string): TemplateResult {
+  protected __drawMonth(cells: Cell[], reachable: number, classesOf: (cell: Cell) => string): TemplateResult {
     return drawMonth(cells, reachable, classesOf);
   }
 
   #reachableDay(): number {
-    const { cells } = this;
+    const { __cells: cells } = this;
     const chosen = cells.findIndex(({ selected }) => selected);
     return chosen >= 0 ? chosen : cells.findIndex(({ date }) => isSameDay(date, this.currentDate));
   }
@@ -221,7 +221,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
   #onTap({ target }: Event): void {
     const touched = target as HTMLElement;
     const cell = touched.closest<HTMLElement>("[data-cell]");
-    if (cell && !touched.closest(`.${this.getUnselectableCls()}`)) this.choose(cell);
+    if (cell && !touched.closest(`.${this.getUnselectableCls()}`)) this.__choose(cell);
   }
 
   #onKey(event: KeyboardEvent): void {
@@ -230,11 +230,11 @@ export class CalendarGridView extends Container<GridViewOptions> {
     const isChoice = event.key === "Enter" || event.key === " ";
     if (!isChoice && !moveToDay(cell, event.key)) return;
     event.preventDefault();
-    if (isChoice && !cell.classList.contains(this.getUnselectableCls())) this.choose(cell);
+    if (isChoice && !cell.classList.contains(this.getUnselectableCls())) this.__choose(cell);
   }
 
   /** Selects the date of a cell, as a tap on it does. */
-  choose(cell: HTMLElement): void {
+  __choose(cell: HTMLElement): void {
     const date = this.getCellDate(cell);
     const old = this.value ?? this.currentDate;
     this.selectCell(cell);
@@ -318,7 +318,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
     const isHidden = mode === "WEEK" && this.maxWeekDays === 5 && isWeekend(start);
     const first = mode === "MAP" ? this.#mapDate() : new Date(this.__calendarStartDate);
     if (!first || isHidden) return false;
-    const days = { MONTH: this.cells.length, WEEK: 7, DAY: 1, MAP: 1 }[mode];
+    const days = { MONTH: this.__cells.length, WEEK: 7, DAY: 1, MAP: 1 }[mode];
     return start < addDays(first, days) && end >= first;
   }
 
@@ -331,13 +331,13 @@ export class CalendarGridView extends Container<GridViewOptions> {
   /** The cell that shows a date; on days and weeks, the cell of its half hour. */
   getDateCell(date: Date): HTMLElement | null {
     const isMonth = this.getViewMode() === "MONTH";
-    const first = this.cells.findIndex((cell) => isSameDay(cell.date, date));
+    const first = this.__cells.findIndex((cell) => isSameDay(cell.date, date));
     const slot = isMonth ? 0 : Math.floor((date.getHours() * 60 + date.getMinutes()) / SLOT_MINUTES);
     return first < 0 ? null : this.element.querySelector(`[data-cell="${first + slot}"]`);
   }
 
   getCellDate(cell: HTMLElement): Date {
-    return this.cells[Number(cell.dataset["cell"])]!.date;
+    return this.__cells[Number(cell.dataset["cell"])]!.date;
   }
 
   /** Unmarks the chosen events. */

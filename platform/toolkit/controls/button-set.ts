@@ -26,19 +26,19 @@ export class ButtonSet extends Container<ButtonSetOptions> {
 
   #pressed: Component[] = [];
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.element.setAttribute("role", "group");
-    const { pressedIndices } = this.settings;
+    const { pressedIndices } = this.__settings;
     if (pressedIndices) this.#press(this.#buttonsAt(pressedIndices));
   }
 
-  protected override takeMember(name: string, value: unknown): void {
-    if (name !== "pressedIndices") super.takeMember(name, value);
+  protected override __takeMember(name: string, value: unknown): void {
+    if (name !== "pressedIndices") super.__takeMember(name, value);
   }
 
-  protected override place(item: Component, index: number): void {
-    super.place(item, index);
+  protected override __place(item: Component, index: number): void {
+    super.__place(item, index);
     if (!(item instanceof Button)) return;
     item.element.setAttribute("aria-pressed", "false");
     item.on("tap", this.#toggle, this, { own: true });

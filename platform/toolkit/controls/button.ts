@@ -42,7 +42,7 @@ type Part = "mask" | "badge" | "icon" | "text";
  */
 export interface Button<Options extends ButtonOptions = ButtonOptions>
   extends Accessors<Omit<ButtonOptions, keyof ComponentOptions>> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class Button<Options extends ButtonOptions = ButtonOptions> extends Component<Options> {
   static override readonly options: Defaults<Button> = {
@@ -67,7 +67,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
   #reach = { left: 0, right: 0, top: 0, bottom: 0 };
   #release?: ReturnType<typeof setTimeout>;
 
-  protected override createElement(): HTMLElement {
+  protected override __createElement(): HTMLElement {
     const button = document.createElement("button");
     button.type = "button";
     button.className = "x-button";
@@ -82,17 +82,17 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     return button;
   }
 
-  protected part(name: Part): HTMLElement {
+  protected __part(name: Part): HTMLElement {
     return this.element.querySelector(`:scope > .x-button-${name}`)!;
   }
 
   override get innerElement(): HTMLElement {
-    return this.part("text");
+    return this.__part("text");
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    const { lifetime: signal } = this;
+    const { __lifetime: signal } = this;
     this.setMaskSize(1);
     if (this.getTapMask()) this.setMaskColor(true);
     this.element.addEventListener("pointerdown", (event) => this.onPress(event), { signal });
@@ -111,17 +111,17 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
   }
 
   protected override updateHtml(html: string): void {
-    const element = this.part("text");
+    const element = this.__part("text");
     element.innerHTML = html ?? "";
     element.hidden = !html;
   }
 
   protected updateLabelCls(cls: string, old?: string): void {
-    changeClasses(this.part("text"), cls, old);
+    changeClasses(this.__part("text"), cls, old);
   }
 
   protected updateIconCls(iconCls: string, old?: string): void {
-    changeClasses(this.part("icon"), iconCls, old);
+    changeClasses(this.__part("icon"), iconCls, old);
   }
 
   protected updateIconAlign(align: string): void {
@@ -134,7 +134,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
   }
 
   protected updateBadgeText(text: string): void {
-    const badge = this.part("badge");
+    const badge = this.__part("badge");
     badge.textContent = text;
     badge.hidden = !text;
     this.element.ariaDescription = text || null;
@@ -144,19 +144,19 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     this.element.autofocus = isFirst;
   }
 
-  protected override blockInput(isBlocked: boolean): void {
+  protected override __blockInput(isBlocked: boolean): void {
     (this.element as HTMLButtonElement).disabled = isBlocked;
   }
 
   /** How far the touch area reaches beyond the button. */
   setMaskSize(factor = this.getTapMaskFactor() ?? 1): void {
     const { top, right, bottom, left } = this.#overflow(factor);
-    this.part("mask").style.inset = `${-top}px ${-right}px ${-bottom}px ${-left}px`;
+    this.__part("mask").style.inset = `${-top}px ${-right}px ${-bottom}px ${-left}px`;
   }
 
   /** Tints the touch area in one colour at rest, and in another under a finger. */
   setMaskColor(isAtRest = false): void {
-    this.part("mask").dataset["state"] = isAtRest ? "rest" : "inside";
+    this.__part("mask").dataset["state"] = isAtRest ? "rest" : "inside";
   }
 
   #overflow(factor: number): Record<"top" | "right" | "bottom" | "left", number> {
@@ -169,7 +169,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     };
   }
 
-  protected onPress(event: PointerEvent): void {
+  onPress(event: PointerEvent): void {
     if (this.getDisabled() || event.button !== 0) return;
     clearTimeout(this.#release);
     this.#isPressed = true;
@@ -186,7 +186,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     this.#showPressed(true);
 
     const touch = new AbortController();
-    const signal = AbortSignal.any([touch.signal, this.lifetime]);
+    const signal = AbortSignal.any([touch.signal, this.__lifetime]);
     const end = (lift: PointerEvent) => {
       if (lift.pointerId !== event.pointerId) return; // another touch, such as that of the hand holding the device
       touch.abort();
@@ -197,15 +197,15 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     window.addEventListener("pointercancel", end, { signal });
   }
 
-  protected onMove(event: PointerEvent): void {
+  onMove(event: PointerEvent): void {
     this.#showPressed(this.#isNear(event));
   }
 
-  protected onRelease(event: PointerEvent): void {
+  onRelease(event: PointerEvent): void {
     this.fireAction("release", [this, event, this.element], () => this.doRelease(event));
   }
 
-  protected doRelease(event: PointerEvent): void {
+  doRelease(event: PointerEvent): void {
     this.setMaskSize(1);
     if (!this.#isPressed) return;
     this.#isPressed = false;
@@ -218,7 +218,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     }, LIFT);
   }
 
-  protected tap(event: Event): void {
+  tap(event: Event): void {
     this.fireAction("tap", [this, event], () => this.getHandler()?.call(this.getScope() ?? this, this, event));
   }
 
@@ -231,7 +231,7 @@ export class Button<Options extends ButtonOptions = ButtonOptions> extends Compo
     this.element.classList.toggle("x-pressing", isPressed);
     if (!this.getTapMask()) return;
     this.setMaskColor(!isPressed);
-    if (!isPressed && this.#isPressed) this.part("mask").dataset["state"] = "outside";
+    if (!isPressed && this.#isPressed) this.__part("mask").dataset["state"] = "outside";
   }
 
   override destroy(): void {

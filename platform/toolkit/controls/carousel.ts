@@ -18,12 +18,12 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
   #width = 0;
   #straightening?: ReturnType<typeof setTimeout>;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.element.classList.add("x-carousel");
     this.element.ariaRoleDescription = "carousel";
     this.innerElement.tabIndex = 0;
-    const { innerElement, lifetime: signal } = this;
+    const { innerElement, __lifetime: signal } = this;
     const rest = () => {
       this.#settle();
       this.#straightenSoon();
@@ -90,8 +90,8 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     return card.element.offsetLeft - this.innerElement.offsetLeft;
   }
 
-  protected override place(item: Component, index: number): void {
-    this.#holdStill(() => super.place(item, index));
+  protected override __place(item: Component, index: number): void {
+    this.#holdStill(() => super.__place(item, index));
   }
 
   override remove(item: Component, destroy?: boolean): Component {

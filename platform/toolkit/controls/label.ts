@@ -9,7 +9,7 @@ export interface LabelOptions extends ComponentOptions {
 
 /** A piece of text. */
 export class Label<Options extends LabelOptions = LabelOptions> extends Component<Options> {
-  protected override prepare(settings: Options): Options {
+  protected override __prepare(settings: Options): Options {
     const { text, html = text === undefined ? undefined : captionMarkup(text) } = settings;
     return { ...settings, html };
   }
@@ -22,14 +22,14 @@ export class Label<Options extends LabelOptions = LabelOptions> extends Componen
     this.setHtml(captionMarkup(text));
   }
 
-  protected override createElement(): HTMLElement {
+  protected override __createElement(): HTMLElement {
     return Object.assign(document.createElement("div"), { className: "x-label" });
   }
 }
 
 /** Free space of a given width, or as much as the neighbours leave. */
 export class Spacer extends Component {
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.element.classList.add("x-spacer");
     const width: Length | undefined = this.getWidth();
@@ -44,16 +44,16 @@ export interface ImageOptions extends ComponentOptions {
 }
 
 export interface Image extends Accessors<Pick<ImageOptions, "src" | "alt">> {
-  readonly settings: ImageOptions;
+  readonly __settings: ImageOptions;
 }
 export class Image extends Component<ImageOptions> {
   static override readonly options: Defaults<Image> = { ...Component.options, src: undefined, alt: "" };
 
   readonly #image = document.createElement("img");
 
-  protected override construct(): void {
+  protected override __construct(): void {
     this.element.classList.add("x-image");
-    super.construct();
+    super.__construct();
   }
 
   protected updateSrc(src: string): void {

@@ -10,16 +10,16 @@ export interface PanelOptions extends ContainerOptions {
 /** A container that may have a title bar. */
 export interface Panel<Options extends PanelOptions = PanelOptions>
   extends Accessors<Omit<PanelOptions, keyof ContainerOptions>> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class Panel<Options extends PanelOptions = PanelOptions> extends Container<Options> {
   static override readonly options: Defaults<Panel> = { ...Container.options, title: undefined };
 
   #header?: TitleBar;
 
-  protected override construct(): void {
+  protected override __construct(): void {
     this.element.classList.add("x-panel");
-    super.construct();
+    super.__construct();
   }
 
   protected updateTitle(title: string): void {

@@ -13,7 +13,7 @@ type Card = Component & { title?: string; getTitle?(): string | undefined };
 /** Cards, with a tab for each that has a title. */
 export interface TabPanel<Options extends TabPanelOptions = TabPanelOptions>
   extends Accessors<Omit<TabPanelOptions, keyof ContainerOptions>> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends Container<Options> {
   static override readonly options: Defaults<TabPanel> = {
@@ -38,13 +38,13 @@ export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends
     return this.#tabBar;
   }
 
-  protected override place(item: Component, index: number): void {
-    super.place(item, index);
+  protected override __place(item: Component, index: number): void {
+    super.__place(item, index);
     const title = (item as Card).getTitle?.() ?? (item as Card).title;
     if (item.getDocked() || title === undefined) return;
     const tab = Button.create({ text: title, cls: "x-tab" });
     tab.element.setAttribute("role", "tab");
-    tab.on("tap", () => this.onTabTap(item), undefined, { own: true });
+    tab.on("tap", () => this.__onTabTap(item), undefined, { own: true });
     this.#tabs.set(item, tab);
     this.getTabBar().insert(this.indexOf(item), tab);
     this.#markTabs();
@@ -55,7 +55,7 @@ export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends
     return this.#tabs.get(card);
   }
 
-  protected onTabTap(card: Component): void {
+  protected __onTabTap(card: Component): void {
     this.setActiveItem(card);
   }
 
@@ -64,19 +64,19 @@ export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends
     this.#markTabs();
   }
 
-  protected override switchCards(next: Component, old?: Component): void {
-    super.switchCards(next, old);
+  protected override __switchCards(next: Component, old?: Component): void {
+    super.__switchCards(next, old);
     this.#markTabs();
     for (const [card, destroy] of this.#leaving) this.remove(card, destroy);
   }
 
   /**
-   * Removes a card. The one on the screen stays until another one has taken its place: the one that `pickNext` names, or the
+   * Removes a card. The one on the screen stays until another one has taken its place: the one that `__pickNext` names, or the
    * next to be activated.
    */
   override remove(item: Component, destroy = true): Component {
     if (this.#isNeeded(item)) {
-      const next = this.pickNext(this.indexOf(item));
+      const next = this.__pickNext(this.indexOf(item));
       if (next) this.setActiveItem(next);
       else if (!item.isDestroyed) {
         this.#leaving.set(item, destroy);
@@ -90,7 +90,7 @@ export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends
   }
 
   override holdsBack(item: Component): boolean {
-    const isHeld = this.#isNeeded(item) && !this.pickNext(this.indexOf(item));
+    const isHeld = this.#isNeeded(item) && !this.__pickNext(this.indexOf(item));
     if (isHeld) this.#leaving.set(item, true);
     return isHeld;
   }
@@ -106,7 +106,7 @@ export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends
   }
 
   /** The card to show when the one at this position is removed. */
-  protected pickNext(position: number): Component | undefined {
+  protected __pickNext(position: number): Component | undefined {
     return this.getAt(position === 0 ? 1 : position - 1);
   }
 

@@ -12,7 +12,7 @@ export interface TitleBarOptions extends ContainerOptions {
 /** A heading with buttons. Buttons that are docked to the left or right are on that side of the heading; others follow it. */
 export interface TitleBar<Options extends TitleBarOptions = TitleBarOptions>
   extends Accessors<Omit<TitleBarOptions, keyof ContainerOptions>> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class TitleBar<Options extends TitleBarOptions = TitleBarOptions> extends Container<Options> {
   static override readonly options: Defaults<TitleBar> = {
@@ -26,12 +26,12 @@ export class TitleBar<Options extends TitleBarOptions = TitleBarOptions> extends
   readonly #title = document.createElement("h2");
   #sides?: Record<"left" | "right", HTMLElement>;
 
-  protected override construct(): void {
+  protected override __construct(): void {
     this.element.classList.add("x-title-bar");
     this.#title.className = "x-title";
     this.#title.hidden = true;
     this.element.append(this.#title);
-    super.construct();
+    super.__construct();
   }
 
   protected override updateId(id: string, old?: string): void {
@@ -40,9 +40,9 @@ export class TitleBar<Options extends TitleBarOptions = TitleBarOptions> extends
   }
 
   /** The first item is the outermost on its side. */
-  protected override dock(item: Component, edge: Edge): void {
+  protected override __dock(item: Component, edge: Edge): void {
     if (edge !== "left" && edge !== "right") {
-      super.dock(item, edge);
+      super.__dock(item, edge);
       return;
     }
     this.#sides ??= this.#createSides();
@@ -68,10 +68,10 @@ export class TitleBar<Options extends TitleBarOptions = TitleBarOptions> extends
   }
 
   /** A button may also name its side with `align`. */
-  protected override place(item: Component, index: number): void {
+  protected override __place(item: Component, index: number): void {
     const { align } = item as { align?: Edge };
     if (align) item.setDocked(align);
-    super.place(item, index);
+    super.__place(item, index);
   }
 
   protected updateTitleAlign(align: string): void {
@@ -81,9 +81,9 @@ export class TitleBar<Options extends TitleBarOptions = TitleBarOptions> extends
 
 /** A row of buttons, usually at an edge of what they act on. */
 export class Toolbar<Options extends TitleBarOptions = TitleBarOptions> extends TitleBar<Options> {
-  protected override construct(): void {
+  protected override __construct(): void {
     this.element.classList.add("x-toolbar");
     this.element.setAttribute("role", "toolbar");
-    super.construct();
+    super.__construct();
   }
 }

@@ -65,7 +65,7 @@ type Mask = false | (MaskOptions & { xtype?: string });
 /** The base class of everything on a screen. */
 export interface Component<Options extends ComponentOptions = ComponentOptions>
   extends Accessors<Omit<ComponentOptions, "plugins" | "masked">> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 
 export class Component<Options extends ComponentOptions = ComponentOptions> extends Configurable<Options> {
@@ -104,9 +104,9 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
   };
 
   /** The element of the component. */
-  readonly element: HTMLElement = this.createElement();
+  readonly element: HTMLElement = this.__createElement();
   /** Aborts when the component is destroyed. Listeners that are added to elements with this signal are removed then. */
-  readonly lifetime: AbortSignal;
+  readonly __lifetime: AbortSignal;
   parent?: Container;
   isDestroyed = false;
 
@@ -117,10 +117,10 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
 
   constructor(settings: Options = {} as Options) {
     super(withBodyOf(new.target, settings));
-    this.lifetime = this.#lifetime.signal;
+    this.__lifetime = this.#lifetime.signal;
   }
 
-  protected createElement(): HTMLElement {
+  protected __createElement(): HTMLElement {
     return document.createElement("div");
   }
 
@@ -129,13 +129,13 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     return this.element;
   }
 
-  protected override construct(): void {
+  protected override __construct(): void {
     this.element.classList.add("x-component");
-    this.writeOption("id", this.settings.id ?? giveId(this));
-    super.construct();
+    this.writeOption("id", this.__settings.id ?? giveId(this));
+    super.__construct();
     if (this.getResponsiveConfig()) {
       this.#adaptToScreen();
-      followScreen(() => this.#adaptToScreen(), this.lifetime);
+      followScreen(() => this.#adaptToScreen(), this.__lifetime);
     }
     this.fire("initialize", this);
   }
@@ -165,8 +165,8 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
   }
 
   /** `xtype` only names the class, and doesn't become a member. */
-  protected override takeMember(name: string, value: unknown): void {
-    if (name !== "xtype") super.takeMember(name, value);
+  protected override __takeMember(name: string, value: unknown): void {
+    if (name !== "xtype") super.__takeMember(name, value);
   }
 
   /** The type name that the class was last registered with. */
@@ -174,12 +174,12 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     return namesOf(this.constructor).typeName;
   }
 
-  protected override getBubbleTarget(): Observable | undefined {
-    return this.holder;
+  protected override __getBubbleTarget(): Observable | undefined {
+    return this.__holder;
   }
 
   /** The component that contains this one: its parent or, for the component in a cell, the grid around it. */
-  get holder(): Component | undefined {
+  get __holder(): Component | undefined {
     if (this.parent) return this.parent as unknown as Component;
     const around = this.element.parentElement?.closest<HTMLElement>(".x-component");
     const holder = around ? byId(around.id) : undefined;
@@ -202,7 +202,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
   }
 
   /** Whether the component is on the screen, and "painted" has been fired for it. */
-  protected get isPainted(): boolean {
+  protected get __isPainted(): boolean {
     return this.#isPainted;
   }
 
@@ -305,22 +305,22 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
   }
 
   /** The element that has the component's role, and so gets its name for screen readers. */
-  protected get namedElement(): HTMLElement {
+  protected get __namedElement(): HTMLElement {
     return this.element;
   }
 
   protected updateAriaLabel(label: string): void {
-    this.namedElement.ariaLabel = label;
+    this.__namedElement.ariaLabel = label;
   }
 
   protected updateDisabled(disabled: boolean): void {
     const classes = this.applyCls(this.getDisabledCls() ?? "");
     for (const each of ["x-disabled", ...classes]) this.element.classList.toggle(each, disabled);
-    this.blockInput(disabled);
+    this.__blockInput(disabled);
   }
 
   /** Makes the component ignore touches and keys. */
-  protected blockInput(isBlocked: boolean): void {
+  protected __blockInput(isBlocked: boolean): void {
     const isCovered = this.innerElement === this.element && Boolean(this.readOption("masked"));
     this.element.inert = isBlocked || isCovered;
   }
@@ -341,23 +341,23 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     this.element.hidden = hidden;
     if (old === undefined) return;
     if (this.isFloating()) {
-      if (hidden) this.floating.hide();
-      else this.floating.show();
+      if (hidden) this.__floating.hide();
+      else this.__floating.show();
     }
     this.fire(hidden ? "hide" : "show", this);
   }
 
   show(): this {
     if (this.isDestroyed) return this;
-    if (this.isFloating() && !this.floating.isOpen) this.keepHidden(true);
+    if (this.isFloating() && !this.__floating.isOpen) this.__keepHidden(true);
     this.setHidden(false);
     this.#floating?.rise();
     return this;
   }
 
   /** Shows or hides a component that hasn't been on the screen yet, without events. */
-  keepHidden(isHidden: boolean): void {
-    this.keepOption("hidden", isHidden);
+  __keepHidden(isHidden: boolean): void {
+    this.__keepOption("hidden", isHidden);
     this.element.hidden = isHidden;
   }
 
@@ -368,7 +368,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
 
   /** Shows the component beside another one; `Floating.stand` explains the alignment. */
   showBy(target: Component | HTMLElement, alignment?: string): this {
-    this.floating.stand(target instanceof Component ? target.element : target, alignment);
+    this.__floating.stand(target instanceof Component ? target.element : target, alignment);
     return this.show();
   }
 
@@ -383,7 +383,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     return this.getModal() === true || this.getHideOnMaskTap() === true;
   }
 
-  get floating(): Floating {
+  get __floating(): Floating {
     this.#floating ??= new Floating(this as unknown as Component);
     return this.#floating;
   }
@@ -412,8 +412,8 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
 
   /** Finds the nearest component around this one that belongs to a class. */
   up<T extends Component>(wanted: abstract new (...args: never[]) => T): T | undefined {
-    let holder = this.holder;
-    while (holder && !(holder instanceof wanted)) holder = holder.holder;
+    let holder = this.__holder;
+    while (holder && !(holder instanceof wanted)) holder = holder.__holder;
     return holder as T | undefined;
   }
 
@@ -431,7 +431,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     this.#lifetime.abort();
     this.element.remove();
     forget(this, this.getId()!);
-    this.forgetListeners();
+    this.__forgetListeners();
   }
 }
 

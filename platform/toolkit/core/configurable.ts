@@ -24,7 +24,7 @@ export type OptionOf<Declaring> = keyof {
 };
 
 /** The options of a class with their defaults. An accessor whose option isn't among them wouldn't exist, so it doesn't compile. */
-export type Defaults<Declaring extends Configurable> = Partial<Declaring["settings"]> &
+export type Defaults<Declaring extends Configurable> = Partial<Declaring["__settings"]> &
   Record<OptionOf<Declaring>, unknown>;
 
 type Hook = (value: unknown, old: unknown) => unknown;
@@ -47,8 +47,8 @@ export class Configurable<Options extends object = object> extends Observable {
   #pending: Record<string, unknown> = {};
   #isComplete = false;
 
-  /** `settings` is what a screen gives. Settings that no option declares become members. */
-  constructor(readonly settings: Options = {} as Options) {
+  /** Takes what a screen gives. Settings that no option declares become members. */
+  constructor(readonly __settings: Options = {} as Options) {
     super();
   }
 
@@ -56,19 +56,19 @@ export class Configurable<Options extends object = object> extends Observable {
   [complete](): void {
     if (this.#isComplete) return;
     this.#isComplete = true;
-    this.construct();
+    this.__construct();
   }
 
   /** The settings that the object is created with. A class may change those that the screen has given. */
-  protected prepare(settings: Options): Options {
+  protected __prepare(settings: Options): Options {
     return settings;
   }
 
-  protected construct(): void {
-    const settings = this.prepare(this.settings) as Record<string, unknown>;
+  protected __construct(): void {
+    const settings = this.__prepare(this.__settings) as Record<string, unknown>;
     const declared = optionsOf(this.constructor as typeof Configurable);
     for (const name in settings) {
-      if (!(name in declared) && settings[name] !== undefined) this.takeMember(name, settings[name]);
+      if (!(name in declared) && settings[name] !== undefined) this.__takeMember(name, settings[name]);
     }
     for (const name of Object.keys(declared)) {
       const value = givenOr(declared[name], settings[name]);
@@ -96,9 +96,9 @@ export class Configurable<Options extends object = object> extends Observable {
   }
 
   /** Called when the object is complete. Classes add their listeners here. */
-  protected initialize(): void {}
+  initialize(): void {}
 
-  protected takeMember(name: string, value: unknown): void {
+  protected __takeMember(name: string, value: unknown): void {
     (this as Record<string, unknown>)[name] = value;
   }
 
@@ -109,7 +109,7 @@ export class Configurable<Options extends object = object> extends Observable {
   }
 
   /** Stores a value that the widget already shows, without calling the hooks. */
-  protected keepOption(name: string, value: unknown): void {
+  protected __keepOption(name: string, value: unknown): void {
     this.#values[name] = value;
   }
 
@@ -130,7 +130,7 @@ export class Configurable<Options extends object = object> extends Observable {
         ((value: unknown) => void) | undefined
       >;
       if (set) set.call(this, value);
-      else this.takeMember(name, value);
+      else this.__takeMember(name, value);
     }
   }
 

@@ -21,7 +21,7 @@ export interface ContainerOptions extends ComponentOptions {
 
 export interface Container<Options extends ContainerOptions = ContainerOptions>
   extends Accessors<Omit<ContainerOptions, keyof ComponentOptions | "items" | "scrollable">> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 
 /** A component that holds others. */
@@ -44,11 +44,11 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     return this.#inner;
   }
 
-  protected override construct(): void {
+  protected override __construct(): void {
     this.element.classList.add("x-container");
     this.#inner.className = "x-inner";
     this.element.append(this.#inner);
-    super.construct();
+    super.__construct();
   }
 
   protected updateLayout(layout: Layout | Layout["type"]): void {
@@ -98,26 +98,26 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     let added: AnyComponent | undefined;
     let position = index;
     for (const item of [items].flat()) {
-      added = this.createItem(item);
-      this.place(added, position++);
+      added = this.__createItem(item);
+      this.__place(added, position++);
     }
     return added as T;
   }
 
   /** Creates a component from settings. An existing component is returned as it is. */
-  protected createItem(item: Item): AnyComponent {
+  protected __createItem(item: Item): AnyComponent {
     if (item instanceof Component) return item as AnyComponent;
     const { xtype = this.getDefaultType() ?? "klor.container", ...settings } = { ...this.getDefaults(), ...item };
     return create<AnyComponent>(xtype, settings);
   }
 
-  protected place(item: AnyComponent, index: number): void {
+  protected __place(item: AnyComponent, index: number): void {
     item.parent?.remove(item, false);
     item.parent = this;
     const edge = item.getDocked();
     if (edge) {
       this.#items.push(item);
-      this.dock(item, edge);
+      this.__dock(item, edge);
     } else {
       const isLast = index >= this.#items.length; // saves long lists the search for the next item
       const neighbour = isLast ? undefined : this.getInnerItems()[index];
@@ -129,7 +129,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
   }
 
   /** The first docked item is the outermost on its side. */
-  protected dock(item: AnyComponent, edge: Edge): void {
+  protected __dock(item: AnyComponent, edge: Edge): void {
     item.element.dataset["docked"] = edge;
     const isSide = edge === "left" || edge === "right";
     const row = isSide ? this.#sideRow() : this.element;
@@ -159,7 +159,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
       this.#items.splice(index, 1);
       item.element.remove();
       item.parent = undefined;
-      if (this.#isCards && !item.isDestroyed) item.keepHidden(false);
+      if (this.#isCards && !item.isDestroyed) item.__keepHidden(false);
     }
     if (destroy) item.destroy();
     return item;
@@ -226,11 +226,11 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     if (!next || next === old) return;
     if (next.parent !== this) this.add(next);
     this.#activeItem = next;
-    setTimeout(() => this.switchCards(next, old));
+    setTimeout(() => this.__switchCards(next, old));
   }
 
   /** Hides the old card and shows the new one. */
-  protected switchCards(next: AnyComponent, old?: AnyComponent): void {
+  protected __switchCards(next: AnyComponent, old?: AnyComponent): void {
     if (old && !old.isDestroyed) old.hide();
     if (next.isDestroyed || this.#activeItem !== next) return;
     next.show();
@@ -252,12 +252,12 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
    * is shown a moment later, with all events.
    */
   #addCard(item: AnyComponent): void {
-    const isFirst = !this.#activeItem && this.settings.items !== undefined && this.getInnerItems().length === 1;
+    const isFirst = !this.#activeItem && this.__settings.items !== undefined && this.getInnerItems().length === 1;
     if (isFirst) {
       this.#activeItem = item;
       return;
     }
-    item.keepHidden(true);
+    item.__keepHidden(true);
     if (!this.#activeItem) {
       setTimeout(() => {
         if (!this.#activeItem && !item.isDestroyed) this.setActiveItem(item);
@@ -267,7 +267,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
 
   override destroy(): void {
     // hides the container while one of its items still has the focus, which then returns to where it came from
-    if (this.isFloating() && this.floating.isOpen) this.hide();
+    if (this.isFloating() && this.__floating.isOpen) this.hide();
     if (this.isDestroyed) return;
     for (const item of [...this.#items]) item.destroy();
     super.destroy();

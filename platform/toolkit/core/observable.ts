@@ -81,7 +81,7 @@ export class Observable extends BaseObject {
   }
 
   #passOn(event: string, args: unknown[]): void {
-    for (let above = this.getBubbleTarget(); above; above = above.getBubbleTarget()) {
+    for (let above = this.__getBubbleTarget(); above; above = above.__getBubbleTarget()) {
       if (!above.#isSuspended) for (const binding of above.#of(event)) above.#call(event, binding, args);
     }
   }
@@ -102,11 +102,11 @@ export class Observable extends BaseObject {
     }
   }
 
-  protected getBubbleTarget(): Observable | undefined {
+  protected __getBubbleTarget(): Observable | undefined {
     return undefined;
   }
 
-  protected forgetListeners(): void {
+  protected __forgetListeners(): void {
     for (const { timer } of [...this.#bindings.values()].flat()) clearTimeout(timer);
     this.#bindings.clear();
   }

@@ -6,7 +6,10 @@ import type { Component } from "./component.ts";
 const NOTICING = 100;
 
 /** Tells people who can't see the screen that a search has ended, and how many records it has found. */
-export function tellFound({ element, lifetime }: Pick<Component, "element" | "lifetime">, count: number): void {
+export function tellFound(
+  { element, __lifetime: lifetime }: Pick<Component, "element" | "__lifetime">,
+  count: number,
+): void {
   const status = element.querySelector(":scope > .x-told") ?? document.createElement("div");
   Object.assign(status, { className: "x-told", role: "status", textContent: "" });
   element.append(status);

@@ -23,7 +23,7 @@ export class Viewport extends Container {
   /** Each menu that slides in or out, with its latest motion. */
   readonly #moving = new Map<Component, Animation>();
 
-  protected override createElement(): HTMLElement {
+  protected override __createElement(): HTMLElement {
     return document.createElement("main");
   }
 
@@ -31,7 +31,7 @@ export class Viewport extends Container {
   setMenu(menu: Component, side: Edge): void {
     if (this.#menus.get(side) !== menu) this.removeMenu(side);
     menu.element.classList.add("x-side-menu");
-    menu.floating.side = side;
+    menu.__floating.side = side;
     this.#menus.set(side, menu);
   }
 
@@ -44,7 +44,7 @@ export class Viewport extends Container {
 
   /** Also finds a menu that is sliding out: the tap that has closed it may still be on its way. */
   getMenu(side: Edge): Component | undefined {
-    return this.#menus.get(side) ?? [...this.#moving.keys()].find(({ floating }) => floating.side === side);
+    return this.#menus.get(side) ?? [...this.#moving.keys()].find(({ __floating: floating }) => floating.side === side);
   }
 
   showMenu(side: Edge): void {
@@ -57,7 +57,7 @@ export class Viewport extends Container {
   /** Does nothing when there is no menu, or when it is hidden, moving or gone already. */
   hideMenu(side: Edge, animate = true): void {
     const menu = this.#menus.get(side);
-    if (!menu || menu.isDestroyed || !menu.floating.isOpen || (animate && this.#moving.has(menu))) return;
+    if (!menu || menu.isDestroyed || !menu.__floating.isOpen || (animate && this.#moving.has(menu))) return;
     if (!animate) menu.hide();
     else this.#slide(menu, ["none", OUTSIDE[side]]).then((isThere) => isThere && menu.hide());
   }
@@ -65,7 +65,7 @@ export class Viewport extends Container {
   /** Hides menus at once that are still sliding out, since the next key is meant for the screen below. */
   settle(): void {
     for (const menu of this.#moving.keys()) {
-      if (this.#menus.get(menu.floating.side!) === menu) continue;
+      if (this.#menus.get(menu.__floating.side!) === menu) continue;
       this.#moving.delete(menu);
       menu.hide();
     }
@@ -95,10 +95,10 @@ export function viewport(): Viewport {
   if (!current || current.isDestroyed) {
     current = Viewport.create();
     followPopups((state) => current?.fire("transientState", state));
-    ignoreDoubleTaps(current.lifetime);
-    ignoreStrayKeys(current.lifetime);
-    ignoreInputMethodKeys(current.lifetime);
-    keepPlace(current.element, current.lifetime);
+    ignoreDoubleTaps(current.__lifetime);
+    ignoreStrayKeys(current.__lifetime);
+    ignoreInputMethodKeys(current.__lifetime);
+    keepPlace(current.element, current.__lifetime);
     document.body.append(current.element);
   }
   return current;

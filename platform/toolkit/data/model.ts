@@ -53,14 +53,14 @@ export class Model extends Configurable<Row> {
   /** The values as they were given. */
   raw: Row = {};
   /** The values at the last `commit`, of the fields that have changed since. */
-  modified: Row = {};
+  __modified: Row = {};
   /** The store that the record was put into last, even if it has left it. */
   store?: Store;
   #changes?: Set<string>;
 
-  protected override construct(): void {
-    this.raw = { ...this.settings };
-    this.data = { ...this.settings };
+  protected override __construct(): void {
+    this.raw = { ...this.__settings };
+    this.data = { ...this.__settings };
     for (const field of this.getFields()) this.data[field.name] = this.#convert(field, this.raw[field.name]);
     this.initialize();
   }
@@ -81,7 +81,7 @@ export class Model extends Configurable<Row> {
   }
 
   /** Equal for two objects that are the same record, read twice. */
-  get identity(): unknown {
+  get __identity(): unknown {
     const id = this.get("Id") ?? this.get("id");
     return typeof id === "string" ? Model.currentIdOf(id) : id;
   }
@@ -99,7 +99,7 @@ export class Model extends Configurable<Row> {
       const known = this.getFields().find((each) => each.name === field);
       const next = known && !known.convert ? this.#convert(known, given) : given;
       if (this.data[field] === next) continue;
-      if (!(field in this.modified)) this.modified[field] = this.data[field];
+      if (!(field in this.__modified)) this.__modified[field] = this.data[field];
       this.data[field] = next;
       this.#changes?.add(field);
     }
@@ -119,7 +119,7 @@ export class Model extends Configurable<Row> {
 
   /** Accepts the current values, so that nothing counts as changed. */
   commit(): void {
-    this.modified = {};
+    this.__modified = {};
     this.fire("change", this, []);
   }
 

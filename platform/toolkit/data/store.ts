@@ -219,14 +219,14 @@ export class Store extends Configurable<StoreOptions> {
   /** Makes every view draw the changed records again. */
   commitChanges(): void {
     for (const record of this.#all) {
-      if (record instanceof Model && Object.keys(record.modified).length > 0) record.commit();
+      if (record instanceof Model && Object.keys(record.__modified).length > 0) record.commit();
     }
   }
 
   /** Drops all records and listeners. */
   destroy(): void {
     this.#release(this.#all);
-    this.forgetListeners();
+    this.__forgetListeners();
     const storeId = this.getStoreId();
     if (storeId && stores.get(storeId) === this) stores.delete(storeId);
   }

@@ -10,7 +10,7 @@ export interface CheckFieldOptions extends FieldOptions {
 /** A check box with its label. `value` is what the box stands for in a group; `checked` tells whether it is ticked. */
 export interface CheckField<Options extends CheckFieldOptions = CheckFieldOptions>
   extends Accessors<Pick<CheckFieldOptions, "checked" | "useReadOnlyLabel">> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class CheckField<Options extends CheckFieldOptions = CheckFieldOptions> extends Field<Options> {
   static override readonly options: Defaults<CheckField> = {
@@ -21,35 +21,35 @@ export class CheckField<Options extends CheckFieldOptions = CheckFieldOptions> e
 
   #original = false;
 
-  protected createInput(): HTMLElement {
-    return Object.assign(document.createElement("input"), { type: this.inputType, className: "x-check" });
+  protected __createInput(): HTMLElement {
+    return Object.assign(document.createElement("input"), { type: this.__inputType, className: "x-check" });
   }
 
-  protected get inputType(): "checkbox" | "radio" {
+  protected get __inputType(): "checkbox" | "radio" {
     return "checkbox";
   }
 
-  protected get box(): HTMLInputElement {
+  protected get __box(): HTMLInputElement {
     return this.inputElement as HTMLInputElement;
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.#original = this.isChecked();
-    const { lifetime: signal } = this;
+    const { __lifetime: signal } = this;
     // a read-only box can be reached and read, but not changed
-    this.box.addEventListener("click", (event) => this.getReadOnly() && event.preventDefault(), { signal });
-    this.box.addEventListener("change", () => this.setChecked(this.box.checked), { signal });
-    this.box.addEventListener("focus", (event) => this.fire("focus", this, event), { signal });
-    this.box.addEventListener("blur", (event) => this.fire("blur", this, event), { signal });
+    this.__box.addEventListener("click", (event) => this.getReadOnly() && event.preventDefault(), { signal });
+    this.__box.addEventListener("change", () => this.setChecked(this.__box.checked), { signal });
+    this.__box.addEventListener("focus", (event) => this.fire("focus", this, event), { signal });
+    this.__box.addEventListener("blur", (event) => this.fire("blur", this, event), { signal });
   }
 
   protected updateName(name: string): void {
-    this.box.name = name;
+    this.__box.name = name;
   }
 
-  protected showValue(value: unknown): void {
-    this.box.value = String(value ?? "");
+  protected __showValue(value: unknown): void {
+    this.__box.value = String(value ?? "");
   }
 
   override showStored(value: unknown): void {
@@ -73,7 +73,7 @@ export class CheckField<Options extends CheckFieldOptions = CheckFieldOptions> e
   }
 
   protected updateChecked(isChecked: boolean, old?: boolean): void {
-    this.box.checked = isChecked;
+    this.__box.checked = isChecked;
     if (old === undefined) return;
     this.fire(isChecked ? "check" : "uncheck", this);
     this.fire("change", this, isChecked, old);
@@ -91,18 +91,18 @@ export class CheckField<Options extends CheckFieldOptions = CheckFieldOptions> e
     return this.isChecked() !== this.#original;
   }
 
-  protected override hidesInput(): boolean {
+  protected override __hidesInput(): boolean {
     return this.getUseReadOnlyLabel() === true;
   }
 }
 
 /** A radio button. Only one of those with the same name is checked. */
 export class RadioField<Options extends CheckFieldOptions = CheckFieldOptions> extends CheckField<Options> {
-  protected override get inputType(): "checkbox" | "radio" {
+  protected override get __inputType(): "checkbox" | "radio" {
     return "radio";
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.on("added", () => this.updateName(this.getName()!), undefined, { own: true });
   }
@@ -112,7 +112,7 @@ export class RadioField<Options extends CheckFieldOptions = CheckFieldOptions> e
    * may each have one.
    */
   protected override updateName(name: string): void {
-    this.box.name = `${this.parent?.getId() ?? ""} ${name}`;
+    this.__box.name = `${this.parent?.getId() ?? ""} ${name}`;
   }
 
   /** The value of the group's checked button. */
@@ -126,7 +126,7 @@ export class RadioField<Options extends CheckFieldOptions = CheckFieldOptions> e
   }
 
   /** Does nothing, since the whole group tells screen readers of these states. */
-  protected override tell(): void {}
+  protected override __tell(): void {}
 
   protected override updateChecked(isChecked: boolean, old?: boolean): void {
     if (isChecked) for (const other of this.#others()) other.setChecked(false);

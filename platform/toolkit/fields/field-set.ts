@@ -10,7 +10,7 @@ export interface FieldSetOptions extends ContainerOptions {
 /** Fields that belong together, in one frame. */
 export interface FieldSet<Options extends FieldSetOptions = FieldSetOptions>
   extends Accessors<Omit<FieldSetOptions, keyof ContainerOptions>> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class FieldSet<Options extends FieldSetOptions = FieldSetOptions> extends Container<Options> {
   static override readonly options: Defaults<FieldSet> = {
@@ -22,10 +22,10 @@ export class FieldSet<Options extends FieldSetOptions = FieldSetOptions> extends
   readonly #legend = Object.assign(document.createElement("div"), { className: "x-legend", hidden: true });
   readonly #hint = Object.assign(document.createElement("div"), { className: "x-hint", hidden: true });
 
-  protected override construct(): void {
+  protected override __construct(): void {
     this.element.classList.add("x-field-set");
     this.element.role = "group";
-    super.construct();
+    super.__construct();
     this.innerElement.before(this.#legend);
     this.innerElement.after(this.#hint);
   }
@@ -42,11 +42,11 @@ export class FieldSet<Options extends FieldSetOptions = FieldSetOptions> extends
   }
 
   /** Adds an item to the set. Derived classes prepare it here. */
-  protected doAdd(item: Component, index: number): void {
-    super.place(item, index);
+  doAdd(item: Component, index: number): void {
+    super.__place(item, index);
   }
 
-  protected override place(item: Component, index: number): void {
+  protected override __place(item: Component, index: number): void {
     this.doAdd(item, index);
   }
 }

@@ -69,7 +69,7 @@ const LABEL: ReadOnlyLabel & ThisType<HTMLElement> = {
  */
 export interface Field<Options extends FieldOptions = FieldOptions>
   extends Accessors<Omit<FieldOptions, keyof ComponentOptions | "value" | "emptyReadonlyTag">> {
-  readonly settings: Options;
+  readonly __settings: Options;
   /** Called on a tap on the read-only text, if the class has this method. */
   onreadonlytap?(): void;
 }
@@ -96,37 +96,37 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
   #readOnlyMarkup?: string;
 
   /** The row that holds the input and everything beside it. */
-  protected readonly bodyElement = Object.assign(document.createElement("div"), { className: "x-field-body" });
-  protected readonly labelElement = Object.assign(document.createElement("label"), {
+  protected readonly __bodyElement = Object.assign(document.createElement("div"), { className: "x-field-body" });
+  protected readonly __labelElement = Object.assign(document.createElement("label"), {
     className: "x-field-label",
     hidden: true,
   });
-  readonly inputElement: HTMLElement = this.createInput();
-  protected originalValue: unknown;
+  readonly inputElement: HTMLElement = this.__createInput();
+  protected __originalValue: unknown;
   /** False while the field is being created, when changes are not reported. */
-  protected isReady = false;
+  protected __isReady = false;
 
-  protected abstract createInput(): HTMLElement;
+  protected abstract __createInput(): HTMLElement;
 
-  protected override construct(): void {
+  protected override __construct(): void {
     this.element.classList.add("x-field");
-    this.bodyElement.append(this.inputElement);
-    this.element.append(this.labelElement, this.bodyElement);
-    super.construct();
+    this.__bodyElement.append(this.inputElement);
+    this.element.append(this.__labelElement, this.__bodyElement);
+    super.__construct();
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.originalValue = this.getValue();
-    this.isReady = true;
+    this.__originalValue = this.getValue();
+    this.__isReady = true;
     this.on("change", this.updateReadOnlyValue, this, { own: true });
   }
 
   protected override updateId(id: string, old?: string): void {
     super.updateId(id, old);
     this.focusElement.id = `${id}-input`;
-    this.labelElement.htmlFor = this.focusElement.id;
-    this.labelElement.id = `${id}-label`;
+    this.__labelElement.htmlFor = this.focusElement.id;
+    this.__labelElement.id = `${id}-label`;
   }
 
   /** The element that gets the focus. */
@@ -135,16 +135,16 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
   }
 
   override get innerElement(): HTMLElement {
-    return this.bodyElement;
+    return this.__bodyElement;
   }
 
-  protected override get namedElement(): HTMLElement {
+  protected override get __namedElement(): HTMLElement {
     return this.focusElement;
   }
 
   protected updateLabel(label: string): void {
-    this.labelElement.textContent = label ?? "";
-    this.labelElement.hidden = !label;
+    this.__labelElement.textContent = label ?? "";
+    this.__labelElement.hidden = !label;
   }
 
   protected updateLabelAlign(align: string): void {
@@ -152,11 +152,11 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
   }
 
   protected updateLabelWidth(width: Length): void {
-    this.labelElement.style.flexBasis = typeof width === "number" ? `${width}px` : width;
+    this.__labelElement.style.flexBasis = typeof width === "number" ? `${width}px` : width;
   }
 
   protected updateLabelCls(cls: string, old?: string): void {
-    changeClasses(this.labelElement, cls, old);
+    changeClasses(this.__labelElement, cls, old);
   }
 
   protected updateInputCls(cls: string, old?: string): void {
@@ -165,11 +165,11 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
 
   protected updateRequired(isRequired: boolean): void {
     this.element.classList.toggle("x-required", isRequired);
-    this.tell("ariaRequired", isRequired);
+    this.__tell("ariaRequired", isRequired);
   }
 
   /** Tells screen readers of a state. */
-  protected tell(state: "ariaRequired" | "ariaReadOnly", isOn: boolean): void {
+  protected __tell(state: "ariaRequired" | "ariaReadOnly", isOn: boolean): void {
     this.focusElement[state] = isOn ? "true" : null;
   }
 
@@ -192,35 +192,35 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
   }
 
   protected updateValue(value: unknown, old: unknown): void {
-    this.showValue(value);
+    this.__showValue(value);
     this.updateReadOnlyValue();
-    if (this.isReady) this.onChange(this as unknown as Field, value, old);
+    if (this.__isReady) this.onChange(this as unknown as Field, value, old);
   }
 
   /** Puts the value into the input. */
-  protected abstract showValue(value: unknown): void;
+  protected abstract __showValue(value: unknown): void;
 
   /** Reports a change. A class corrects the value here before it is reported. */
   onChange(field: Field, value: unknown, start?: unknown): void {
-    this.fire("change", field, this.toldAs(value), this.toldAs(start));
+    this.fire("change", field, this.__toldAs(value), this.__toldAs(start));
   }
 
   /** The form in which listeners get a value. */
-  protected toldAs(value: unknown): unknown {
+  protected __toldAs(value: unknown): unknown {
     return value;
   }
 
   reset(): void {
-    this.setValue(this.originalValue);
+    this.setValue(this.__originalValue);
   }
 
   /** Makes the current value the one that `reset` restores. */
   resetOriginalValue(): void {
-    this.originalValue = this.getValue();
+    this.__originalValue = this.getValue();
   }
 
   isDirty(): boolean {
-    return this.getValue() !== this.originalValue;
+    return this.getValue() !== this.__originalValue;
   }
 
   getIsInvalid(): boolean {
@@ -235,18 +235,18 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
   }
 
   /** Whether a read-only field hides its input; a box stays visible. */
-  protected hidesInput(): boolean {
+  protected __hidesInput(): boolean {
     return true;
   }
 
   protected updateReadOnly(isReadOnly: boolean, wasReadOnly?: boolean): void {
     if (isReadOnly !== wasReadOnly) {
-      const showsText = isReadOnly && this.hidesInput();
+      const showsText = isReadOnly && this.__hidesInput();
       if (isReadOnly) this.generateReadOnlyLabel();
       if (showsText) this.__readOnlyLabel?.show();
       else this.__readOnlyLabel?.hide();
       this.inputElement.hidden = showsText;
-      this.tell("ariaReadOnly", isReadOnly);
+      this.__tell("ariaReadOnly", isReadOnly);
       this.toggleCls("klor-readonly-editor", isReadOnly);
       this.toggleCls("klor-editable-editor", !isReadOnly);
     }
@@ -263,7 +263,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
         this.onreadonlytap?.();
       });
     }
-    this.bodyElement.append(label);
+    this.__bodyElement.append(label);
     this.__readOnlyLabel = Object.assign(label, LABEL);
   }
 
@@ -275,7 +275,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
     const label = this.__readOnlyLabel;
     if (!label) return;
     const shown = isEmptyText(text) ? this.emptyReadonlyTag : text;
-    this.fillReadOnlyLabel(
+    this.__fillReadOnlyLabel(
       (this.__allowHtmlValue ? String(shown ?? "") : escapeMarkup(String(shown ?? ""))) || "&nbsp;",
     );
     const meant = isEmptyText(shown) ? this.getReadOnlyValue(this.getValue()) : shown;
@@ -286,7 +286,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
   /**
    * Leaves an unchanged text alone: when a sync sets the same value again, somebody may be selecting words or pressing a link.
    */
-  protected fillReadOnlyLabel(markup: string): void {
+  protected __fillReadOnlyLabel(markup: string): void {
     if (markup !== this.#readOnlyMarkup) this.__readOnlyLabel!.setHtml(markup);
     this.#readOnlyMarkup = markup;
   }

@@ -9,12 +9,12 @@ export interface FileFieldOptions extends FieldOptions {
 
 /** Lets people choose files of the device. Fires "change" (field, files). */
 export interface FileField extends Accessors<Omit<FileFieldOptions, keyof FieldOptions>> {
-  readonly settings: FileFieldOptions;
+  readonly __settings: FileFieldOptions;
 }
 export class FileField extends Field<FileFieldOptions> {
   static override readonly options: Defaults<FileField> = { ...Field.options, accept: "", multiple: false };
 
-  protected createInput(): HTMLElement {
+  protected __createInput(): HTMLElement {
     return Object.assign(document.createElement("input"), { type: "file", className: "x-file" });
   }
 
@@ -22,9 +22,9 @@ export class FileField extends Field<FileFieldOptions> {
     return this.inputElement as HTMLInputElement;
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.inputElement.addEventListener("change", () => this.setValue(this.getFiles()), { signal: this.lifetime });
+    this.inputElement.addEventListener("change", () => this.setValue(this.getFiles()), { signal: this.__lifetime });
   }
 
   getFiles(): File[] {
@@ -40,7 +40,7 @@ export class FileField extends Field<FileFieldOptions> {
   }
 
   /** Only a person can choose files; code can only clear the choice. */
-  protected showValue(value: unknown): void {
+  protected __showValue(value: unknown): void {
     if (!value) this.#chooser.value = "";
   }
 
@@ -53,11 +53,11 @@ export class FileField extends Field<FileFieldOptions> {
 export class HiddenField extends Field {
   static override readonly options: Defaults<HiddenField> = { ...Field.options, hidden: true };
 
-  protected createInput(): HTMLElement {
+  protected __createInput(): HTMLElement {
     return Object.assign(document.createElement("input"), { type: "hidden" });
   }
 
-  protected showValue(value: unknown): void {
+  protected __showValue(value: unknown): void {
     (this.inputElement as HTMLInputElement).value = String(value ?? "");
   }
 }

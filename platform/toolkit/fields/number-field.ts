@@ -20,7 +20,7 @@ export interface NumberFieldOptions extends TextFieldOptions {
 
 export interface NumberField<Options extends NumberFieldOptions = NumberFieldOptions>
   extends Accessors<Omit<NumberFieldOptions, keyof TextFieldOptions>> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 
 /**
@@ -46,25 +46,25 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
    */
   #refused = "";
 
-  protected override createInputElement(): HTMLInputElement | HTMLTextAreaElement {
-    return Object.assign(super.createInputElement(), { inputMode: "decimal" });
+  protected override __createInputElement(): HTMLInputElement | HTMLTextAreaElement {
+    return Object.assign(super.__createInputElement(), { inputMode: "decimal" });
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    const { input, lifetime: signal } = this;
+    const { __input: input, __lifetime: signal } = this;
     input.addEventListener("beforeinput", (event) => this.#limit(event), { signal });
     input.addEventListener("compositionend", () => this.#limitSpoken(), { signal });
-    input.addEventListener("blur", () => this.getIsInvalid() || this.showValue(this.getRawValue()), { signal });
+    input.addEventListener("blur", () => this.getIsInvalid() || this.__showValue(this.getRawValue()), { signal });
     this.element.addEventListener("keydown", (event) => this.#countByKey(event), { signal });
   }
 
   /** Empties a field that shows 0, so that nobody types behind the 0. It comes back if nothing is typed. */
-  protected override handleFocus(): void {
+  override handleFocus(): void {
     super.handleFocus();
     this.#isTyped = false;
     this.#refused = "";
-    if (this.getValue() === 0 && !this.getReadOnly()) this.input.value = "";
+    if (this.getValue() === 0 && !this.getReadOnly()) this.__input.value = "";
   }
 
   /**
@@ -72,7 +72,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
    * field is left, nobody would notice.
    */
   #limit(event: InputEvent): void {
-    const { value, selectionStart: start, selectionEnd: end } = this.input;
+    const { value, selectionStart: start, selectionEnd: end } = this.__input;
     const isAtEnd = start === value.length;
     const [isFirst, refused] = [!this.#isTyped, isAtEnd ? this.#refused : ""];
     this.#isTyped = true;
@@ -90,7 +90,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     const taken = isAnother ? written : ([refused + written, written].find(fits) ?? "");
     if (taken === event.data && !isAnother) return;
     event.preventDefault();
-    if (isAnother) this.input.select();
+    if (isAnother) this.__input.select();
     if (taken) document.execCommand("insertText", false, taken);
     else if (isAtEnd) this.#refused = refused + written;
   }
@@ -108,10 +108,10 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
 
   /** Dictated text appears bit by bit, and can be limited only once it is complete. */
   #limitSpoken(): void {
-    const { value } = this.input;
+    const { value } = this.__input;
     const taken = this.#fitting(value);
     if (taken === value) return;
-    this.input.select();
+    this.__input.select();
     document.execCommand("insertText", false, taken);
   }
 
@@ -142,15 +142,15 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     return isOnStep && value >= (min ?? -Infinity) && value <= (max ?? Infinity);
   }
 
-  protected override takeTyped(): void {
-    const number = this.#read(this.input.value).replace(/\.$/, "");
-    this.keepOption("value", Number.isNaN(Number(number)) ? "" : number);
+  protected override __takeTyped(): void {
+    const number = this.#read(this.__input.value).replace(/\.$/, "");
+    this.__keepOption("value", Number.isNaN(Number(number)) ? "" : number);
     this.showClearIcon();
   }
 
   /** Whether the input holds no number, or one out of range, so that the field has no value yet. */
   override getIsInvalid(): boolean {
-    const { value } = this.input;
+    const { value } = this.__input;
     return value !== "" && !this.getDisabled() && !this.#isAllowed(this.#read(value));
   }
 
@@ -168,28 +168,28 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
     if (!direction || event.defaultPrevented || this.getReadOnly()) return;
     event.preventDefault();
     this.count(direction);
-    this.input.dispatchEvent(new Event("input", { bubbles: true })); // as after typing, so that pages store it
+    this.__input.dispatchEvent(new Event("input", { bubbles: true })); // as after typing, so that pages store it
   }
 
   /** Adds a number of steps, within the limits. Also brings back a typed number that is out of range. */
-  protected count(steps: number): void {
+  count(steps: number): void {
     const sum = Number(this.getValue() ?? 0) + steps * (Number(this.getStepValue()) || 1);
-    if (this.getIsInvalid()) this.input.value = ""; // nobody is correcting it any more
+    if (this.getIsInvalid()) this.__input.value = ""; // nobody is correcting it any more
     this.setValue(Math.min(Math.max(sum, this.getMinValue() ?? -Infinity), this.getMaxValue() ?? Infinity));
   }
 
   /** Shows all decimals, unless somebody is typing. A disabled field shows its number like a read-only one. */
-  protected override showValue(value: unknown): void {
+  protected override __showValue(value: unknown): void {
     const number = this.getValue();
-    const isEdited = document.activeElement === this.input;
-    if (this.getDisabled()) super.showValue(this.getReadOnlyValue(number));
-    else if (isEdited || typeof number !== "number") super.showValue(inOwnSigns(textOf(value)));
-    else super.showValue(inOwnSigns(number.toFixed(this.#decimalsOf(value))));
+    const isEdited = document.activeElement === this.__input;
+    if (this.getDisabled()) super.__showValue(this.getReadOnlyValue(number));
+    else if (isEdited || typeof number !== "number") super.__showValue(inOwnSigns(textOf(value)));
+    else super.__showValue(inOwnSigns(number.toFixed(this.#decimalsOf(value))));
   }
 
   protected override updateDisabled(disabled: boolean): void {
     super.updateDisabled(disabled);
-    this.showValue(this.getRawValue());
+    this.__showValue(this.getRawValue());
   }
 
   getRawValue(): unknown {
@@ -212,7 +212,7 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   /** Whether somebody is typing this very number: a page that writes its values back must not turn a half-typed 0.0 into 0. */
   #isBeingTyped(value: unknown): boolean {
     const isNumber = value !== "" && value !== null && value !== undefined;
-    return isNumber && document.activeElement === this.input && Number(value) === this.getValue();
+    return isNumber && document.activeElement === this.__input && Number(value) === this.getValue();
   }
 
   /**
@@ -250,8 +250,8 @@ export class NumberField<Options extends NumberFieldOptions = NumberFieldOptions
   }
 
   /** Also clears a text that isn't a number. */
-  protected override doClearIconTap(): void {
-    this.input.value = "";
+  override doClearIconTap(): void {
+    this.__input.value = "";
     super.doClearIconTap();
   }
 

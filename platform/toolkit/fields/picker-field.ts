@@ -10,12 +10,12 @@ export abstract class PickerField<Options extends TextFieldOptions = TextFieldOp
 
   override scrollableIntoViewByFocus = false;
 
-  protected override createInputElement(): HTMLInputElement | HTMLTextAreaElement {
-    return Object.assign(super.createInputElement(), { readOnly: true });
+  protected override __createInputElement(): HTMLInputElement | HTMLTextAreaElement {
+    return Object.assign(super.__createInputElement(), { readOnly: true });
   }
 
-  protected override initialize(): void {
-    const { input, lifetime: signal } = this;
+  override initialize(): void {
+    const { __input: input, __lifetime: signal } = this;
     input.role = "combobox";
     input.ariaExpanded = "false";
     input.ariaHasPopup = "dialog";
@@ -32,7 +32,7 @@ export abstract class PickerField<Options extends TextFieldOptions = TextFieldOp
     input.addEventListener(
       "keydown",
       (event) => {
-        if (!this.isOpening(event.key)) return;
+        if (!this.__isOpening(event.key)) return;
         event.preventDefault();
         this.onFocus(event);
       },
@@ -41,7 +41,7 @@ export abstract class PickerField<Options extends TextFieldOptions = TextFieldOp
     super.initialize();
   }
 
-  protected isOpening(key: string): boolean {
+  protected __isOpening(key: string): boolean {
     return OPENING.includes(key);
   }
 
@@ -55,14 +55,14 @@ export abstract class PickerField<Options extends TextFieldOptions = TextFieldOp
 
   /** Whether the picker is open. */
   get isChoosing(): boolean {
-    return this.input.ariaExpanded === "true";
+    return this.__input.ariaExpanded === "true";
   }
 
-  protected showAsOpen(isOpen: boolean): void {
-    this.input.ariaExpanded = String(isOpen);
+  protected __showAsOpen(isOpen: boolean): void {
+    this.__input.ariaExpanded = String(isOpen);
   }
 
-  protected override takeTyped(): void {}
+  protected override __takeTyped(): void {}
 
-  protected override reportTyped(): void {}
+  protected override __reportTyped(): void {}
 }

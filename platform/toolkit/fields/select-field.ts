@@ -22,7 +22,7 @@ export interface SelectFieldOptions extends TextFieldOptions {
 /** One of the records of a store, chosen from a list beside the field. The value is the record's `valueField`. */
 export interface SelectField<Options extends SelectFieldOptions = SelectFieldOptions>
   extends Accessors<Omit<SelectFieldOptions, keyof TextFieldOptions>> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions> extends PickerField<Options> {
   static override readonly options: Defaults<SelectField> = {
@@ -39,11 +39,11 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
   #list?: List;
   readonly #typeAhead = new TypeAhead();
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.element.classList.add("x-select");
-    this.input.ariaHasPopup = "listbox";
-    this.input.addEventListener("keydown", (event) => this.#openByLetter(event), { signal: this.lifetime });
+    this.__input.ariaHasPopup = "listbox";
+    this.__input.addEventListener("keydown", (event) => this.#openByLetter(event), { signal: this.__lifetime });
     this.#chooseFirst();
   }
 
@@ -68,7 +68,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
 
   /** Shows the value again, since the new records may have another text for it. */
   onStoreDataChanged(_store: Store): void {
-    this.showValue(this.getValue());
+    this.__showValue(this.getValue());
     this.updateReadOnlyValue();
     this.#chooseFirst();
   }
@@ -77,14 +77,14 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     const value = this.getValue();
     const isEmpty = value === undefined || value === null || value === "";
     const first = this.getStore()?.getAt(0);
-    if (this.isReady && isEmpty && first && this.getAutoSelect()) this.setValue(first);
+    if (this.__isReady && isEmpty && first && this.getAutoSelect()) this.setValue(first);
   }
 
   getRecord(): Model | null {
-    return this.findRecord(this.getValue()) ?? null;
+    return this.__findRecord(this.getValue()) ?? null;
   }
 
-  protected findRecord(value: unknown): Model | undefined {
+  protected __findRecord(value: unknown): Model | undefined {
     const position = this.getStore()?.findBy((record) => record.get(this.getValueField()!) === value) ?? -1;
     return position >= 0 ? this.getStore()?.getAt(position) : undefined;
   }
@@ -94,32 +94,32 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     return value instanceof Model ? value.get(this.getValueField()!) : value;
   }
 
-  protected override showValue(value: unknown): void {
-    super.showValue(this.textOf(value));
+  protected override __showValue(value: unknown): void {
+    super.__showValue(this.__textOf(value));
   }
 
-  protected textOf(value: unknown): unknown {
-    const record = this.findRecord(value);
+  protected __textOf(value: unknown): unknown {
+    const record = this.__findRecord(value);
     const hasRecords = (this.getStore()?.getCount() ?? 0) > 0;
     return record ? record.get(this.getDisplayField()!) : hasRecords ? value : "";
   }
 
   override getReadOnlyValue(value: unknown): unknown {
-    return this.textOf(value);
+    return this.__textOf(value);
   }
 
   /** The list beside the field, made when it is first opened. */
   getTabletPicker(): Panel {
     if (!this.#overlay) {
-      this.#list = this.createList();
-      this.#overlay = this.createOverlay(this.#list);
-      this.#overlay.on("show", () => this.showAsOpen(true), undefined, { own: true });
-      this.#overlay.on("hide", () => this.showAsOpen(false), undefined, { own: true });
+      this.#list = this.__createList();
+      this.#overlay = this.__createOverlay(this.#list);
+      this.#overlay.on("show", () => this.__showAsOpen(true), undefined, { own: true });
+      this.#overlay.on("hide", () => this.__showAsOpen(false), undefined, { own: true });
     }
     return this.#overlay;
   }
 
-  protected createList(): List {
+  protected __createList(): List {
     const display = this.getDisplayField()!;
     const list = List.create({
       store: this.getStore(),
@@ -130,7 +130,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
       flex: 1,
     });
     list.on("itemtap", (_list, _index, _element, record) => this.onListTap(record as Model), undefined, { own: true });
-    const listening = { signal: this.lifetime, capture: true }; // comes first: otherwise, a typed blank chooses the row
+    const listening = { signal: this.__lifetime, capture: true }; // comes first: otherwise, a typed blank chooses the row
     list.element.addEventListener("keydown", (event) => this.#chooseByKey(event), listening);
     return list;
   }
@@ -160,7 +160,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     return found !== undefined;
   }
 
-  protected createOverlay(list: List): Panel {
+  protected __createOverlay(list: List): Panel {
     return Panel.create({
       left: 0,
       top: 0,
@@ -173,11 +173,11 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     });
   }
 
-  protected get list(): List | undefined {
+  protected get __list(): List | undefined {
     return this.#list;
   }
 
-  protected onListTap(record: Model): void {
+  onListTap(record: Model): void {
     this.setValue(record);
     this.#overlay?.hide();
   }
@@ -185,14 +185,14 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
   showPicker(): void {
     if (this.getReadOnly() || !this.getStore()?.getCount()) return;
     const overlay = this.getTabletPicker();
-    this.markChoice();
+    this.__markChoice();
     overlay.element.style.setProperty("--rows", String(this.#list!.getStore()!.getCount())); // makes the list fit its rows
     overlay.showBy(this.inputElement, "tl-bl?");
     const record = this.getRecord();
     this.#list?.focusRow(record ? this.getStore()!.indexOf(record) : 0);
   }
 
-  protected markChoice(): void {
+  protected __markChoice(): void {
     const record = this.getRecord();
     if (record) this.#list?.select(record, false, true);
     else this.#list?.deselectAll(true);

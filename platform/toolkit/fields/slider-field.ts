@@ -9,7 +9,7 @@ export interface SliderFieldOptions extends FieldOptions {
 
 /** A number chosen by sliding. Fires "drag" (field, value) on the way and "change" at the end. */
 export interface SliderField extends Accessors<Omit<SliderFieldOptions, keyof FieldOptions>> {
-  readonly settings: SliderFieldOptions;
+  readonly __settings: SliderFieldOptions;
 }
 export class SliderField extends Field<SliderFieldOptions> {
   static override readonly options: Defaults<SliderField> = {
@@ -20,7 +20,7 @@ export class SliderField extends Field<SliderFieldOptions> {
     value: 0,
   };
 
-  protected createInput(): HTMLElement {
+  protected __createInput(): HTMLElement {
     return Object.assign(document.createElement("input"), { type: "range", className: "x-slider" });
   }
 
@@ -28,11 +28,11 @@ export class SliderField extends Field<SliderFieldOptions> {
     return this.inputElement as HTMLInputElement;
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    const { lifetime: signal } = this;
+    const { __lifetime: signal } = this;
     const slider = this.#slider;
-    this.showValue(this.getValue());
+    this.__showValue(this.getValue());
     slider.addEventListener("input", () => this.fire("drag", this, slider.valueAsNumber), { signal });
     slider.addEventListener("change", () => this.setValue(slider.valueAsNumber), { signal });
   }
@@ -49,7 +49,7 @@ export class SliderField extends Field<SliderFieldOptions> {
     this.#slider.step = String(value);
   }
 
-  protected showValue(value: unknown): void {
+  protected __showValue(value: unknown): void {
     this.#slider.value = String(value ?? 0);
   }
 }

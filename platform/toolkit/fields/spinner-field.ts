@@ -6,16 +6,16 @@ import { NumberField } from "./number-field.ts";
 export class SpinnerField extends NumberField {
   static override readonly options: Defaults<SpinnerField> = { ...NumberField.options, stepValue: 1, clearIcon: false };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.input.after(this.#button("−", texts.less, "down"), this.#button("+", texts.more, "up"));
+    this.__input.after(this.#button("−", texts.less, "down"), this.#button("+", texts.more, "up"));
   }
 
   #button(sign: string, label: string, direction: "up" | "down"): HTMLButtonElement {
     const button = Object.assign(document.createElement("button"), { type: "button", textContent: sign });
     button.className = "x-spin";
     button.ariaLabel = label;
-    button.addEventListener("click", () => this.#spin(direction), { signal: this.lifetime });
+    button.addEventListener("click", () => this.#spin(direction), { signal: this.__lifetime });
     return button;
   }
 

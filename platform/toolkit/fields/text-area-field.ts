@@ -2,15 +2,15 @@ import { TextField, type TextFieldOptions } from "./text-field.ts";
 
 /** A text of several lines. */
 export class TextAreaField<Options extends TextFieldOptions = TextFieldOptions> extends TextField<Options> {
-  protected override createInputElement(): HTMLTextAreaElement {
+  protected override __createInputElement(): HTMLTextAreaElement {
     return Object.assign(document.createElement("textarea"), { rows: 3 });
   }
 
   /** Keeps the text from being changed, but lets it be scrolled and read. */
-  protected override blockInput(isBlocked: boolean): void {
-    this.input.readOnly = isBlocked;
-    this.input.ariaDisabled = isBlocked ? "true" : null;
-    this.icon("klor-barcode-icon").inert = isBlocked;
+  protected override __blockInput(isBlocked: boolean): void {
+    this.__input.readOnly = isBlocked;
+    this.__input.ariaDisabled = isBlocked ? "true" : null;
+    this.__icon("klor-barcode-icon").inert = isBlocked;
   }
 
   /** Does nothing, since a text area has no input type. */

@@ -31,7 +31,7 @@ type Icon = "x-clear-icon" | "klor-barcode-icon";
 /** A text that can be typed, scanned, cleared and brought back. */
 export interface TextField<Options extends TextFieldOptions = TextFieldOptions>
   extends Accessors<Omit<TextFieldOptions, keyof FieldOptions | "maxLength" | "isBarCodeAppendEnabled">> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class TextField<Options extends TextFieldOptions = TextFieldOptions> extends Field<Options> {
   static override readonly options: Defaults<TextField> = {
@@ -57,10 +57,10 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   #told: unknown;
   #whole?: HTMLTextAreaElement;
 
-  protected createInput(): HTMLElement {
+  protected __createInput(): HTMLElement {
     const row = document.createElement("div");
     row.className = "x-input";
-    const input = this.createInputElement();
+    const input = this.__createInputElement();
     // "off" wouldn't keep browsers from offering the technician's own address for the customer's
     input.setAttribute("autocomplete", "none");
     row.append(input, Object.assign(document.createElement("div"), { className: "x-input-mask", hidden: true }));
@@ -68,30 +68,30 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     return row;
   }
 
-  protected createInputElement(): HTMLInputElement | HTMLTextAreaElement {
+  protected __createInputElement(): HTMLInputElement | HTMLTextAreaElement {
     return document.createElement("input");
   }
 
-  get input(): HTMLInputElement {
+  get __input(): HTMLInputElement {
     return this.inputElement.firstElementChild as HTMLInputElement;
   }
 
   override get focusElement(): HTMLElement {
-    return this.input;
+    return this.__input;
   }
 
-  protected icon(name: Icon): HTMLButtonElement {
+  protected __icon(name: Icon): HTMLButtonElement {
     return this.inputElement.querySelector(`:scope > .${name}`)!;
   }
 
-  protected override initialize(): void {
-    const { input, lifetime: signal } = this;
+  override initialize(): void {
+    const { __input: input, __lifetime: signal } = this;
     input.addEventListener("focus", () => this.handleFocus(), { signal });
     input.addEventListener("blur", (event) => this.#handleBlur(event), { signal });
     input.addEventListener("input", () => this.#handleInput(), { signal });
-    input.addEventListener("change", () => this.reportTyped(), { signal });
+    input.addEventListener("change", () => this.__reportTyped(), { signal });
     input.addEventListener("keyup", (event) => this.#handleKey(event), { signal });
-    this.icon("x-clear-icon").addEventListener("click", (event) => this.onClearIconTap(event), { signal });
+    this.__icon("x-clear-icon").addEventListener("click", (event) => this.onClearIconTap(event), { signal });
     // the tab key passes the buttons: somebody who types, presses Tab and types on must not clear the text
     for (const button of this.inputElement.querySelectorAll("button")) button.tabIndex = -1;
     if (input.readOnly) input.addEventListener("keydown", (event) => this.#clearByKey(event), { signal });
@@ -100,7 +100,7 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     this.showClearIcon();
   }
 
-  protected handleFocus(): void {
+  handleFocus(): void {
     this.#startValue = this.getValue();
     this.#told = this.#startValue;
     this.showBarcode?.();
@@ -112,14 +112,14 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
    * it.
    */
   #handleBlur(event: FocusEvent): void {
-    if (this.getValue() !== this.#told) this.reportTyped();
+    if (this.getValue() !== this.#told) this.__reportTyped();
     this.fire("blur", this, event);
     this.fire("inputblur", this);
   }
 
   /** Takes the text on "input", and not on keys, since text is also pasted, dictated or completed. */
   #handleInput(): void {
-    this.takeTyped();
+    this.__takeTyped();
     if (this.getChangeOnKey()) this.onChange(this as unknown as Field, this.getValue());
   }
 
@@ -129,24 +129,24 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   }
 
   /** Takes what is typed as the value at once, so that nothing is lost if the field is never left. */
-  protected takeTyped(): void {
-    this.keepOption("value", this.input.value);
+  protected __takeTyped(): void {
+    this.__keepOption("value", this.__input.value);
     this.showClearIcon();
   }
 
-  protected reportTyped(): void {
+  protected __reportTyped(): void {
     this.onChange(this as unknown as Field, this.getValue(), this.#startValue);
   }
 
-  protected showValue(value: unknown): void {
-    this.input.value = String(value ?? "");
+  protected __showValue(value: unknown): void {
+    this.__input.value = String(value ?? "");
     this.showClearIcon();
     this.#showWhole();
   }
 
   /** Shows a long text on several lines while the field is disabled: nobody can scroll along a disabled input. */
   #showWhole(): void {
-    const { input } = this;
+    const { __input: input } = this;
     const isCut = this.getDisabled() && input.value.length > SHORT && input.type === "text";
     if (!isCut) {
       this.#whole?.remove();
@@ -160,8 +160,8 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   override onChange(field: Field, value: unknown, start?: unknown): void {
     const fixed = this.__fixValue(value);
     if (fixed !== value) {
-      this.keepOption("value", fixed);
-      this.showValue(this.getValue());
+      this.__keepOption("value", fixed);
+      this.__showValue(this.getValue());
     }
     this.#told = this.getValue();
     super.onChange(field, fixed, start);
@@ -175,15 +175,15 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   }
 
   protected updatePlaceHolder(text: string): void {
-    this.input.placeholder = text ?? "";
+    this.__input.placeholder = text ?? "";
   }
 
   protected updateInputType(type: string): void {
-    this.input.type = type;
+    this.__input.type = type;
   }
 
   protected updateAutoCapitalize(isOn: boolean): void {
-    this.input.autocapitalize = isOn ? "sentences" : "none";
+    this.__input.autocapitalize = isOn ? "sentences" : "none";
   }
 
   getMaxLength(): number | null | undefined {
@@ -203,8 +203,8 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   }
 
   protected updateMaxLength(maxLength: number | null): void {
-    if (maxLength) this.input.maxLength = maxLength;
-    else this.input.removeAttribute("maxlength");
+    if (maxLength) this.__input.maxLength = maxLength;
+    else this.__input.removeAttribute("maxlength");
   }
 
   /** Nobody can type more than a record takes, but a code that was scanned may be longer. */
@@ -214,13 +214,13 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   }
 
   /** How a valid value is written, for fields that take only one kind of text. */
-  protected get example(): string {
+  protected get __example(): string {
     return "";
   }
 
   override isValid(): Validity {
     const verdict = super.isValid();
-    const { example } = this;
+    const { __example: example } = this;
     if (!verdict.isInvalid || !example) return verdict;
     return { ...verdict, demand: KLOR.string.substitute(texts.writeLike, { example }) };
   }
@@ -231,23 +231,23 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   }
 
   /** The first tap clears, a second one brings back what was there. A listener before "clearicontap" can refuse. */
-  protected onClearIconTap(event: Event): void {
-    this.fireAction("clearicontap", [this, this.input, event], () => this.doClearIconTapWrap());
+  onClearIconTap(event: Event): void {
+    this.fireAction("clearicontap", [this, this.__input, event], () => this.doClearIconTapWrap());
     this.element.dispatchEvent(new Event("change", { bubbles: true })); // as after typing, so that pages notice it
   }
 
   /** Makes Delete, Backspace and Ctrl+Z work as in a text, for fields whose value is only chosen. */
   #clearByKey(event: KeyboardEvent): void {
     const { key, ctrlKey, metaKey } = event;
-    const isClearing = (key === "Delete" || key === "Backspace") && this.input.value !== "";
+    const isClearing = (key === "Delete" || key === "Backspace") && this.__input.value !== "";
     const isUndoing = key === "z" && (ctrlKey || metaKey) && this.#saved !== undefined;
-    const icon = this.icon("x-clear-icon");
+    const icon = this.__icon("x-clear-icon");
     if (!(isClearing || isUndoing) || icon.hidden) return;
     event.preventDefault(); // otherwise the browser would undo the typing in another field
     icon.click();
   }
 
-  protected doClearIconTapWrap(): false | undefined {
+  doClearIconTapWrap(): false | undefined {
     if (this.#saved) {
       this.restoreCurrentValue();
       this.hideUndoIcon();
@@ -270,29 +270,29 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     if (saved) this.setValue(saved.value);
   }
 
-  protected doClearIconTap(): void {
+  doClearIconTap(): void {
     this.setValue("");
   }
 
   showUndoIcon(): void {
     this.addCls("klor-field-show-undo");
-    this.icon("x-clear-icon").hidden = false;
-    this.icon("x-clear-icon").ariaLabel = texts.undo;
+    this.__icon("x-clear-icon").hidden = false;
+    this.__icon("x-clear-icon").ariaLabel = texts.undo;
   }
 
   /** Ends the offer to undo. */
   hideUndoIcon(): void {
     this.#saved = undefined;
     this.removeCls("klor-field-show-undo");
-    this.icon("x-clear-icon").ariaLabel = texts.clear;
+    this.__icon("x-clear-icon").ariaLabel = texts.clear;
   }
 
   /** Shows the button to clear the field if there is something to clear or to bring back. */
   showClearIcon(): void {
-    const hasText = this.input.value !== "";
+    const hasText = this.__input.value !== "";
     if (hasText && this.#saved) this.hideUndoIcon();
     const isOffered = this.getClearIcon() && !this.getDisabled() && (hasText || this.#saved !== undefined);
-    this.icon("x-clear-icon").hidden = !isOffered;
+    this.__icon("x-clear-icon").hidden = !isOffered;
   }
 
   protected override updateDisabled(disabled: boolean): void {
@@ -306,8 +306,8 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
   scanBarcode?(): void;
 
   /** Gives fields that accept scans a scan button and the three methods above. */
-  protected initBarcode(): void {
-    const icon = this.icon("klor-barcode-icon");
+  initBarcode(): void {
+    const icon = this.__icon("klor-barcode-icon");
     icon.hidden = true;
     if (!this.getEnableBarcode()) return;
     this.showBarcode = () => {
@@ -325,12 +325,12 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
       KLOR.getCurrentApplication()?.triggerEvent(new ApplicationEvent("DPXDELIVERY.SCAN_BARCODE", this, { request }));
     };
     this.addCls("klor-field-scannable");
-    icon.addEventListener("click", () => this.scanBarcode?.(), { signal: this.lifetime });
+    icon.addEventListener("click", () => this.scanBarcode?.(), { signal: this.__lifetime });
     // the button stays when the focus moves from the text to it
     const leave = ({ relatedTarget }: FocusEvent) => {
       if (!this.element.contains(relatedTarget as Node | null)) this.hideBarcode?.();
     };
-    this.element.addEventListener("focusout", leave, { signal: this.lifetime });
+    this.element.addEventListener("focusout", leave, { signal: this.__lifetime });
     if (this.getAlwaysShowBarcode()) this.showBarcode();
   }
 

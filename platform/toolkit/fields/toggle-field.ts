@@ -2,10 +2,10 @@ import { CheckField } from "./check-field.ts";
 
 /** A switch. Its value says whether it is on. */
 export class ToggleField extends CheckField {
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.box.role = "switch";
-    this.box.classList.add("x-switch");
+    this.__box.role = "switch";
+    this.__box.classList.add("x-switch");
   }
 
   override getValue(): boolean {

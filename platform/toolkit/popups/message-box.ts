@@ -57,8 +57,8 @@ export class MessageBox<Options extends MessageBoxOptions = MessageBoxOptions> e
     if (input) {
       const Input = input.multiLine ? TextAreaField : TextField;
       this.#input = Input.create({ value: input.value ?? "", clearIcon: false });
-      this.#input.input.autofocus = true; // a long message would get the focus otherwise, since it scrolls
-      this.#input.input.ariaLabel = text.textContent || (title ?? "");
+      this.#input.__input.autofocus = true; // a long message would get the focus otherwise, since it scrolls
+      this.#input.__input.ariaLabel = text.textContent || (title ?? "");
       this.add(this.#input);
     }
     this.add(items);
@@ -83,7 +83,7 @@ export class MessageBox<Options extends MessageBoxOptions = MessageBoxOptions> e
 
   /** Makes screen readers read the message when the box opens. */
   #describe(text: HTMLElement): void {
-    const layer = this.floating.layer;
+    const layer = this.__floating.layer;
     if (!layer) return;
     text.id = `${this.getId()}-message`;
     layer.role = "alertdialog";

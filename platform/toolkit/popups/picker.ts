@@ -15,7 +15,7 @@ export interface PickerOptions extends PanelOptions {
 /** A dialog to choose something. Done fires "change" (picker, value), Cancel fires "cancel" (picker). */
 export interface Picker<Options extends PickerOptions = PickerOptions>
   extends Accessors<Omit<PickerOptions, keyof PanelOptions>> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class Picker<Options extends PickerOptions = PickerOptions> extends Sheet<Options> {
   static override readonly options: Defaults<Picker> = {
@@ -28,7 +28,7 @@ export class Picker<Options extends PickerOptions = PickerOptions> extends Sheet
 
   #toolbar?: Container;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     if (!this.#toolbar) this.setToolbar(this.#ownToolbar());
     this.on("escape", () => this.cancel(), undefined, { own: true });

@@ -5,8 +5,8 @@ import type { Defaults } from "../core/configurable.ts";
 export class Sheet<Options extends PanelOptions = PanelOptions> extends Panel<Options> {
   static override readonly options: Defaults<Sheet> = { ...Panel.options, centered: true, modal: true };
 
-  protected override construct(): void {
+  protected override __construct(): void {
     this.element.classList.add("x-sheet");
-    super.construct();
+    super.__construct();
   }
 }

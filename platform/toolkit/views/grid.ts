@@ -61,7 +61,7 @@ const LEAST_WIDTH = 80;
 /** Records in columns. A tap on a heading sorts the store by it. */
 export interface Grid<Options extends GridOptions = GridOptions>
   extends Accessors<Omit<GridOptions, keyof RecordViewOptions>> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class Grid<Options extends GridOptions = GridOptions> extends RecordView<Options> {
   static override readonly options: Defaults<Grid> = {
@@ -84,13 +84,13 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
   #fitted?: string;
 
   protected updateTitle(title: string): void {
-    this.#titleBar ??= this.createTitleBar();
+    this.#titleBar ??= this.__createTitleBar();
     this.#titleBar.setTitle(title);
     this.element.prepend(this.#titleBar.element);
     this.fire("titlechange", this, title);
   }
 
-  protected createTitleBar(): TitleBar {
+  protected __createTitleBar(): TitleBar {
     return TitleBar.create({ titleAlign: "left" });
   }
 
@@ -104,19 +104,19 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     super.destroy();
   }
 
-  protected override drawRows(): void {
-    super.drawRows();
-    this.#widgets.keepWithin(this.bodyElement);
+  protected override __drawRows(): void {
+    super.__drawRows();
+    this.#widgets.keepWithin(this.__bodyElement);
     this.#showWhetherAll();
     // fitting adds texts to the page, so it waits until everybody else has measured; a grid that is out of sight waits for
     // "painted"
-    if (this.getFitsTexts() && this.isPainted) measureSoon(this, () => () => this.#fitColumns());
+    if (this.getFitsTexts() && this.__isPainted) measureSoon(this, () => () => this.#fitColumns());
   }
 
   /** Does nothing while the grid is out of sight, where nothing can be measured. */
   #fitColumns(): void {
     if (!this.element.checkVisibility()) return;
-    const rows = [...this.bodyElement.querySelectorAll<HTMLElement>(":scope > [data-index]")];
+    const rows = [...this.__bodyElement.querySelectorAll<HTMLElement>(":scope > [data-index]")];
     const first = this.getCheckColumn() ? 1 : 0;
     const columns = this.getVisibleColumns().map(({ text = "" }, index) => ({
       heading: text,
@@ -128,44 +128,44 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     fitColumns(this.viewElement, columns);
   }
 
-  protected override holdsComponents(): boolean {
+  protected override __holdsComponents(): boolean {
     return this.getVisibleColumns().some((column) => column.widget);
   }
 
-  protected override isForRow(touched: HTMLElement, _tap: MouseEvent): boolean {
+  protected override __isForRow(touched: HTMLElement, _tap: MouseEvent): boolean {
     return !touched.closest(".x-cell-widget > :not(.klor-readonly-editor)");
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     this.element.classList.add("x-grid");
     this.viewElement.setAttribute("role", "grid");
     if (this.#titleBar) this.viewElement.setAttribute("aria-labelledby", this.#titleBar.getId()!);
-    this.bodyElement.setAttribute("role", "rowgroup");
+    this.__bodyElement.setAttribute("role", "rowgroup");
     super.initialize();
-    if (this.isScrolling()) this.viewElement.dataset["scroll"] = "both";
+    if (this.__isScrolling()) this.viewElement.dataset["scroll"] = "both";
     if (this.getFitsTexts()) this.on("painted", this.#fitColumns, this, { own: true });
     this.#drawHeader();
   }
 
-  protected override get namedElement(): HTMLElement {
+  protected override get __namedElement(): HTMLElement {
     return this.viewElement;
   }
 
-  protected override drawEmptyText(markup: string): TemplateResult {
+  protected override __drawEmptyText(markup: string): TemplateResult {
     return html`<div role="row"><p class="x-empty-text" role="gridcell" .innerHTML=${captionMarkup(markup)}></p></div>`;
   }
 
-  protected override isScrolling(): boolean {
+  protected override __isScrolling(): boolean {
     return !this.getAutoHeight();
   }
 
-  protected override get rowRole(): string {
+  protected override get __rowRole(): string {
     return "row";
   }
 
   protected updateColumns(): void {
     this.#drawHeader();
-    this.draw();
+    this.__draw();
   }
 
   protected updateHideHeaders(): void {
@@ -182,7 +182,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
 
   /** The column of the cell that an element belongs to. */
   columnOf(element: Element): Column | undefined {
-    const cells = [...(this.rowOf(element)?.element.children ?? [])];
+    const cells = [...(this.__rowOf(element)?.element.children ?? [])];
     const place = cells.findIndex((cell) => cell.contains(element));
     return this.getVisibleColumns()[this.getCheckColumn() ? place - 1 : place];
   }
@@ -206,13 +206,13 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     if (this.getCheckColumn()) widths.push({ width: CHECK_WIDTH });
     this.viewElement.style.setProperty("--columns", leastWidthOf(widths));
     this.viewElement.querySelector(":scope > .x-grid-header")?.remove();
-    if (this.getHideHeaders() || !this.bodyElement.parentElement) return;
+    if (this.getHideHeaders() || !this.__bodyElement.parentElement) return;
     const header = Object.assign(document.createElement("div"), { className: "x-grid-header" });
     header.setAttribute("role", "row");
     if (this.getCheckColumn()) header.append(this.#checkHeading());
     header.append(...columns.map((column, index) => this.#heading(column, widths[index]!)));
     this.viewElement.prepend(header);
-    joinTabStops(header, this.lifetime, SIDEWAYS);
+    joinTabStops(header, this.__lifetime, SIDEWAYS);
   }
 
   #checkHeading(): HTMLElement {
@@ -223,7 +223,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     if (!ariaLabel) return heading;
     const box = Object.assign(document.createElement("input"), { type: "checkbox", className: "x-check", ariaLabel });
     const choose = () => (box.checked ? this.select(this.getStore()?.getRange() ?? []) : this.deselectAll());
-    box.addEventListener("change", choose, { signal: this.lifetime });
+    box.addEventListener("change", choose, { signal: this.__lifetime });
     this.#checkAll = box;
     this.#showWhetherAll();
     heading.append(box);
@@ -249,7 +249,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     heading.append(label);
     if (isSortable) {
       heading.ariaSort = this.#directionOf(column);
-      label.addEventListener("click", () => this.#sortBy(column), { signal: this.lifetime });
+      label.addEventListener("click", () => this.#sortBy(column), { signal: this.__lifetime });
     }
     return heading;
   }
@@ -276,7 +276,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     this.fire("sort", this, column, direction);
   }
 
-  protected drawRow(record: Model): TemplateResult {
+  protected __drawRow(record: Model): TemplateResult {
     const check = this.getCheckColumn() ? drawCheck(this.isSelected(record)) : nothing;
     return html`${check}${this.getVisibleColumns().map((column, index) => {
       const kind = column.widget ? "x-cell-widget" : "";
@@ -292,7 +292,7 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
     if (column.widget) return this.#widgets.of(record, column).element;
     const value = record.get(column.dataIndex ?? "");
     const content = column.renderer ? column.renderer(value, record, column.dataIndex, column) : value;
-    return content instanceof Element ? content : this.withinLines(content);
+    return content instanceof Element ? content : this.__withinLines(content);
   }
 }
 

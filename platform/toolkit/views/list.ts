@@ -31,7 +31,7 @@ export type RecordRow = Component & { setRecord?(record: Model): void };
 /** Records one below the other, drawn from a template or as components. */
 export interface List<Options extends ListOptions = ListOptions>
   extends Accessors<Omit<ListOptions, keyof RecordViewOptions>> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class List<Options extends ListOptions = ListOptions> extends RecordView<Options> {
   static override readonly options: Defaults<List> = {
@@ -49,21 +49,21 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
   readonly #rows = new Map<Model, RecordRow>();
   #indexBar?: HTMLElement;
 
-  protected override initialize(): void {
+  override initialize(): void {
     this.element.classList.add("x-list");
-    this.bodyElement.role = "listbox";
-    if (!this.getDisableSelection()) this.bodyElement.ariaMultiSelectable = String(this.getMode() !== "SINGLE");
+    this.__bodyElement.role = "listbox";
+    if (!this.getDisableSelection()) this.__bodyElement.ariaMultiSelectable = String(this.getMode() !== "SINGLE");
     super.initialize();
   }
 
-  protected override initializeRows(): void {
-    this.bodyElement.addEventListener("click", (event) => this.#disclose(event), {
-      signal: this.lifetime,
+  protected override __initializeRows(): void {
+    this.__bodyElement.addEventListener("click", (event) => this.#disclose(event), {
+      signal: this.__lifetime,
       capture: true,
     });
   }
 
-  protected override holdsComponents(): boolean {
+  protected override __holdsComponents(): boolean {
     return this.getUseComponents() === true;
   }
 
@@ -71,13 +71,13 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
    * Draws all rows if they are components, because what a technician has typed into one would be lost by scrolling. Groups need
    * all rows, too: a heading stays in sight together with the rows of its group.
    */
-  protected override drawsAllRows(): boolean {
+  protected override __drawsAllRows(): boolean {
     return this.getUseComponents() === true || this.getGrouped() === true;
   }
 
   protected updateIndexBar(isShown: boolean): void {
     this.#indexBar?.remove();
-    this.#indexBar = isShown ? createIndexBar((letter) => this.#showLetter(letter), this.lifetime) : undefined;
+    this.#indexBar = isShown ? createIndexBar((letter) => this.#showLetter(letter), this.__lifetime) : undefined;
     if (this.#indexBar) this.element.append(this.#indexBar);
   }
 
@@ -85,7 +85,7 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
   #showLetter(letter: string): void {
     const store = this.getStore();
     const place = store?.findBy((record) => compareValues(this.#indexedTextOf(record), letter) >= 0) ?? -1;
-    this.showRow(place < 0 ? (store?.getCount() ?? 0) - 1 : place, "start");
+    this.__showRow(place < 0 ? (store?.getCount() ?? 0) - 1 : place, "start");
   }
 
   /** The text by which the rows are sorted. */
@@ -97,10 +97,10 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
   }
 
   protected updateItemTpl(): void {
-    this.draw();
+    this.__draw();
   }
 
-  protected override drawHeading(record: Model, index: number): TemplateResult | undefined {
+  protected override __drawHeading(record: Model, index: number): TemplateResult | undefined {
     const store = this.getStore()!;
     const group = this.getGrouped() ? store.getGrouper()?.groupFn(record) : undefined;
     if (group === undefined) return undefined;
@@ -109,10 +109,10 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
     return html`<div class="x-group-header" role="presentation">${group}</div>`;
   }
 
-  protected drawRow(record: Model): TemplateResult {
+  protected __drawRow(record: Model): TemplateResult {
     const content = this.getUseComponents()
       ? this.#componentOf(record).element
-      : this.withinLines(fill(this.getItemTpl()!, record.data));
+      : this.__withinLines(fill(this.getItemTpl()!, record.data));
     return html`<div class="x-row-body">${content}</div>${
       this.getOnItemDisclosure() && record.get(this.getDisclosureProperty()!) !== false
         ? html`<span class="x-disclosure"></span>`
@@ -129,8 +129,8 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
     return row;
   }
 
-  protected override drawRows(): void {
-    super.drawRows();
+  protected override __drawRows(): void {
+    super.__drawRows();
     for (const [record, row] of this.#rows) {
       if ((this.getStore()?.indexOf(record) ?? -1) >= 0) {
         row.setRecord?.(record);
@@ -144,7 +144,7 @@ export class List<Options extends ListOptions = ListOptions> extends RecordView<
   /** Fires "disclose". If a listener returns false, the row isn't selected. */
   #disclose(event: MouseEvent): void {
     if (!(event.target as HTMLElement).closest(".x-disclosure")) return;
-    const row = this.rowOf(event.target);
+    const row = this.__rowOf(event.target);
     if (row && !this.fire("disclose", this, row.record, row.element, row.index, event)) event.stopPropagation();
   }
 

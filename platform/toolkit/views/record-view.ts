@@ -36,7 +36,7 @@ export interface RecordViewOptions extends ComponentOptions {
 
 export interface RecordView<Options extends RecordViewOptions = RecordViewOptions>
   extends Accessors<Omit<RecordViewOptions, keyof ComponentOptions>> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 
 /** The designed height of a line, in pixels. It tells how many lines a row has room for. */
@@ -71,9 +71,9 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     store: undefined,
   };
 
-  /** The element that scrolls. It contains `bodyElement`, which is as high as all rows together. */
+  /** The element that scrolls. It contains `__bodyElement`, which is as high as all rows together. */
   readonly viewElement = Object.assign(document.createElement("div"), { className: "x-rows-view" });
-  protected readonly bodyElement = Object.assign(document.createElement("div"), { className: "x-rows" });
+  protected readonly __bodyElement = Object.assign(document.createElement("div"), { className: "x-rows" });
   #end?: HTMLElement;
   #window?: RowWindow;
   #scroller?: Scroller;
@@ -93,28 +93,28 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   #isDrawing = false;
   #isDue = false;
 
-  protected override initialize(): void {
+  override initialize(): void {
     this.element.classList.add("x-record-view");
-    this.viewElement.append(this.bodyElement);
+    this.viewElement.append(this.__bodyElement);
     this.element.append(this.viewElement);
-    const { lifetime: signal } = this;
-    this.bodyElement.addEventListener("pointerdown", (event) => this.#rememberPress(event), { signal });
-    this.bodyElement.addEventListener("click", (event) => this.#refuseOthers(event), { signal, capture: true });
-    this.initializeRows();
-    this.bodyElement.addEventListener("click", (event) => this.#tap(event), { signal });
-    this.bodyElement.addEventListener("keydown", (event) => this.#moveByKey(event), { signal });
-    this.bodyElement.addEventListener("focusin", (event) => this.#rememberFocus(event), { signal });
-    letFingerScrollSideways(this.bodyElement, this.element, signal);
+    const { __lifetime: signal } = this;
+    this.__bodyElement.addEventListener("pointerdown", (event) => this.#rememberPress(event), { signal });
+    this.__bodyElement.addEventListener("click", (event) => this.#refuseOthers(event), { signal, capture: true });
+    this.__initializeRows();
+    this.__bodyElement.addEventListener("click", (event) => this.#tap(event), { signal });
+    this.__bodyElement.addEventListener("keydown", (event) => this.#moveByKey(event), { signal });
+    this.__bodyElement.addEventListener("focusin", (event) => this.#rememberFocus(event), { signal });
+    letFingerScrollSideways(this.__bodyElement, this.element, signal);
     followLineHeight(() => this.setItemHeight(this.#designedHeight), signal);
-    listenToGestures(this.bodyElement, { swipe: (direction, event) => this.#swipe(direction, event) }, signal);
-    if (this.isScrolling()) {
+    listenToGestures(this.__bodyElement, { swipe: (direction, event) => this.#swipe(direction, event) }, signal);
+    if (this.__isScrolling()) {
       this.viewElement.dataset["scroll"] = "vertical";
       this.#scroller = new Scroller(this.viewElement);
-      if (!this.drawsAllRows()) {
-        this.#window = new RowWindow(this.viewElement, () => this.draw(), {
+      if (!this.__drawsAllRows()) {
+        this.#window = new RowWindow(this.viewElement, () => this.__draw(), {
           rowHeight: this.getItemHeight() ?? 50,
           rowsAround: Math.ceil(this.getBufferSize()! / 2),
-          headroom: this.headroom,
+          headroom: this.__headroom,
         });
       }
     }
@@ -123,8 +123,8 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.refresh();
   }
 
-  protected override get namedElement(): HTMLElement {
-    return this.bodyElement;
+  protected override get __namedElement(): HTMLElement {
+    return this.__bodyElement;
   }
 
   /** Makes rows grow with the size of letters that people set on their device. Otherwise their texts would overlap. */
@@ -137,8 +137,8 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   protected updateItemHeight(height: number | null): void {
     if (!this.#isReady) return;
-    if (height) this.#window?.setHeights({ rowHeight: height, headroom: this.headroom });
-    this.draw();
+    if (height) this.#window?.setHeights({ rowHeight: height, headroom: this.__headroom });
+    this.__draw();
   }
 
   protected updateEndText(markup: string): void {
@@ -156,32 +156,32 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   }
 
   /** Called before the view adds its own listeners to the rows. */
-  protected initializeRows(): void {}
+  protected __initializeRows(): void {}
 
   /** A view that doesn't scroll is as high as its rows and draws them all. */
-  protected isScrolling(): boolean {
+  protected __isScrolling(): boolean {
     return true;
   }
 
   /** Whether rows out of sight are drawn too. */
-  protected drawsAllRows(): boolean {
+  protected __drawsAllRows(): boolean {
     return false;
   }
 
   /** Whether rows hold components. If so, each record keeps the elements of its row when the row moves. */
-  protected holdsComponents(): boolean {
+  protected __holdsComponents(): boolean {
     return false;
   }
 
   /** The height of what covers the first row. Rows that are scrolled into sight stay clear of it. */
-  protected get headroom(): number {
+  protected get __headroom(): number {
     return 0;
   }
 
-  protected abstract drawRow(record: Model, index: number): TemplateResult;
+  protected abstract __drawRow(record: Model, index: number): TemplateResult;
 
   /** Draws the heading above a row. */
-  protected drawHeading(_record: Model, _index: number): TemplateResult | undefined {
+  protected __drawHeading(_record: Model, _index: number): TemplateResult | undefined {
     return undefined;
   }
 
@@ -199,9 +199,9 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   protected updateStore(store: Store, old?: Store): void {
     old?.un("refresh", this.refresh, this);
-    old?.un("update", this.draw, this);
+    old?.un("update", this.__draw, this);
     store?.on("refresh", this.refresh, this);
-    store?.on("update", this.draw, this);
+    store?.on("update", this.__draw, this);
     this.refresh();
   }
 
@@ -209,7 +209,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   refresh(): void {
     if (this.isDestroyed || !this.#isReady) return;
     const count = this.getStore()?.getCount() ?? 0;
-    const gone = this.#selected.filter((record) => !this.isPresent(record));
+    const gone = this.#selected.filter((record) => !this.__isPresent(record));
     this.#selected = this.#selected.filter((record) => !gone.includes(record));
     this.#window?.setCount(count);
     if (this.getScrollToTopOnRefresh()) this.#scroller?.scrollTo(null, 0);
@@ -225,16 +225,16 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     const isInUse = hasMoved && this.#isRowFocused;
     if (hasMoved) this.#focusedRow = row;
     if (isInUse) this.focusRow(row);
-    else this.draw();
+    else this.__draw();
   }
 
   /** The position of a record, even if it has been read again meanwhile. */
   #placeOf(record: Model): number {
     const store = this.getStore();
     const place = store?.indexOf(record) ?? -1;
-    const id = record.identity;
+    const id = record.__identity;
     if (!store || place >= 0 || id === undefined || !this.#isRowFocused) return place;
-    return store.findBy((each) => each.identity === id);
+    return store.findBy((each) => each.__identity === id);
   }
 
   get #isRowFocused(): boolean {
@@ -244,15 +244,15 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
 
   /** Whether the focus is in the list: on a row, or on a control within one. */
   get #isFocusWithin(): boolean {
-    return this.bodyElement.contains(document.activeElement);
+    return this.__bodyElement.contains(document.activeElement);
   }
 
   #rowAt(index: number | undefined): HTMLElement | null {
-    return this.bodyElement.querySelector(`[data-index="${index}"]`);
+    return this.__bodyElement.querySelector(`[data-index="${index}"]`);
   }
 
   /** Whether a selected record is still there, and can stay selected. */
-  protected isPresent(record: Model): boolean {
+  protected __isPresent(record: Model): boolean {
     return (this.getStore()?.indexOf(record) ?? -1) >= 0;
   }
 
@@ -260,21 +260,21 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
    * Draws the rows. A field that leaves the screen with its row may change its record during this; then the rows are drawn once
    * more.
    */
-  draw(): void {
+  __draw(): void {
     this.#isDue = true;
     if (this.#isDrawing) return;
     this.#isDrawing = true;
     try {
       while (this.#isDue) {
         this.#isDue = false;
-        this.drawRows();
+        this.__drawRows();
       }
     } finally {
       this.#isDrawing = false;
     }
   }
 
-  protected drawRows(): void {
+  protected __drawRows(): void {
     const store = this.getStore();
     if (this.isDestroyed || !this.#isReady || !store) return;
     const count = store.getCount();
@@ -282,24 +282,24 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
       ? this.#window.rows.map(({ index, start }) => ({ index, start }))
       : Array.from({ length: count }, (_, index) => ({ index }));
     const height = this.getItemHeight();
-    this.bodyElement.style.setProperty("--lines", String(this.#lines));
+    this.__bodyElement.style.setProperty("--lines", String(this.#lines));
     // without rows, the height is that of `emptyText`
-    this.bodyElement.style.height = this.#window && count > 0 ? `${this.#window.height}px` : "";
-    this.bodyElement.dataset["drawn"] = this.#window ? "window" : "all";
+    this.__bodyElement.style.height = this.#window && count > 0 ? `${this.#window.height}px` : "";
+    this.__bodyElement.dataset["drawn"] = this.#window ? "window" : "all";
     const emptyText = count === 0 && (store.isLoaded || !this.getDeferEmptyText()) ? this.getEmptyText() : "";
     const tabStop = this.#tabStopIn(rows);
     const wasRowFocused = this.#isRowFocused;
     const wasFocusWithin = this.#isFocusWithin;
     const keyOf = ({ index }: DrawnRow, position: number) =>
-      this.holdsComponents() ? store.getAt(index)!.internalId : position;
+      this.__holdsComponents() ? store.getAt(index)!.internalId : position;
     render(
       emptyText
-        ? this.drawEmptyText(emptyText)
+        ? this.__drawEmptyText(emptyText)
         : repeat(rows, keyOf, (row) => this.#row(store.getAt(row.index), row, row.index === tabStop)),
-      this.bodyElement,
+      this.__bodyElement,
     );
     if (this.#window && height === null && count > 0) {
-      for (const row of this.bodyElement.children) this.#window.measure(row as HTMLElement);
+      for (const row of this.__bodyElement.children) this.#window.measure(row as HTMLElement);
     }
     this.#keepTabStops();
     // elements of rows that are out of sight are reused for other rows, and the last row may have been removed by a control
@@ -315,17 +315,17 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
    * rows.
    */
   #keepTabStops(): void {
-    for (const sign of this.bodyElement.querySelectorAll<HTMLElement>("button.x-tap-sign")) {
+    for (const sign of this.__bodyElement.querySelectorAll<HTMLElement>("button.x-tap-sign")) {
       sign.tabIndex = sign.closest<HTMLElement>(".x-row")!.tabIndex;
     }
   }
 
-  protected drawEmptyText(markup: string): TemplateResult {
-    return html`<p class="x-empty-text" role=${this.rowRole} .innerHTML=${captionMarkup(markup)}></p>`;
+  protected __drawEmptyText(markup: string): TemplateResult {
+    return html`<p class="x-empty-text" role=${this.__rowRole} .innerHTML=${captionMarkup(markup)}></p>`;
   }
 
   /** Keeps a text within its row if all rows have the same height. */
-  protected withinLines(text: unknown): unknown {
+  protected __withinLines(text: unknown): unknown {
     return this.getItemHeight() ? html`<div class="x-lines">${text}</div>` : text;
   }
 
@@ -344,41 +344,41 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   }
 
   #rememberFocus(event: FocusEvent): void {
-    const row = this.rowOf(event.target);
+    const row = this.__rowOf(event.target);
     this.#focused = row?.record;
     if (row?.index === this.#focusedRow) return;
     this.#focusedRow = row?.index;
-    this.draw();
+    this.__draw();
   }
 
   /** Style classes that a row has for its record. */
-  protected rowClassesOf(record: Model): string[] {
+  protected __rowClassesOf(record: Model): string[] {
     return [this.getItemCls() ?? "", this.isSelected(record) ? "x-selected" : ""];
   }
 
   #row(record: Model | undefined, { index, start }: DrawnRow, isTabStop: boolean): TemplateResult | undefined {
     if (!record) return undefined;
     const height = this.getItemHeight();
-    const classes = ["x-row", this.getStriped() && index % 2 ? "x-row-odd" : "", ...this.rowClassesOf(record)];
+    const classes = ["x-row", this.getStriped() && index % 2 ? "x-row-odd" : "", ...this.__rowClassesOf(record)];
     const isSelected = this.isSelected(record);
     const style = `${start === undefined ? "" : `transform: translateY(${start}px);`}${height ? `height: ${height}px` : ""}`;
-    return html`${this.drawHeading(record, index)}<div
+    return html`${this.__drawHeading(record, index)}<div
       class=${classes.filter(Boolean).join(" ")}
-      role=${this.rowRole}
+      role=${this.__rowRole}
       aria-selected=${this.getDisableSelection() ? nothing : String(isSelected)}
-      aria-rowindex=${this.rowRole === "row" ? index + 2 : nothing}
+      aria-rowindex=${this.__rowRole === "row" ? index + 2 : nothing}
       data-index=${index}
       tabindex=${isTabStop ? "0" : "-1"}
       style=${style}
-    >${this.drawRow(record, index)}</div>`;
+    >${this.__drawRow(record, index)}</div>`;
   }
 
-  protected get rowRole(): string {
+  protected get __rowRole(): string {
     return "option";
   }
 
   /** The row on screen that an element belongs to. */
-  protected rowOf(target: EventTarget | null): { element: HTMLElement; index: number; record: Model } | undefined {
+  protected __rowOf(target: EventTarget | null): { element: HTMLElement; index: number; record: Model } | undefined {
     const element = (target as HTMLElement | null)?.closest<HTMLElement>(".x-row");
     const index = Number(element?.dataset["index"]);
     const record = element ? this.getStore()?.getAt(index) : undefined;
@@ -386,11 +386,11 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   }
 
   #rememberPress({ target }: PointerEvent): void {
-    this.#pressed = this.rowOf(target)?.record;
+    this.#pressed = this.__rowOf(target)?.record;
   }
 
   #refuseOthers(event: MouseEvent): void {
-    if (event.detail === 0 || this.#isMeant(this.rowOf(event.target)?.record)) return; // a click by key has no touch before it
+    if (event.detail === 0 || this.#isMeant(this.__rowOf(event.target)?.record)) return; // a click by key has no touch before it
     event.stopImmediatePropagation();
     event.preventDefault();
   }
@@ -400,32 +400,32 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
    * which nobody has chosen.
    */
   #isMeant(touched?: Model): boolean {
-    const [pressed, other] = [this.#pressed?.identity, touched?.identity];
+    const [pressed, other] = [this.#pressed?.__identity, touched?.__identity];
     return !pressed || !other || pressed === other;
   }
 
   #tap(event: MouseEvent): void {
-    const row = this.rowOf(event.target);
-    if (!row || event.cancelBubble || !this.isForRow(event.target as HTMLElement, event)) return;
+    const row = this.__rowOf(event.target);
+    if (!row || event.cancelBubble || !this.__isForRow(event.target as HTMLElement, event)) return;
     const isGoingOn = this.fire("itemtap", this, row.index, row.element, row.record, event);
     if (!isGoingOn || event.cancelBubble || this.getDisableSelection()) return;
     this.doItemSelect(row.record);
   }
 
   /** Whether a tap on this element is meant for the row, and not for something in it. */
-  protected isForRow(_touched: HTMLElement, _tap: MouseEvent): boolean {
+  protected __isForRow(_touched: HTMLElement, _tap: MouseEvent): boolean {
     return true;
   }
 
   #swipe(direction: string, event: PointerEvent): void {
-    const row = this.rowOf(event.target);
+    const row = this.__rowOf(event.target);
     if (!row || !this.#isMeant(row.record)) return;
     swallowClick(); // a mouse also sends a click after a swipe
     this.fire("itemswipe", this, row.index, row.element, row.record, Object.assign(event, { direction }));
   }
 
   #moveByKey(event: KeyboardEvent): void {
-    const row = this.rowOf(event.target);
+    const row = this.__rowOf(event.target);
     if (!row || row.element !== event.target) return;
     const step = event.key === "ArrowDown" ? 1 : event.key === "ArrowUp" ? -1 : 0;
     if (event.key === "Enter" || event.key === " ") row.element.click();
@@ -437,13 +437,13 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   focusRow(index: number): void {
     if (index < 0 || index >= (this.getStore()?.getCount() ?? 0)) return;
     this.#rowToFocus = index;
-    this.showRow(index);
+    this.__showRow(index);
   }
 
   /** Scrolls a row into sight, and leaves the focus where it is. */
-  protected showRow(index: number, align?: "start" | "center"): void {
+  protected __showRow(index: number, align?: "start" | "center"): void {
     this.#window?.scrollToRow(index, align);
-    this.draw();
+    this.__draw();
     if (!this.#window && align) this.#rowAt(index)?.scrollIntoView({ block: align });
   }
 
@@ -457,7 +457,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
   }
 
   /** Selects the record of a tapped row, or deselects it if several can be selected. */
-  protected doItemSelect(record: Model): void {
+  doItemSelect(record: Model): void {
     if (this.getMode() !== "SINGLE" && this.isSelected(record)) this.deselect(record);
     else this.select(record, this.getMode() !== "SINGLE");
   }
@@ -467,7 +467,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     const old = this.#selected;
     const kept = keepExisting ? old.filter((record) => !wanted.includes(record)) : [];
     this.#selected = [...kept, ...wanted];
-    this.draw();
+    this.__draw();
     if (suppressEvent) return;
     for (const record of wanted) this.fire("select", this, record);
     const left = old.filter((record) => !this.isSelected(record));
@@ -479,7 +479,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     const removed = [records].flat().filter((record) => this.isSelected(record));
     if (removed.length === 0) return;
     this.#selected = this.#selected.filter((record) => !removed.includes(record));
-    this.draw();
+    this.__draw();
     if (suppressEvent) return;
     for (const record of removed) this.fire("deselect", this, record);
     this.fire("selectionchange", this, removed);
@@ -507,7 +507,7 @@ export abstract class RecordView<Options extends RecordViewOptions = RecordViewO
     this.#window?.end();
     const store = this.getStore();
     store?.un("refresh", this.refresh, this);
-    store?.un("update", this.draw, this);
+    store?.un("update", this.__draw, this);
     super.destroy();
   }
 }

@@ -30,23 +30,23 @@ export function keyOf(node: TreeNode): unknown {
  * drawn, since there may be thousands.
  */
 export class RowsInSight extends Store {
-  nodes: TreeNode[] = [];
-  depths: number[] = [];
+  __nodes: TreeNode[] = [];
+  __depths: number[] = [];
   readonly #records = new WeakMap<TreeNode, NodeRecord>();
 
   show(nodes: TreeNode[], depths: number[]): void {
     this.isLoaded = true;
-    this.nodes = nodes;
-    this.depths = depths;
+    this.__nodes = nodes;
+    this.__depths = depths;
     this.fire("refresh", this);
   }
 
   override getCount(): number {
-    return this.nodes.length;
+    return this.__nodes.length;
   }
 
   override getAt(index: number): NodeRecord | undefined {
-    const node = this.nodes[index];
+    const node = this.__nodes[index];
     return node && this.recordOf(node);
   }
 
@@ -59,13 +59,13 @@ export class RowsInSight extends Store {
   /** Finds a record even if its node has been replaced by another one with the same id. */
   override indexOf(record: Model): number {
     const key = keyOf((record as NodeRecord).node);
-    return this.nodes.findIndex((node) => keyOf(node) === key);
+    return this.__nodes.findIndex((node) => keyOf(node) === key);
   }
 
   /** The row of the parent node. */
   indexAbove(index: number): number | undefined {
-    const depth = this.depths[index] ?? 0;
-    for (let above = index - 1; above >= 0 && depth > 0; above--) if (this.depths[above]! < depth) return above;
+    const depth = this.__depths[index] ?? 0;
+    for (let above = index - 1; above >= 0 && depth > 0; above--) if (this.__depths[above]! < depth) return above;
     return undefined;
   }
 }

@@ -17,7 +17,7 @@ export interface TreeOptions extends RecordViewOptions {
  */
 export interface Tree<Options extends TreeOptions = TreeOptions>
   extends Accessors<Omit<TreeOptions, keyof RecordViewOptions | "root">> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<Options> {
   static override readonly options: Defaults<Tree> = {
@@ -32,15 +32,15 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
   readonly #above = document.createElement("div");
   #root: TreeNode[] = [];
 
-  protected override initialize(): void {
+  override initialize(): void {
     this.element.classList.add("x-tree");
-    this.bodyElement.role = "tree";
+    this.__bodyElement.role = "tree";
     this.setStore(this.#rows);
     super.initialize();
     if (!this.getAboveCls()) return;
     this.#above.className = this.getAboveCls()!;
     this.#above.ariaHidden = "true"; // screen readers read the row itself
-    this.#above.addEventListener("click", (event) => this.#tapAbove(event), { signal: this.lifetime });
+    this.#above.addEventListener("click", (event) => this.#tapAbove(event), { signal: this.__lifetime });
     this.viewElement.prepend(this.#above);
   }
 
@@ -63,15 +63,15 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
       for (const node of children) {
         nodes.push(node);
         depths.push(depth);
-        if (this.isExpanded(node)) collect(this.childrenOf(node), depth + 1);
+        if (this.isExpanded(node)) collect(this.__childrenOf(node), depth + 1);
       }
     };
-    collect(this.childrenOf(), 0);
+    collect(this.__childrenOf(), 0);
     this.#rows.show(nodes, depths);
   }
 
   /** The children that are shown below a node; without a node, the topmost nodes. */
-  protected childrenOf(node?: TreeNode): TreeNode[] {
+  protected __childrenOf(node?: TreeNode): TreeNode[] {
     return node ? (node.children ?? []) : this.#root;
   }
 
@@ -88,7 +88,7 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
   }
 
   expandNode(node: TreeNode): void {
-    if (this.isExpanded(node) || this.childrenOf(node).length === 0) return;
+    if (this.isExpanded(node) || this.__childrenOf(node).length === 0) return;
     this.#open.add(keyOf(node));
     this.showNodes();
     this.fire("afteritemexpand", node);
@@ -103,7 +103,7 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
   /** Opens everything above a node, brings it into sight and selects it. False when the tree doesn't show the node. */
   selectNode(node: TreeNode): boolean {
     if (!this.uncoverNode(node)) return false;
-    this.showRow(this.#rows.nodes.indexOf(node));
+    this.__showRow(this.#rows.__nodes.indexOf(node));
     this.select(this.#rows.recordOf(node));
     return true;
   }
@@ -119,7 +119,7 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
   }
 
   #pathTo(wanted: TreeNode, below?: TreeNode): TreeNode[] | undefined {
-    const nodes = this.childrenOf(below);
+    const nodes = this.__childrenOf(below);
     if (nodes.includes(wanted)) return [];
     for (const node of nodes) {
       const path = this.#pathTo(wanted, node);
@@ -134,32 +134,32 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
   }
 
   /** A selected node stays selected while one above it is closed. */
-  protected override isPresent(): boolean {
+  protected override __isPresent(): boolean {
     return true;
   }
 
-  protected override get rowRole(): string {
+  protected override get __rowRole(): string {
     return "treeitem";
   }
 
   /** Rows that are scrolled into sight stay clear of the parent's row at the top. */
-  protected override get headroom(): number {
+  protected override get __headroom(): number {
     return this.getAboveCls() ? (this.getItemHeight() ?? 0) : 0;
   }
 
-  protected override initializeRows(): void {
-    const { lifetime: signal } = this;
-    this.bodyElement.addEventListener("click", (event) => this.#tapControl(event), { signal, capture: true });
-    this.bodyElement.addEventListener("keydown", (event) => this.#moveByKey(event), { signal });
+  protected override __initializeRows(): void {
+    const { __lifetime: signal } = this;
+    this.__bodyElement.addEventListener("click", (event) => this.#tapControl(event), { signal, capture: true });
+    this.__bodyElement.addEventListener("keydown", (event) => this.#moveByKey(event), { signal });
   }
 
   #tapControl(event: MouseEvent): void {
     const target = event.target as HTMLElement;
-    const row = this.rowOf(target);
+    const row = this.__rowOf(target);
     if (!row || !target.closest(".x-expander, .x-tree-check")) return;
     const { node } = row.record as NodeRecord;
     if (target.closest(".x-tree-check")) this.fire("checkchange", node, (target as HTMLInputElement).checked);
-    else if (this.childrenOf(node).length > 0) this.#toggle(node);
+    else if (this.__childrenOf(node).length > 0) this.#toggle(node);
     else return; // a leaf has no arrow, so a tap there is meant for the row
     event.stopPropagation();
   }
@@ -170,7 +170,7 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
   }
 
   #moveByKey(event: KeyboardEvent): void {
-    const row = this.rowOf(event.target);
+    const row = this.__rowOf(event.target);
     if (!row) return;
     const { node } = row.record as NodeRecord;
     const last = this.#rows.getCount() - 1;
@@ -178,7 +178,7 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
       Home: () => 0,
       End: () => last,
       ArrowRight: () => {
-        if (this.isExpanded(node)) return this.childrenOf(node).length > 0 ? row.index + 1 : row.index;
+        if (this.isExpanded(node)) return this.__childrenOf(node).length > 0 ? row.index + 1 : row.index;
         this.expandNode(node);
         return row.index;
       },
@@ -194,30 +194,33 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
     this.focusRow(index);
   }
 
-  protected override drawRows(): void {
-    super.drawRows();
-    for (const row of this.bodyElement.children)
+  protected override __drawRows(): void {
+    super.__drawRows();
+    for (const row of this.__bodyElement.children)
       this.#describe(row as HTMLElement, Number((row as HTMLElement).dataset["index"]));
     if (this.getAboveCls()) this.#drawAbove();
   }
 
   #describe(row: HTMLElement, index: number): void {
-    const node = this.#rows.nodes[index];
+    const node = this.#rows.__nodes[index];
     if (!node) return;
-    const depth = this.#rows.depths[index]!;
+    const depth = this.#rows.__depths[index]!;
     row.style.setProperty("--depth", String(depth));
     row.ariaLevel = String(depth + 1);
-    row.ariaExpanded = this.childrenOf(node).length > 0 ? String(this.isExpanded(node)) : null;
-    this.describeRow(row, node);
+    row.ariaExpanded = this.__childrenOf(node).length > 0 ? String(this.isExpanded(node)) : null;
+    this.__describeRow(row, node);
   }
 
   /** Lets derived classes mark a row with more about its node. */
-  protected describeRow(_row: HTMLElement, _node: TreeNode): void {}
+  protected __describeRow(_row: HTMLElement, _node: TreeNode): void {}
 
   #drawAbove(): void {
     const index = this.#indexOfAbove();
     const record = index === undefined ? undefined : this.#rows.getAt(index);
-    render(record ? html`<div class="x-row" data-index=${index!}>${this.drawRow(record)}</div>` : nothing, this.#above);
+    render(
+      record ? html`<div class="x-row" data-index=${index!}>${this.__drawRow(record)}</div>` : nothing,
+      this.#above,
+    );
     const row = this.#above.firstElementChild as HTMLElement | null;
     if (row) this.#describe(row, index!);
   }
@@ -233,30 +236,30 @@ export class Tree<Options extends TreeOptions = TreeOptions> extends RecordView<
 
   #tapAbove({ target }: MouseEvent): void {
     const index = Number((target as HTMLElement).closest<HTMLElement>(".x-row")?.dataset["index"]);
-    const node = this.#rows.nodes[index];
+    const node = this.#rows.__nodes[index];
     if (!node) return;
     if ((target as HTMLElement).closest(".x-expander")) this.collapseNode(node);
     else this.selectNode(node);
   }
 
-  protected drawRow(record: Model): TemplateResult {
+  protected __drawRow(record: Model): TemplateResult {
     const { node } = record as NodeRecord;
-    const state = this.childrenOf(node).length === 0 ? "leaf" : this.isExpanded(node) ? "open" : "closed";
+    const state = this.__childrenOf(node).length === 0 ? "leaf" : this.isExpanded(node) ? "open" : "closed";
     return html`<span class="x-expander" data-state=${state}></span>
       ${
         node.checked === undefined
           ? nothing
           : html`<input type="checkbox" class="x-check x-tree-check" tabindex="-1" aria-label="✓" .checked=${node.checked} />`
       }
-      ${this.drawIcon(node)}
-      <span class="x-tree-text">${this.textOf(node)}</span>`;
+      ${this.__drawIcon(node)}
+      <span class="x-tree-text">${this.__textOf(node)}</span>`;
   }
 
-  protected drawIcon({ icon }: TreeNode): TemplateResult | typeof nothing {
+  protected __drawIcon({ icon }: TreeNode): TemplateResult | typeof nothing {
     return icon ? html`<span class="x-tree-icon ${icon}"></span>` : nothing;
   }
 
-  protected textOf(node: TreeNode): unknown {
+  protected __textOf(node: TreeNode): unknown {
     return node.text ?? "";
   }
 }

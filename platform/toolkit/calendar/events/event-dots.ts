@@ -68,7 +68,7 @@ export class MonthEventDots extends Configurable<MonthEventDotsOptions> implemen
     if (!this.#needsRefresh || this.disabled || mode === "DAY" || mode === "WEEK") return;
     this.removeEvents();
     this.calendar.eventStore?.clearFilter();
-    for (const { date, unselectable } of this.calendar.cells) {
+    for (const { date, unselectable } of this.calendar.__cells) {
       const cell = this.calendar.getDateCell(date);
       if (cell && !unselectable) this.#mark(cell, date);
     }

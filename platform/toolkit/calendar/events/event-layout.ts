@@ -25,13 +25,13 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
   /** The bars, until `reset` is called. Undefined if the period has no events. */
   eventBarStore?: Store;
   /** The events of the period that the view shows. */
-  protected filteredEventStore?: Store;
-  protected startEventField = "start";
-  protected endEventField = "end";
+  protected __filteredEventStore?: Store;
+  startEventField = "start";
+  endEventField = "end";
   /** Milliseconds. */
-  protected readonly slotLength = SLOT_MINUTES * 60_000;
+  protected readonly __slotLength = SLOT_MINUTES * 60_000;
 
-  protected override initialize(): void {
+  override initialize(): void {
     this.startEventField = this.getPlugin().getStartEventField();
     this.endEventField = this.getPlugin().getEndEventField();
   }
@@ -40,31 +40,31 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
   reset(): void {
     const store = this.getCalendar().eventStore;
     if (store && !store.isSorted()) store.sort(this.startEventField, this.getEventSortDirection());
-    this.filteredEventStore = undefined;
+    this.__filteredEventStore = undefined;
     this.eventBarStore = undefined;
   }
 
   createFilteredEventStore(): Store {
     const view = this.getCalendar();
     const events = view.eventStore?.getRange() ?? [];
-    const isShown = (event: CalendarEventRecord) => view.eventFilterFn(this.startOf(event), this.endOf(event));
+    const isShown = (event: CalendarEventRecord) => view.eventFilterFn(this.__startOf(event), this.__endOf(event));
     return Store.create({ model: CalendarEventRecord, data: (events as CalendarEventRecord[]).filter(isShown) });
   }
 
   /** One bar for each event and date of the view. */
   generateEventBars(): void {
     if (this.eventBarStore) return;
-    const events = this.getFilteredEvents();
+    const events = this.__getFilteredEvents();
     if (events.length === 0) return;
     const bars: EventBar[] = [];
-    for (const { date } of this.getCalendar().cells) {
+    for (const { date } of this.getCalendar().__cells) {
       const time = date.getTime();
       const ofDate = events.filter((event) => this.eventFilterFn(event, null, time));
       for (const [BarPosition, Record] of ofDate.entries()) {
         bars.push({ EventID: Record.internalId, Date: date, BarLength: 1, BarWidth: 1, BarPosition, Record });
       }
     }
-    this.keepBars(bars);
+    this.__keepBars(bars);
   }
 
   /** Whether an event belongs to a date or slot. */
@@ -76,24 +76,24 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
   renderEventBars(_bars: Store): void {}
 
   /** The events of the shown period, in the order of the view's store. */
-  protected getFilteredEvents(): CalendarEventRecord[] {
-    this.filteredEventStore ??= this.createFilteredEventStore();
-    return this.filteredEventStore.getRange() as CalendarEventRecord[];
+  protected __getFilteredEvents(): CalendarEventRecord[] {
+    this.__filteredEventStore ??= this.createFilteredEventStore();
+    return this.__filteredEventStore.getRange() as CalendarEventRecord[];
   }
 
-  protected keepBars(bars: EventBar[]): void {
+  protected __keepBars(bars: EventBar[]): void {
     this.eventBarStore = Store.create({ model: EventBarRecord, data: bars as unknown as Record<string, unknown>[] });
   }
 
-  protected barsOf(store: Store): EventBar[] {
+  protected __barsOf(store: Store): EventBar[] {
     return (store.getRange() as EventBarRecord[]).map(barOf);
   }
 
-  protected startOf(event: CalendarEventRecord): Date {
+  protected __startOf(event: CalendarEventRecord): Date {
     return event.get(this.startEventField) as Date;
   }
 
-  protected endOf(event: CalendarEventRecord): Date {
+  protected __endOf(event: CalendarEventRecord): Date {
     return event.get(this.endEventField) as Date;
   }
 
@@ -109,13 +109,13 @@ export class EventLayoutBase extends Configurable<EventLayoutOptions> {
     const { Date: first, BarLength, Record } = barOf(bar);
     const last = new Date(first);
     last.setDate(first.getDate() + BarLength - 1);
-    return !isSameDay(last, this.endOf(Record));
+    return !isSameDay(last, this.__endOf(Record));
   }
 
   /** Whether the event began before its bar. */
   eventBarHasWrapped(bar: EventBar | EventBarRecord): boolean {
     const { Date: first, Record } = barOf(bar);
-    return !isSameDay(first, this.startOf(Record));
+    return !isSameDay(first, this.__startOf(Record));
   }
 
   /** Adds the bar of an event to the wrapper. The caller positions it. */

@@ -76,7 +76,7 @@ export class CalendarEventRecord extends KLORModel {
 
   /** The start or end by the user's clock, in minutes since midnight. */
   minutesOf(field: string): number {
-    const value = field in this.modified ? this.get(field) : this.raw[field];
+    const value = field in this.__modified ? this.get(field) : this.raw[field];
     const text =
       typeof value === "string" ? value : DatetimeUtil.getFormattedDatetime(value as Date, "YYYY-MM-DD HH:mm:ss");
     return ((readStatedTime(onUsersClock(text))?.clock ?? 0) % DAY) / MINUTE;

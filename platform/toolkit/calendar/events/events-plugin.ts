@@ -211,7 +211,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
 
   /** Listens on the view, which stays while bars come and go. */
   #listen(): void {
-    const { element, lifetime } = this.calendar;
+    const { element, __lifetime: lifetime } = this.calendar;
     const isOnBar = (event: Event) =>
       this.calendar.getViewMode() !== "MAP" && this.getEventWrapperEl()?.contains(this.barOf(event) ?? null);
     const gestures = {

@@ -11,12 +11,12 @@ const MOST = 4;
 /** Lists the events of each day, earliest first. All events of a day share one bar, and a tap on it leads to the day. */
 export class MonthEventLayout extends EventLayoutBase {
   override eventFilterFn(event: CalendarEventRecord, _unused: null, time: number): boolean {
-    return startOfDay(this.startOf(event)).getTime() <= time && startOfDay(this.endOf(event)).getTime() >= time;
+    return startOfDay(this.__startOf(event)).getTime() <= time && startOfDay(this.__endOf(event)).getTime() >= time;
   }
 
   override renderEventBars(store: Store): void {
     const days = new Map<number, EventBar[]>();
-    for (const bar of this.barsOf(store)) {
+    for (const bar of this.__barsOf(store)) {
       const time = bar.Date.getTime();
       days.set(time, [...(days.get(time) ?? []), bar]);
     }
@@ -24,12 +24,12 @@ export class MonthEventLayout extends EventLayoutBase {
   }
 
   #compare(a: CalendarEventRecord, b: CalendarEventRecord): number {
-    return this.startOf(a).getTime() - this.startOf(b).getTime();
+    return this.__startOf(a).getTime() - this.__startOf(b).getTime();
   }
 
   #drawDay(bars: EventBar[]): void {
     const plugin = this.getPlugin();
-    const cells = this.getCalendar().cells;
+    const cells = this.getCalendar().__cells;
     const index = cells.findIndex(({ date }) => date.getTime() === bars[0]!.Date.getTime());
     const shown = bars.length > MOST ? bars.slice(0, MOST - 1) : bars;
     const entries: object[] = shown.map(({ Record }) => ({ ...Record.data, moreCount: undefined }));

@@ -34,26 +34,26 @@ export class WeekEventLayout extends EventLayoutBase {
 
   /** Whether an event touches the slot that begins at this time. */
   override eventFilterFn(event: CalendarEventRecord, _unused: null, time: number): boolean {
-    const start = this.startOf(event).getTime();
-    return start - (start % this.slotLength) <= time && this.endOf(event).getTime() >= time;
+    const start = this.__startOf(event).getTime();
+    return start - (start % this.__slotLength) <= time && this.__endOf(event).getTime() >= time;
   }
 
   override generateEventBars(): void {
     if (this.eventBarStore) return;
     this.#extents.clear();
     const bars = this.#daysShown().flatMap((day) => this.#barsOfDay(day));
-    if (bars.length > 0) this.keepBars(bars);
+    if (bars.length > 0) this.__keepBars(bars);
   }
 
   #daysShown(): Date[] {
     const view = this.getCalendar();
-    const days = view.cells.filter((_, index) => index % SLOTS_PER_DAY === 0).map(({ date }) => date);
+    const days = view.__cells.filter((_, index) => index % SLOTS_PER_DAY === 0).map(({ date }) => date);
     return view.getViewMode() === "WEEK" && view.getMaxWeekDays() < 7 ? days.filter((day) => !isWeekend(day)) : days;
   }
 
   #barsOfDay(day: Date): EventBar[] {
-    const events = this.getFilteredEvents()
-      .filter((event) => isSameDay(day, this.startOf(event)))
+    const events = this.__getFilteredEvents()
+      .filter((event) => isSameDay(day, this.__startOf(event)))
       .map((event) => ({ event, extent: this.#extentOf(event) }))
       .toSorted((one, other) => one.extent.top - other.extent.top);
     for (const { event, extent } of events) {
@@ -64,7 +64,7 @@ export class WeekEventLayout extends EventLayoutBase {
     const shares = shareWidth(events.map(({ extent }) => extent));
     return events.map(({ event }, index) => ({
       EventID: event.internalId,
-      Date: this.startOf(event),
+      Date: this.__startOf(event),
       BarLength: 1,
       BarPosition: shares[index]!.left,
       BarWidth: shares[index]!.width,
@@ -82,7 +82,7 @@ export class WeekEventLayout extends EventLayoutBase {
   }
 
   #endOf(event: CalendarEventRecord): number {
-    const endsThatDay = isSameDay(this.startOf(event), this.endOf(event));
+    const endsThatDay = isSameDay(this.__startOf(event), this.__endOf(event));
     return endsThatDay ? event.minutesOf(this.endEventField) : MINUTES_PER_DAY;
   }
 
@@ -100,10 +100,10 @@ export class WeekEventLayout extends EventLayoutBase {
 
   override renderEventBars(store: Store): void {
     const days = this.#daysShown();
-    const elements = this.barsOf(store).map((bar) => {
+    const elements = this.__barsOf(store).map((bar) => {
       const day = days.findIndex((date) => isSameDay(date, bar.Date));
       const element = this.createEventBar(bar, bar.Record);
-      this.place(element, bar, day, days.length);
+      this.__place(element, bar, day, days.length);
       return element;
     });
     const heightOf = ({ style }: HTMLElement) => Number.parseFloat(style.height);
@@ -113,7 +113,7 @@ export class WeekEventLayout extends EventLayoutBase {
   }
 
   /** Uses shares of the width, so that the bars adapt when the screen turns. */
-  protected place(element: HTMLElement, bar: EventBar, day: number, days: number): void {
+  protected __place(element: HTMLElement, bar: EventBar, day: number, days: number): void {
     const { top, bottom } = this.#extents.get(bar.EventID)!;
     const shareOfDays = (share: number) => `${(share / days) * 100}%`;
     element.style.top = `${top}px`;

@@ -28,7 +28,7 @@ export class KLORAccordionPanel extends KLORContainer<AccordionOptions> {
 
   #isBuilt = false;
 
-  protected override prepare(settings: AccordionOptions): AccordionOptions {
+  protected override __prepare(settings: AccordionOptions): AccordionOptions {
     const { items = [], innerXtype = "klor.verticalpanel", ...others } = settings;
     const header: Item = {
       xtype: "klor.horizontalpanel",
@@ -51,12 +51,12 @@ export class KLORAccordionPanel extends KLORContainer<AccordionOptions> {
     return { ...others, items: [header, inner] };
   }
 
-  protected override construct(): void {
-    super.construct();
+  protected override __construct(): void {
+    super.__construct();
     this.#isBuilt = true;
     this.#show(this.getExpanded());
     this.#showTitle(this.getTitle());
-    this.getHeader().element.addEventListener("click", () => this.#tapHeader(), { signal: this.lifetime });
+    this.getHeader().element.addEventListener("click", () => this.#tapHeader(), { signal: this.__lifetime });
   }
 
   getHeader(): Container {

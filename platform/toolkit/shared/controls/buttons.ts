@@ -28,7 +28,7 @@ export interface TabButtonOptions extends ButtonOptions {
 
 export class KLORTabButton extends KLORButton<TabButtonOptions> {
   activate(): void {
-    this.settings.tabBar?.setPressedButtons([this]);
+    this.__settings.tabBar?.setPressedButtons([this]);
   }
 }
 
@@ -45,9 +45,9 @@ export class KLORIconButton<Options extends IconButtonOptions = IconButtonOption
   protected static readonly iconName: string | undefined = undefined;
   protected static readonly transparent: boolean = false;
 
-  protected override prepare(settings: Options): Options {
+  protected override __prepare(settings: Options): Options {
     const own = this.constructor as typeof KLORIconButton;
-    const { iconName = own.iconName, iconCls, cls = [], transparent, ...others } = super.prepare(settings);
+    const { iconName = own.iconName, iconCls, cls = [], transparent, ...others } = super.__prepare(settings);
     const classes = [cls].flat();
     if (transparent || own.transparent) classes.push("transparent-button");
     return { ...others, iconCls: iconName ?? iconCls, cls: classes } as unknown as Options;

@@ -24,11 +24,11 @@ export class Carousel extends CoreCarousel<CarouselOptions> {
 
   #timer?: ReturnType<typeof setInterval>;
 
-  protected override prepare({ config, ...settings }: CarouselOptions): CarouselOptions {
+  protected override __prepare({ config, ...settings }: CarouselOptions): CarouselOptions {
     return { ...settings, ...config };
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.#timer = setInterval(() => this.#advance(), this.readOption("interval") as number);
   }

@@ -13,7 +13,7 @@ export interface DropDownOptions extends ButtonOptions, MenuSettings {}
 
 /** A button that opens a small menu beside itself. Choosing an entry closes the menu. */
 export interface DropDownButton<Options extends DropDownOptions = DropDownOptions> extends Accessors<MenuSettings> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class DropDownButton<Options extends DropDownOptions = DropDownOptions> extends KLORButton<Options> {
   static override readonly options: Defaults<DropDownButton> = {
@@ -72,7 +72,7 @@ export function createMenu(items: Item[] = [], cls = ""): KLORPanel {
     items,
   });
   menu.innerElement.role = "group";
-  moveByKeys(menu.element, menu.lifetime);
+  moveByKeys(menu.element, menu.__lifetime);
   return menu;
 }
 

@@ -34,10 +34,10 @@ export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOption
   /** Created with the first entries. */
   __menu?: KLORMenu;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.element.ariaHasPopup = "menu";
-    this.setMenuItems([...(this.settings.menuItems ?? []), ...this.items]);
+    this.setMenuItems([...(this.__settings.menuItems ?? []), ...this.items]);
     // a tap is fired a moment after the finger is lifted, and the entries may be gone by then
     this.on("tap", () => this.getDisabled() || this.#open(), undefined, { own: true });
   }
@@ -48,8 +48,8 @@ export class KLORMenuButton<Options extends MenuButtonOptions = MenuButtonOption
     this.__menu?.showMenu();
   }
 
-  protected override takeMember(name: string, value: unknown): void {
-    if (name !== "menuItems") super.takeMember(name, value);
+  protected override __takeMember(name: string, value: unknown): void {
+    if (name !== "menuItems") super.__takeMember(name, value);
   }
 
   setMenuItems(given?: Item[] | null): Item[] {

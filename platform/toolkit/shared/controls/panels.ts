@@ -53,7 +53,7 @@ function boxLayout(type: "hbox" | "vbox", across: Alignment = "start", along: Al
 /** Components side by side. */
 export interface KLORHorizPanel<Options extends BoxPanelOptions = BoxPanelOptions>
   extends Accessors<Pick<BoxPanelOptions, "halign" | "valign">> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class KLORHorizPanel<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORContainer<Options> {
   static override readonly options: Defaults<KLORHorizPanel> = {
@@ -62,15 +62,15 @@ export class KLORHorizPanel<Options extends BoxPanelOptions = BoxPanelOptions> e
     valign: "start",
   };
 
-  protected override prepare(settings: Options): Options {
-    return { ...super.prepare(settings), layout: boxLayout("hbox", settings.valign, settings.halign) };
+  protected override __prepare(settings: Options): Options {
+    return { ...super.__prepare(settings), layout: boxLayout("hbox", settings.valign, settings.halign) };
   }
 }
 
 /** Components one below the other. */
 export interface KLORVertPanel<Options extends BoxPanelOptions = BoxPanelOptions>
   extends Accessors<Pick<BoxPanelOptions, "halign" | "valign">> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class KLORVertPanel<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORContainer<Options> {
   static override readonly options: Defaults<KLORVertPanel> = {
@@ -79,8 +79,8 @@ export class KLORVertPanel<Options extends BoxPanelOptions = BoxPanelOptions> ex
     valign: "start",
   };
 
-  protected override prepare(settings: Options): Options {
-    return { ...super.prepare(settings), layout: boxLayout("vbox", settings.halign, settings.valign) };
+  protected override __prepare(settings: Options): Options {
+    return { ...super.__prepare(settings), layout: boxLayout("vbox", settings.halign, settings.valign) };
   }
 }
 
@@ -92,8 +92,8 @@ export interface LoadMaskOptions extends ComponentOptions, MaskOptions {}
 
 /** Shows that something is loading. `setMasked` covers a component with it. */
 export class KLORLoadMask extends Component<LoadMaskOptions> {
-  protected override createElement(): HTMLElement {
-    return createMask(this.settings);
+  protected override __createElement(): HTMLElement {
+    return createMask(this.__settings);
   }
 }
 

@@ -25,14 +25,14 @@ export class Progressbar extends Component<ProgressbarOptions> {
   readonly #frame = document.createElement("div");
   readonly #bar = document.createElement("span");
 
-  protected override construct(): void {
-    const { containerCls = "klor-progressbar", barCls = "klor-progressbar" } = this.settings;
+  protected override __construct(): void {
+    const { containerCls = "klor-progressbar", barCls = "klor-progressbar" } = this.__settings;
     this.#frame.className = containerCls;
     this.#bar.className = barCls;
     this.#frame.append(this.#bar);
     this.element.append(this.#frame);
     this.element.role = "progressbar";
-    super.construct();
+    super.__construct();
     this.updateProgress(0);
   }
 
@@ -46,7 +46,7 @@ export class Progressbar extends Component<ProgressbarOptions> {
     this.#bar.style.width = `${share}%`;
     this.element.ariaValueNow = String(share);
     // said anew each time, since the bar may be older than the texts in the technician's language
-    this.element.ariaLabel = this.getAriaLabel() ?? this.settings.message ?? texts.progress;
+    this.element.ariaLabel = this.getAriaLabel() ?? this.__settings.message ?? texts.progress;
   }
 }
 

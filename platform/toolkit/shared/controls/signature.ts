@@ -45,14 +45,14 @@ export class Signature extends KLORContainer<SignatureOptions> {
   /** The strokes before the device was turned, and the size of the pad that they were drawn on. */
   #drawn?: { strokes: PointGroup[]; width: number; height: number };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.on("painted", this.#paint, this, { own: true });
     this.on("resize", this.#turn, this, { own: true });
     const { field } = this.#name;
-    field.addEventListener("input", () => this.#redraw(this.#pad!.toData()), { signal: this.lifetime });
+    field.addEventListener("input", () => this.#redraw(this.#pad!.toData()), { signal: this.__lifetime });
     // whoever draws has no use for it
-    this.element.addEventListener("pointerdown", () => field.blur(), { signal: this.lifetime });
+    this.element.addEventListener("pointerdown", () => field.blur(), { signal: this.__lifetime });
     this.element.append(field);
     this.element.tabIndex = -1;
     // elsewhere, the field would bring up a keyboard that covers the pad

@@ -51,17 +51,17 @@ export class KLORList<Options extends KLORListOptions = KLORListOptions> extends
     if (!areSimple) this.setUseComponents(true);
   }
 
-  protected override isScrolling(): boolean {
+  protected override __isScrolling(): boolean {
     return this.readOption("disableContainerScrollable") !== true;
   }
 
   /** Without a scroller of its own, a list is as high as its rows. One that was given only a height keeps that. */
   protected override updateFlex(flex: number): void {
-    const isFixed = this.settings.height && this.settings.flex === undefined;
-    super.updateFlex(this.isScrolling() && !isFixed ? flex : 0);
+    const isFixed = this.__settings.height && this.__settings.flex === undefined;
+    super.updateFlex(this.__isScrolling() && !isFixed ? flex : 0);
   }
 
-  protected override doItemSelect(record: Model): void {
+  override doItemSelect(record: Model): void {
     super.doItemSelect(record);
     if (!this.readOption("navOnSelect")) return;
     KLOR.timer.job(`${this.getId()}.clearSelection`, SELECTED_FOR, () => this.isDestroyed || this.deselectAll());
@@ -98,7 +98,7 @@ export class KLORComponentListItem extends Container<ComponentItemOptions> {
   }
 
   setRecord(record: Model): void {
-    this.keepOption("record", record);
+    this.__keepOption("record", record);
     this.updateRecord(record);
   }
 

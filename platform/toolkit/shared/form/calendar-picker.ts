@@ -29,20 +29,20 @@ export class KLORDateTimePicker extends MomentPicker {
   /** The time that was chosen, even if the clock skips it on the chosen day. */
   #chosen = { hours: 0, minutes: 0 };
 
-  protected override take(value: unknown): void {
-    super.take(value);
-    this.#chosen = { hours: this.local.getHours(), minutes: this.local.getMinutes() };
+  protected override __take(value: unknown): void {
+    super.__take(value);
+    this.#chosen = { hours: this.__local.getHours(), minutes: this.__local.getMinutes() };
   }
 
-  protected override initialize(): void {
-    this.take(this.settings.value);
+  override initialize(): void {
+    this.__take(this.__settings.value);
     this.add(this.getDateOnly() ? [this.getDateComponent(), this.getCalendarLabel()] : this.getTimeComponent());
     super.initialize();
-    this.showTime();
+    this.__showTime();
   }
 
-  protected showTime(): void {
-    this.#calendar?.setValue(this.local);
+  protected __showTime(): void {
+    this.#calendar?.setValue(this.__local);
     this.#showClock();
   }
 
@@ -51,17 +51,17 @@ export class KLORDateTimePicker extends MomentPicker {
    * meant for one of its days.
    */
   #showClock(): void {
-    const [hours, minutes] = [this.local.getHours(), this.local.getMinutes()];
-    this.#title?.setText(this.__formatDateForDayTitle(this.local));
+    const [hours, minutes] = [this.__local.getHours(), this.__local.getMinutes()];
+    this.#title?.setText(this.__formatDateForDayTitle(this.__local));
     this.#slider?.quietly(() => this.#slider!.setValue(hours * 60 + minutes));
-    this.#hours?.quietly(() => this.#hours!.setValue(this.is24Hours ? hours : hours % 12 || 12));
+    this.#hours?.quietly(() => this.#hours!.setValue(this.__is24Hours ? hours : hours % 12 || 12));
     this.#minutes?.quietly(() => this.#minutes!.setValue(minutes));
-    if (!this.is24Hours) this.#amPm?.setText(DatetimeUtil.getFormattedDatetime(this.local, "A"));
+    if (!this.__is24Hours) this.#amPm?.setText(DatetimeUtil.getFormattedDatetime(this.__local, "A"));
   }
 
   #setTime(hours: number, minutes: number): void {
     this.#chosen = { hours, minutes };
-    this.local.setHours(hours, minutes);
+    this.__local.setHours(hours, minutes);
     this.#showClock();
   }
 
@@ -76,9 +76,9 @@ export class KLORDateTimePicker extends MomentPicker {
   }
 
   #createCalendar(): KLORCalendarPanel {
-    const calendar = KLORCalendarPanel.create({ value: this.local });
+    const calendar = KLORCalendarPanel.create({ value: this.__local });
     calendar.on("change", (_calendar, _previous, day: Date) => {
-      this.local.setFullYear(day.getFullYear(), day.getMonth(), day.getDate());
+      this.__local.setFullYear(day.getFullYear(), day.getMonth(), day.getDate());
       this.#setTime(this.#chosen.hours, this.#chosen.minutes);
     });
     return calendar;
@@ -119,7 +119,7 @@ export class KLORDateTimePicker extends MomentPicker {
   }
 
   getHoursField(): KLORPaddedNumberField {
-    const [minValue, maxValue] = this.is24Hours ? [0, 23] : [1, 12];
+    const [minValue, maxValue] = this.__is24Hours ? [0, 23] : [1, 12];
     this.#hours ??= this.#numberField(
       { cls: "klor-datetime-picker-hours-field", zeroPadding: 1, minValue, maxValue },
       texts.hours,
@@ -137,7 +137,7 @@ export class KLORDateTimePicker extends MomentPicker {
 
   #numberField(settings: PaddedNumberOptions, name: string): KLORPaddedNumberField {
     const field = KLORPaddedNumberField.create(settings);
-    field.input.ariaLabel = name;
+    field.__input.ariaLabel = name;
     field.on("change", () => this.#takeTyped(field));
     return field;
   }
@@ -151,14 +151,14 @@ export class KLORDateTimePicker extends MomentPicker {
     if (field.getIsInvalid()) return;
     const typed = Number(field.getValue());
     if (field === this.#minutes) this.#chosen.minutes = typed;
-    else this.#chosen.hours = this.is24Hours ? typed : (typed % 12) + (this.#chosen.hours >= 12 ? 12 : 0);
+    else this.#chosen.hours = this.__is24Hours ? typed : (typed % 12) + (this.#chosen.hours >= 12 ? 12 : 0);
     if (!this.#isTimeInvalid) this.#setTime(this.#chosen.hours, this.#chosen.minutes);
   }
 
   getAmPmField(): KLORButton {
     this.#amPm ??= KLORButton.create({
       cls: "klor-datetime-picker-ampm-field",
-      hidden: this.is24Hours,
+      hidden: this.__is24Hours,
       handler: () => this.#setTime((this.#chosen.hours + 12) % 24, this.#chosen.minutes),
     });
     return this.#amPm;

@@ -68,9 +68,9 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
     return (this.readOption("months") as string[] | undefined) ?? namesOf(12, nameOf);
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    const { element, lifetime: signal } = this;
+    const { element, __lifetime: signal } = this;
     element.addEventListener("click", (event) => this.#tap(event.target as HTMLElement), { signal });
     element.addEventListener("keydown", (event) => this.#press(event), { signal });
     this.loadMonth(this.#value);

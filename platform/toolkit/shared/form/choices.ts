@@ -54,7 +54,7 @@ export interface KLORFieldSetOptions extends FieldSetOptions {
 
 export interface KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSetOptions>
   extends Accessors<Pick<KLORFieldSetOptions, "labelAlign" | "readOnly" | "overrideFieldLabelAlign">> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 
 /** Sets the label alignment of all its fields, and whether they can be edited. */
@@ -67,10 +67,10 @@ export class KLORFieldSet<Options extends KLORFieldSetOptions = KLORFieldSetOpti
     overrideFieldLabelAlign: true,
   };
 
-  protected override doAdd(item: Component, index: number): void {
+  override doAdd(item: Component, index: number): void {
     if (item instanceof Field) {
       const [labelAlign, readOnly] = [this.getLabelAlign(), this.getReadOnly()];
-      const hasOwn = item.settings.labelAlign !== undefined;
+      const hasOwn = item.__settings.labelAlign !== undefined;
       if (labelAlign && (this.getOverrideFieldLabelAlign() || !hasOwn)) item.setLabelAlign(labelAlign);
       if (typeof readOnly === "boolean") item.setReadOnly(readOnly);
     }
@@ -114,29 +114,29 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
     value: undefined,
   };
 
-  protected originalValue: unknown;
+  protected __originalValue: unknown;
 
-  protected override prepare(settings: ChoiceGroupOptions): ChoiceGroupOptions {
+  protected override __prepare(settings: ChoiceGroupOptions): ChoiceGroupOptions {
     const name = settings.name ?? `defaultGroup${unnamedGroups++}`;
     const named = (item: Item): Item => (MEMBERS.includes((item as ItemSettings).xtype) ? { ...item, name } : item);
-    return { ...super.prepare(settings), name, items: ([settings.items ?? []].flat() as Item[]).map(named) };
+    return { ...super.__prepare(settings), name, items: ([settings.items ?? []].flat() as Item[]).map(named) };
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.originalValue = this.getValue();
-    for (const event of this.changeEvents) {
+    this.__originalValue = this.getValue();
+    for (const event of this.__changeEvents) {
       for (const item of this.getInnerItems()) item.on(event, () => this.onChange(), undefined, { own: true });
     }
   }
 
-  protected get changeEvents(): string[] {
+  protected get __changeEvents(): string[] {
     return ["check", "uncheck"];
   }
 
   /** Makes all boxes read-only, or none. */
   protected updateReadOnly(isReadOnly: boolean | null): void {
-    if (typeof isReadOnly === "boolean") for (const member of this.members) member.setReadOnly(isReadOnly);
+    if (typeof isReadOnly === "boolean") for (const member of this.__members) member.setReadOnly(isReadOnly);
   }
 
   /** The element that represents the field for screen readers. */
@@ -144,16 +144,16 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
     return this.element;
   }
 
-  protected get members(): CheckField[] {
+  protected get __members(): CheckField[] {
     return this.getInnerItems().filter((item) => item instanceof CheckField);
   }
 
-  protected get checkedValues(): unknown[] {
-    return this.members.filter((member) => member.isChecked()).map((member) => member.getValue());
+  protected get __checkedValues(): unknown[] {
+    return this.__members.filter((member) => member.isChecked()).map((member) => member.getValue());
   }
 
   getValue(): unknown {
-    return this.checkedValues;
+    return this.__checkedValues;
   }
 
   /** Takes a list of values, or a text with delimiters between them. */
@@ -161,7 +161,7 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
     const values = (Array.isArray(value) ? value : String(value || "").split(this.getDelimiter())).filter(
       (each) => each !== "",
     );
-    for (const member of this.members) {
+    for (const member of this.__members) {
       const isWanted = values.includes(member.getValue());
       if (member.isChecked() !== isWanted) member.setChecked(isWanted);
     }
@@ -173,21 +173,21 @@ export class KLORCheckboxGroup extends KLORFieldSet<ChoiceGroupOptions> {
 
   onChange(): void {
     const value = this.getValue();
-    if (value !== this.originalValue) this.fire("change", this, value);
+    if (value !== this.__originalValue) this.fire("change", this, value);
   }
 
   reset(): void {
-    this.setValue(this.originalValue);
+    this.setValue(this.__originalValue);
   }
 
   resetOriginalValue(): void {
-    this.originalValue = this.getValue();
+    this.__originalValue = this.getValue();
   }
 
   override isValid(): Validity {
     const value = this.getValue();
     const isEmpty = value === "" || (Array.isArray(value) && value.length === 0);
-    const isOpen = isEmpty && this.members.length > 0; // without boxes, nobody could fill in a required group
+    const isOpen = isEmpty && this.__members.length > 0; // without boxes, nobody could fill in a required group
     return { isInvalid: this.getIsInvalid(), isRequired: this.getRequired() === true && isOpen };
   }
 }
@@ -199,20 +199,20 @@ export class KLORRadioGroup extends KLORCheckboxGroup {
     defaultType: "klor.field.radio",
   };
 
-  protected override get changeEvents(): string[] {
+  protected override get __changeEvents(): string[] {
     return ["check"];
   }
 
-  protected override get members(): CheckField[] {
-    return super.members.filter((member) => member instanceof RadioField);
+  protected override get __members(): CheckField[] {
+    return super.__members.filter((member) => member instanceof RadioField);
   }
 
   override getValue(): unknown {
-    return this.checkedValues[0] ?? "";
+    return this.__checkedValues[0] ?? "";
   }
 
   override setValue(value: unknown): void {
-    for (const member of this.members) {
+    for (const member of this.__members) {
       const isWanted = member.getValue() === value;
       if (member.isChecked() !== isWanted) member.setChecked(isWanted);
     }

@@ -50,12 +50,12 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   #day?: string;
   #picker?: MomentPicker;
 
-  protected get defaultFormat(): string {
+  protected get __defaultFormat(): string {
     return DatetimeUtil.getDefaultDatetimeFormat();
   }
 
   getFormat(): string {
-    return (this.readOption("format") as string | undefined) ?? this.defaultFormat;
+    return (this.readOption("format") as string | undefined) ?? this.__defaultFormat;
   }
 
   setFormat(format: string): void {
@@ -65,19 +65,19 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   protected updateFormat(): void {
     this.#picker?.destroy();
     this.#picker = undefined;
-    this.showValue();
+    this.__showValue();
     this.updateReadOnlyValue();
   }
 
-  protected override initialize(): void {
-    Object.assign(this.input, { readOnly: false, inputMode: "none" }); // a finger opens the picker, and no on-screen keyboard
+  override initialize(): void {
+    Object.assign(this.__input, { readOnly: false, inputMode: "none" }); // a finger opens the picker, and no on-screen keyboard
     super.initialize();
-    this.input.addEventListener("blur", () => this.#tidy(), { signal: this.lifetime });
+    this.__input.addEventListener("blur", () => this.#tidy(), { signal: this.__lifetime });
   }
 
   /** While somebody is typing, blank and Enter don't open the picker. */
-  protected override isOpening(key: string): boolean {
-    return key === "ArrowDown" || (!this.#typedOver && super.isOpening(key));
+  protected override __isOpening(key: string): boolean {
+    return key === "ArrowDown" || (!this.#typedOver && super.__isOpening(key));
   }
 
   override onFocus(event: Event): void {
@@ -90,61 +90,61 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   }
 
   /** The field has no value while the text isn't a date. */
-  protected override takeTyped(): void {
+  protected override __takeTyped(): void {
     this.#typedOver ??= { date: this.#date };
-    const typed = DatetimeUtil.readTyped(inLatinDigits(this.input.value), this.getFormat(), this.#typedOver.date);
+    const typed = DatetimeUtil.readTyped(inLatinDigits(this.__input.value), this.getFormat(), this.#typedOver.date);
     const moment = typed && !this.getDateOnly() ? DatetimeUtil.momentOf(typed, this.#typedOver.date) : typed;
-    this.keepOption("value", this.applyValue(moment));
+    this.__keepOption("value", this.applyValue(moment));
     this.showClearIcon();
   }
 
-  protected override reportTyped(): void {
+  protected override __reportTyped(): void {
     if (!this.#typedOver) return;
     this.#tidy();
     this.onChange(this as unknown as Field, this.getValue());
   }
 
   #tidy(): void {
-    if (this.#typedOver && !this.getIsInvalid()) this.showValue();
+    if (this.#typedOver && !this.getIsInvalid()) this.__showValue();
   }
 
   /** On a day that can't be mistaken for a month. */
-  protected override get example(): string {
+  protected override get __example(): string {
     return DatetimeUtil.getFormattedDatetime(`${new Date().getFullYear()}-12-31 14:30:00`, this.getFormat());
   }
 
   override getIsInvalid(): boolean {
-    return this.#typedOver !== undefined && this.#date === undefined && this.input.value.trim() !== "";
+    return this.#typedOver !== undefined && this.#date === undefined && this.__input.value.trim() !== "";
   }
 
   /** Also clears a text that isn't a date, even if the value stays the same. */
   override setValue(value: unknown): void {
     super.setValue(value);
-    if (this.#typedOver) this.showValue();
+    if (this.#typedOver) this.__showValue();
   }
 
   /** What a page stores of unsaved input: the date, or the typed text if it isn't a date yet. */
   getValueHandler(): unknown {
-    return this.getIsInvalid() ? this.input.value : this.getValue();
+    return this.getIsInvalid() ? this.__input.value : this.getValue();
   }
 
   setValueHandler(value: unknown): void {
     const isTyping = typeof value === "string" && value && !DatetimeUtil.isValidDate(DatetimeUtil.parseGMTDate(value));
     this.setValue(isTyping ? "" : value);
     if (!isTyping) return;
-    this.input.value = value;
-    this.takeTyped();
+    this.__input.value = value;
+    this.__takeTyped();
   }
 
   /** Takes a stored text, a date or milliseconds. Drops the seconds, which nobody plans by. */
   protected applyValue(value: unknown): unknown {
-    const date = this.readDate(value);
+    const date = this.__readDate(value);
     const isDay = this.getDateOnly() && DatetimeUtil.isValidDate(date);
     this.#day = isDay ? DatetimeUtil.getFormattedDatetime(date, DatetimeUtil.getSaveFormat("date")) : undefined;
     return date;
   }
 
-  protected readDate(value: unknown): Date | undefined {
+  protected __readDate(value: unknown): Date | undefined {
     if (!value) return undefined;
     // not cut to minutes: 1900 often stands for an unknown date, and time zones then differed by odd seconds, so midnight was
     // no full minute
@@ -169,7 +169,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   }
 
   override getReadOnlyValue(value: unknown): string {
-    return this.#write(this.readDate(value));
+    return this.#write(this.__readDate(value));
   }
 
   #write(date?: Date): string {
@@ -180,15 +180,15 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
     return DatetimeUtil.getFormattedDatetime(DatetimeUtil.convertToTimezone(saved), format);
   }
 
-  protected override showValue(): void {
+  protected override __showValue(): void {
     this.#typedOver = undefined;
-    super.showValue(this.getFormattedValue());
+    super.__showValue(this.getFormattedValue());
   }
 
   showPicker(): void {
     const picker = this.getPicker();
     picker.setValue(this.#date); // the picker may still show what somebody has chosen and then cancelled
-    picker.floating.owner = this.element;
+    picker.__floating.owner = this.element;
     picker.show();
   }
 
@@ -199,12 +199,12 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
 
   #createPicker(): MomentPicker {
     const picker = KLOR.create<MomentPicker>("klor.datetimepicker", {
-      ...Object.fromEntries(PICKER_SETTINGS.map((name) => [name, this.settings[name]])),
+      ...Object.fromEntries(PICKER_SETTINGS.map((name) => [name, this.__settings[name]])),
       value: this.#date,
       dateOnly: this.getDateOnly(),
       format: this.getFormat(),
     });
-    picker.floating.teller = this as unknown as Component;
+    picker.__floating.teller = this as unknown as Component;
     picker.on("show", () => this.onPickerOpen());
     picker.on("hide", () => this.onPickerClose());
     picker.on("change", (_picker: MomentPicker, date: Date) => this.handlePickerResponse(picker, date));
@@ -212,11 +212,11 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
   }
 
   onPickerOpen(): void {
-    this.showAsOpen(true);
+    this.__showAsOpen(true);
   }
 
   onPickerClose(): void {
-    this.showAsOpen(false);
+    this.__showAsOpen(false);
   }
 
   /** Closes the picker without a change. */
@@ -237,7 +237,7 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
 export class KLORDateField extends KLORDateTimeField {
   static override readonly options: Defaults<KLORDateField> = { ...KLORDateTimeField.options, dateOnly: true };
 
-  protected override get defaultFormat(): string {
+  protected override get __defaultFormat(): string {
     return DatetimeUtil.getDefaultDateFormat();
   }
 }

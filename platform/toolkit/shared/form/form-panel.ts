@@ -57,7 +57,7 @@ export class KLORFormPanel extends KLORContainer<FormOptions> {
     return this.readOption("data") as Model;
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     if (!this.#record) throw new Error('A "klor.form" needs "data", the record that it edits');
     this.editors = this.#record

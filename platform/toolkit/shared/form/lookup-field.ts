@@ -30,14 +30,14 @@ export class KLORLookupField extends KLORTextField<LookupOptions> {
   override __allowHtmlValue = true;
   #savedReference?: Reference;
 
-  protected override initialize(): void {
-    const { input, lifetime: signal } = this;
+  override initialize(): void {
+    const { __input: input, __lifetime: signal } = this;
     input.readOnly = true;
     super.initialize();
     input.role = "combobox"; // a screen reader would call an input that takes no typing read-only
     input.ariaExpanded = "false";
     input.ariaHasPopup = "dialog";
-    this.bodyElement.addEventListener("click", (event) => this.#tap(event), { signal });
+    this.__bodyElement.addEventListener("click", (event) => this.#tap(event), { signal });
     input.addEventListener("keydown", (event) => ["Enter", " "].includes(event.key) && this.#tap(event), { signal });
   }
 
@@ -71,7 +71,7 @@ export class KLORLookupField extends KLORTextField<LookupOptions> {
     this.#savedReference = undefined;
   }
 
-  protected override doClearIconTap(): void {
+  override doClearIconTap(): void {
     this.setValueHandler("");
   }
 

@@ -76,10 +76,10 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
   /** The value that the picker was given. */
   #moment: unknown;
   /** A date whose time on the device's clock is what the user's clock shows. */
-  protected local!: Date;
+  protected __local!: Date;
 
-  protected override takeMember(name: string, value: unknown): void {
-    if (name !== "value") super.takeMember(name, value);
+  protected override __takeMember(name: string, value: unknown): void {
+    if (name !== "value") super.__takeMember(name, value);
   }
 
   getFormat(): string {
@@ -87,9 +87,9 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
   }
 
   /** Starts with a value. Without one, the picker starts with the current time, or with the user's current day. */
-  protected take(value: unknown): void {
+  protected __take(value: unknown): void {
     this.#moment = value || (this.getDateOnly() ? userNow() : new Date());
-    this.local = this.#toLocal(this.#moment);
+    this.__local = this.#toLocal(this.#moment);
   }
 
   #toLocal(value: unknown): Date {
@@ -100,20 +100,20 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
   }
 
   /** Whether the picker shows another time than it was given. */
-  protected get isMoved(): boolean {
-    return this.local.getTime() !== this.#toLocal(this.#moment).getTime();
+  protected get __isMoved(): boolean {
+    return this.__local.getTime() !== this.#toLocal(this.#moment).getTime();
   }
 
   /** Returns exactly the given moment if nothing was changed: when clocks go back in autumn, they show the same time twice. */
   override getValue(): Date {
-    if (this.getDateOnly()) return new Date(this.local);
+    if (this.getDateOnly()) return new Date(this.__local);
     const given = DatetimeUtil.parseGMTDate(this.#moment as Date);
-    return this.isMoved ? DatetimeUtil.momentOf(this.local, given) : given;
+    return this.__isMoved ? DatetimeUtil.momentOf(this.__local, given) : given;
   }
 
   setValue(value?: Date | string | number | Slots | null): void {
-    this.take(isSlots(value) ? this.#momentIn(value) : value);
-    this.showTime();
+    this.__take(isSlots(value) ? this.#momentIn(value) : value);
+    this.__showTime();
   }
 
   #momentIn({ date, hour, minute, ampm }: Slots): Date {
@@ -122,13 +122,13 @@ export abstract class MomentPicker extends KLORPicker<MomentPickerOptions> {
     return this.getDateOnly() ? shown : DatetimeUtil.momentOf(shown);
   }
 
-  protected get is24Hours(): boolean {
+  protected get __is24Hours(): boolean {
     const useAmPm = this.getUseAmPm();
     return useAmPm === undefined ? DatetimeUtil.isFormat24HourTime(this.getFormat()) === 24 : !useAmPm;
   }
 
-  /** Shows `local` in all parts of the picker. */
-  protected abstract showTime(): void;
+  /** Shows `__local` in all parts of the picker. */
+  protected abstract __showTime(): void;
 }
 
 function isSlots(value: unknown): value is Slots {

@@ -32,8 +32,8 @@ export class MonthChoice extends KLORPanel<MonthChoiceOptions> {
     hideOnMaskTap: true,
   };
 
-  #year = this.settings.value.getFullYear();
-  #month = this.settings.value.getMonth();
+  #year = this.__settings.value.getFullYear();
+  #month = this.__settings.value.getMonth();
   #firstYear = this.#year - YEARS_BEFORE;
 
   /** Opens it over a calendar. `follow` shows the chosen month there, and `leave` returns the focus. */
@@ -47,9 +47,9 @@ export class MonthChoice extends KLORPanel<MonthChoiceOptions> {
     choice.showBy(over, "tc-tc?");
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.element.addEventListener("keydown", (event) => this.#press(event), { signal: this.lifetime });
+    this.element.addEventListener("keydown", (event) => this.#press(event), { signal: this.__lifetime });
     this.#draw();
   }
 

@@ -37,7 +37,7 @@ export interface MultiPicklistOptions extends SelectFieldOptions {
 /** Several choices out of a list. The value is the list of their codes. */
 export interface KLORMultiPicklistField<Options extends MultiPicklistOptions = MultiPicklistOptions>
   extends Accessors<Required<Pick<MultiPicklistOptions, "delimiter" | "mode">>> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class KLORMultiPicklistField<
   Options extends MultiPicklistOptions = MultiPicklistOptions,
@@ -84,25 +84,25 @@ export class KLORMultiPicklistField<
     return wanted.flatMap((code) => records.find((record) => String(record.get(this.getValueField()!)) === code) ?? []);
   }
 
-  protected override textOf(value: unknown): string {
+  protected override __textOf(value: unknown): string {
     return this.convertValue(value, this.getValueField()!, this.getDisplayField()!).join(this.getDelimiter());
   }
 
   getSelection(): Model[] {
-    return this.list?.getSelections() ?? [];
+    return this.__list?.getSelections() ?? [];
   }
 
-  protected override createList(): List {
-    const list = super.createList();
+  protected override __createList(): List {
+    const list = super.__createList();
     list.setMode(this.getMode() === "SINGLE" ? "SINGLE" : "SIMPLE");
     return list;
   }
 
-  protected override createOverlay(list: List): Panel {
-    const overlay = super.createOverlay(list);
+  protected override __createOverlay(list: List): Panel {
+    const overlay = super.__createOverlay(list);
     overlay.addCls("klor-multipicklist-overlay");
     if (this.getMode() === "SINGLE") return overlay;
-    const { clearButton = false, doneButton = true } = this.settings;
+    const { clearButton = false, doneButton = true } = this.__settings;
     const items = [this.applyClearButton(clearButton), this.applyDoneButton(doneButton)];
     overlay.add(Toolbar.create({ docked: "bottom", items: items.filter((button) => button !== undefined) }));
     return overlay;
@@ -126,12 +126,12 @@ export class KLORMultiPicklistField<
   }
 
   onClearButtonTap(): void {
-    this.list?.deselectAll(true);
+    this.__list?.deselectAll(true);
     this.setValue(null);
     this.getTabletPicker().hide();
   }
 
-  protected override onListTap(record: Model): void {
+  override onListTap(record: Model): void {
     if (this.getMode() === "SINGLE") super.onListTap(record);
   }
 
@@ -139,8 +139,8 @@ export class KLORMultiPicklistField<
    * Adds rows for values that the field holds but the list no longer offers. Without a row, they would be lost with the next
    * choice.
    */
-  protected override markChoice(): void {
-    const list = this.list!;
+  protected override __markChoice(): void {
+    const list = this.__list!;
     const offered = this.getStore()!;
     const codes = this.#elementsOf(this.getValue()).map(String);
     const gone = codes.filter((code) => this.getRecordsFromValue([code]).length === 0);

@@ -26,9 +26,9 @@ export class KLORPhoneField extends KLORLinkField {
 
   #given = { text: "", shown: "" };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.input.addEventListener("blur", () => this.#showPattern(), { signal: this.lifetime });
+    this.__input.addEventListener("blur", () => this.#showPattern(), { signal: this.__lifetime });
   }
 
   protected applyValue(value: unknown): unknown {
@@ -57,21 +57,21 @@ export class KLORPhoneField extends KLORLinkField {
     return this.getValueHandler();
   }
 
-  protected override handleFocus(): void {
+  override handleFocus(): void {
     super.handleFocus();
-    const { selectionStart, selectionEnd, value } = this.input;
-    this.showValue(this.getValue());
-    if (selectionStart === 0 && selectionEnd === value.length) this.input.select(); // after Tab, typing replaces it
+    const { selectionStart, selectionEnd, value } = this.__input;
+    this.__showValue(this.getValue());
+    if (selectionStart === 0 && selectionEnd === value.length) this.__input.select(); // after Tab, typing replaces it
   }
 
-  protected override showValue(value: unknown): void {
-    const isEdited = document.activeElement === this.input;
-    super.showValue(isEdited ? this.getValueHandler() : value);
+  protected override __showValue(value: unknown): void {
+    const isEdited = document.activeElement === this.__input;
+    super.__showValue(isEdited ? this.getValueHandler() : value);
   }
 
   #showPattern(): void {
-    this.keepOption("value", this.applyValue(this.getValue()));
-    this.showValue(this.getValue());
+    this.__keepOption("value", this.applyValue(this.getValue()));
+    this.__showValue(this.getValue());
   }
 }
 

@@ -53,19 +53,19 @@ export class KLORPicklistField<Options extends PicklistOptions = PicklistOptions
   }
 
   /** Shows "no choice" as a placeholder, since it isn't a value. */
-  protected override showValue(value: unknown): void {
-    const none = value === NO_VALUE && this.textOf(value);
+  protected override __showValue(value: unknown): void {
+    const none = value === NO_VALUE && this.__textOf(value);
     if (none) this.setPlaceHolder(String(none));
-    super.showValue(none ? "" : value);
+    super.__showValue(none ? "" : value);
   }
 
   override getReadOnlyValue(_value?: unknown): unknown {
     const code = this.getValue();
-    return code === NO_VALUE ? "" : this.textOf(code);
+    return code === NO_VALUE ? "" : this.__textOf(code);
   }
 
-  protected override createOverlay(...args: Parameters<SelectField["createOverlay"]>): Panel {
-    const overlay = super.createOverlay(...args);
+  protected override __createOverlay(...args: Parameters<SelectField["__createOverlay"]>): Panel {
+    const overlay = super.__createOverlay(...args);
     overlay.addCls("klor-picklist-overlay");
     return overlay;
   }

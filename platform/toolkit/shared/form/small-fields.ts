@@ -57,10 +57,10 @@ export class KLORPaddedNumberField extends TextField<PaddedNumberOptions> {
     zeroPadding: 2,
   };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.input.addEventListener("focus", () => this.input.select(), { signal: this.lifetime });
-    this.input.addEventListener("beforeinput", (event) => this.#takeDigits(event), { signal: this.lifetime });
+    this.__input.addEventListener("focus", () => this.__input.select(), { signal: this.__lifetime });
+    this.__input.addEventListener("beforeinput", (event) => this.#takeDigits(event), { signal: this.__lifetime });
   }
 
   /** Converts the digits of Arabic and Persian keyboards, which browsers in other languages silently drop. */
@@ -76,7 +76,7 @@ export class KLORPaddedNumberField extends TextField<PaddedNumberOptions> {
     const text = String(value ?? "");
     if (text === "") return "";
     const number = Math.trunc(Number(text));
-    const [min, max] = [this.settings.minValue ?? -Infinity, this.settings.maxValue ?? Infinity];
+    const [min, max] = [this.__settings.minValue ?? -Infinity, this.__settings.maxValue ?? Infinity];
     if (!(number >= min && number <= max)) return old ?? "";
     return String(number).padStart(this.readOption("zeroPadding") as number, "0");
   }
@@ -87,13 +87,13 @@ export class KLORPaddedNumberField extends TextField<PaddedNumberOptions> {
   }
 
   /** Keeps the old value until the field is left, since the number may be half typed. */
-  protected override takeTyped(): void {
-    if (this.input.value === "") this.keepOption("value", "");
+  protected override __takeTyped(): void {
+    if (this.__input.value === "") this.__keepOption("value", "");
   }
 
-  protected override reportTyped(): void {
-    this.setValue(this.input.value);
-    this.showValue(this.readOption("value"));
+  protected override __reportTyped(): void {
+    this.setValue(this.__input.value);
+    this.__showValue(this.readOption("value"));
   }
 
   /** Returns only true or false, unlike other fields. */

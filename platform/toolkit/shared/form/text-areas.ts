@@ -46,7 +46,7 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     editLink: "...",
   };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.generateReadOnlyLabel();
     this.inputElement.hidden = true;
@@ -55,11 +55,11 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     label.tabIndex = 0;
     label.role = "button";
     label.id = `${this.getId()}-text`;
-    label.setAttribute("aria-labelledby", `${this.labelElement.id} ${label.id}`);
-    label.addEventListener("keydown", (event) => this.#openByKey(event), { signal: this.lifetime });
+    label.setAttribute("aria-labelledby", `${this.__labelElement.id} ${label.id}`);
+    label.addEventListener("keydown", (event) => this.#openByKey(event), { signal: this.__lifetime });
     const observer = new ResizeObserver(() => this.#showLinkSoon());
     observer.observe(label);
-    this.lifetime.addEventListener("abort", () => observer.disconnect());
+    this.__lifetime.addEventListener("abort", () => observer.disconnect());
     this.updateReadonlyUI();
   }
 
@@ -97,7 +97,7 @@ export class KLORTextAreaFieldExtended extends KLORTextAreaField<ExtendedTextAre
     if (!label) return;
     const isFixed = this.getReadOnly() || this.getDisabled();
     const invitation = isFixed ? "" : this.getPlaceHolder();
-    this.fillReadOnlyLabel(
+    this.__fillReadOnlyLabel(
       KLOR.string.substitute(CONTENT, {
         link: escapeMarkup((isFixed ? this.getMoreLink() : this.getEditLink()) ?? ""),
         text: escapeMarkup(String(text || invitation || "")) || "&nbsp;",

@@ -22,7 +22,7 @@ export class KLORTextField<Options extends TextFieldOptions = TextFieldOptions> 
 export class KLORTimeOfDayField extends KLORTextField {
   static override readonly options: Defaults<KLORTimeOfDayField> = { ...KLORTextField.options, enableBarcode: false };
 
-  protected override get example(): string {
+  protected override get __example(): string {
     return "14:30";
   }
 
@@ -32,15 +32,15 @@ export class KLORTimeOfDayField extends KLORTextField {
   }
 
   /** Takes "8:30 PM" as "20:30", which is how records hold it. */
-  protected override takeTyped(): void {
-    const text = this.input.value;
-    this.keepOption("value", isTimeOfDay(text) ? text : DatetimeUtil.readTimeOfDay(text) || text);
+  protected override __takeTyped(): void {
+    const text = this.__input.value;
+    this.__keepOption("value", isTimeOfDay(text) ? text : DatetimeUtil.readTimeOfDay(text) || text);
     this.showClearIcon();
   }
 
-  protected override reportTyped(): void {
-    this.showValue(this.getValue());
-    super.reportTyped();
+  protected override __reportTyped(): void {
+    this.__showValue(this.getValue());
+    super.__reportTyped();
   }
 }
 

@@ -21,7 +21,7 @@ export class KLORCardPanel<Options extends CardPanelOptions = CardPanelOptions> 
     width: "100%",
   };
 
-  protected override prepare(settings: Options): Options {
+  protected override __prepare(settings: Options): Options {
     const { animation = "fade" } = settings;
     return { ...settings, layout: settings.layout ?? { type: "card", animation } };
   }
@@ -33,13 +33,13 @@ export class KLORCardPanel<Options extends CardPanelOptions = CardPanelOptions> 
 
 /** One of several screens. `onShow` and `onHide` are called when it is shown or hidden. */
 export class KLORCard<Options extends BoxPanelOptions = BoxPanelOptions> extends KLORVertPanel<Options> {
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.on("show", () => this.announce(true), undefined, { own: true });
-    this.on("hide", () => this.announce(false), undefined, { own: true });
+    this.on("show", () => this.__announce(true), undefined, { own: true });
+    this.on("hide", () => this.__announce(false), undefined, { own: true });
   }
 
-  protected announce(isShown: boolean): void {
+  protected __announce(isShown: boolean): void {
     if (isShown) this.onShow();
     else this.onHide();
   }

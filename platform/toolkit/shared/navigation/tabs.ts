@@ -60,9 +60,9 @@ export class KLORTabPanel<Options extends TabPanelOptions = TabPanelOptions> ext
 export class KLORSlidingCardPanel extends KLORTabPanel {
   static override readonly options: Defaults<KLORSlidingCardPanel> = { ...KLORTabPanel.options, ui: "klor-hiddentab" };
 
-  protected override onTabTap(): void {}
+  protected override __onTabTap(): void {}
 
-  protected override pickNext(): undefined {
+  protected override __pickNext(): undefined {
     return undefined;
   }
 }

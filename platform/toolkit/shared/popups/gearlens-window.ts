@@ -46,7 +46,7 @@ export class GearlensWindow extends KLORSheet<GearlensWindowOptions> {
   #page?: Component;
   #isLeaving = false;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.add([
       {

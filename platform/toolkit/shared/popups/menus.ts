@@ -34,7 +34,7 @@ const FRAME = 50;
 /** A menu that slides in from a side of the screen. A tap on one of its buttons, or beside it, closes it. */
 export interface KLORMenu<Options extends MenuOptions = MenuOptions>
   extends Accessors<Required<Pick<MenuOptions, "side" | "stretchY" | "autoWidth">>> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<Options> {
   static override readonly options: Defaults<KLORMenu> = {
@@ -49,7 +49,7 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
     autoWidth: true,
   };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.writeOption("hidden", true);
     this.on("show", () => this.onMenuOpen(), undefined, { own: true });
@@ -60,11 +60,11 @@ export class KLORMenu<Options extends MenuOptions = MenuOptions> extends Panel<O
     };
     this.on("masktap", leave, undefined, { own: true });
     this.on("escape", leave, undefined, { own: true });
-    moveByKeys(this.innerElement, this.lifetime);
+    moveByKeys(this.innerElement, this.__lifetime);
     this.innerElement.addEventListener(
       "click",
       (event) => (event.target as HTMLElement).closest(".x-button") && this.hideMenu(),
-      { signal: this.lifetime },
+      { signal: this.__lifetime },
     );
   }
 
@@ -128,7 +128,7 @@ export interface InfoDropDownOptions extends MenuOptions {
 /** Slides down from the top. The rest of the screen can still be used. */
 export interface KLORInfoDropDown<Options extends InfoDropDownOptions = InfoDropDownOptions>
   extends Accessors<Pick<InfoDropDownOptions, "dismissOnTap">> {
-  readonly settings: Options;
+  readonly __settings: Options;
 }
 export class KLORInfoDropDown<Options extends InfoDropDownOptions = InfoDropDownOptions> extends KLORMenu<Options> {
   static override readonly options: Defaults<KLORInfoDropDown> = {
@@ -143,9 +143,11 @@ export class KLORInfoDropDown<Options extends InfoDropDownOptions = InfoDropDown
     return true;
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.element.addEventListener("click", () => this.getDismissOnTap() && this.hideMenu(), { signal: this.lifetime });
+    this.element.addEventListener("click", () => this.getDismissOnTap() && this.hideMenu(), {
+      signal: this.__lifetime,
+    });
   }
 
   showDropDown(): void {
@@ -172,7 +174,7 @@ export class KLORToast extends KLORInfoDropDown<NoticeOptions> {
     return false;
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.element.role = "status";
   }

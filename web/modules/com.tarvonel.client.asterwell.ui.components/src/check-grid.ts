@@ -8,7 +8,7 @@ export class CheckGrid extends Grid {
   static override readonly options: Defaults<CheckGrid> = { ...Grid.options, mode: "SIMPLE", checkColumn: true };
 
   /** A key press clicks the row itself, and so does a tap beside a text. Only a tap has a click count. */
-  protected override isForRow(touched: HTMLElement, { detail: taps }: MouseEvent): boolean {
+  protected override __isForRow(touched: HTMLElement, { detail: taps }: MouseEvent): boolean {
     return taps === 0 || touched.closest(".x-cell-check") !== null;
   }
 }

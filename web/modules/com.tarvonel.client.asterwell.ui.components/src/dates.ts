@@ -5,9 +5,9 @@ const FORMAT = "YYYY-MM-DDTHH:mm:ss";
 
 /** A date and time by the technician's clock, such as "2024-03-05T14:05:00". */
 export class KLORDatetime extends KLORDateTimeField {
-  protected override readDate(value: unknown): Date | undefined {
-    if (typeof value !== "string") return super.readDate(value);
-    return super.readDate(value.includes("T") ? DatetimeUtil.momentOf(value.replace(/T$/, "T00:00")) : undefined);
+  protected override __readDate(value: unknown): Date | undefined {
+    if (typeof value !== "string") return super.__readDate(value);
+    return super.__readDate(value.includes("T") ? DatetimeUtil.momentOf(value.replace(/T$/, "T00:00")) : undefined);
   }
 
   override getReadOnlyValue(): string {

@@ -20,7 +20,7 @@ export interface DialogOptions extends PanelOptions {
 export class KLORWindow extends Sheet<DialogOptions> {
   static override readonly options: Defaults<KLORWindow> = { ...Sheet.options, cls: "explorer-dialog", layout: "fit" };
 
-  protected override prepare({ buttons = [], titleButtons = [], ...settings }: DialogOptions): DialogOptions {
+  protected override __prepare({ buttons = [], titleButtons = [], ...settings }: DialogOptions): DialogOptions {
     this.#buttons = buttons.map((button) => (button instanceof Button ? button : Button.create(button)));
     this.#titleButtons = titleButtons.map((button) => Button.create(button));
     return settings;
@@ -34,7 +34,7 @@ export class KLORWindow extends Sheet<DialogOptions> {
     if (items) super.updateItems(items);
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     const { element: title } = this.getHeader();
     title.tabIndex = -1;

@@ -26,17 +26,17 @@ export class MenuButton<Options extends MenuButtonOptions = MenuButtonOptions> e
     menuItems: [],
   };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.element.ariaHasPopup = "menu";
     this.getMenu().innerElement.role = "menu";
     // closes the menu when the keyboard focus leaves it
     const leave = ({ key }: KeyboardEvent) => key === "Tab" && this.getMenu().hide();
-    this.getMenu().element.addEventListener("keydown", leave, { signal: this.lifetime });
+    this.getMenu().element.addEventListener("keydown", leave, { signal: this.__lifetime });
   }
 
   /** The buttons in the order of the menu. Each can be enabled, disabled and renamed separately. */
-  get entries(): Button[] {
+  get __entries(): Button[] {
     return this.getMenu().getInnerItems() as Button[];
   }
 
@@ -45,7 +45,7 @@ export class MenuButton<Options extends MenuButtonOptions = MenuButtonOptions> e
   }
 
   override onTap(event: Event): boolean {
-    return this.entries.length > 0 && super.onTap(event);
+    return this.__entries.length > 0 && super.onTap(event);
   }
 
   override onShowHandler(): void {
@@ -68,13 +68,13 @@ export class Menu extends KLORPanel {
     hideOnMaskTap: true,
   };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.innerElement.role = "menu";
-    moveByKeys(this.element, this.lifetime);
+    moveByKeys(this.element, this.__lifetime);
   }
 
-  protected override createItem(entry: Item): Button {
+  protected override __createItem(entry: Item): Button {
     return entry instanceof Button ? entry : buttonOf(entry as MenuEntry, () => this.hide());
   }
 }

@@ -18,10 +18,10 @@ interface ProductLookupOptions extends LookupOptions {
  * A field for a product of the org, shown by name. A tap searches for products, including those that the device doesn't have.
  */
 export class KLORLookup extends KLORLookupField {
-  declare readonly settings: ProductLookupOptions;
+  declare readonly __settings: ProductLookupOptions;
   #id = "";
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.on("ontap", () => void this.#choose());
   }
@@ -51,7 +51,7 @@ export class KLORLookup extends KLORLookupField {
 
   /** The technician can also search for others than the given products. */
   async #choose(products?: Values[]): Promise<void> {
-    const { meta, onValueSelected } = this.settings;
+    const { meta, onValueSelected } = this.__settings;
     const product = await lookUp({
       title: translate("GRLENS001_TAG066"),
       objectName: "Product2",

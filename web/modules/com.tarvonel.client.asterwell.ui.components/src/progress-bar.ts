@@ -4,8 +4,8 @@ import { Progressbar } from "#toolkit/shared/controls";
 export class KLORProgressBar extends Progressbar {
   readonly #text = Object.assign(document.createElement("div"), { className: "explorer-bar-text" });
 
-  protected override construct(): void {
-    super.construct();
+  protected override __construct(): void {
+    super.__construct();
     this.element.classList.add("explorer-bar");
     this.element.append(this.#text);
   }

@@ -30,18 +30,18 @@ export class SearchBar extends Container<SearchBarOptions> {
     layout: { type: "hbox", align: "center" },
   };
 
-  readonly field = searchField(() => this.#search(), this.settings.isScannable && hasScanner());
+  readonly field = searchField(() => this.#search(), this.__settings.isScannable && hasScanner());
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    const { found } = this.settings;
+    const { found } = this.__settings;
     if (found) leadDown(this.field, found);
     const go = Button.create({ text: translate("GRLENS001_TAG139"), handler: () => this.#search() });
-    this.add([this.field, go, ...(this.settings.buttons ?? []).map((button) => Button.create(button))]);
+    this.add([this.field, go, ...(this.__settings.buttons ?? []).map((button) => Button.create(button))]);
   }
 
   #search(): void {
-    this.settings.search?.(textOf(this.field));
+    this.__settings.search?.(textOf(this.field));
   }
 }
 
@@ -56,14 +56,14 @@ export function searchField(search: () => void, enableBarcode = false): TextFiel
     autoCapitalize: false,
     enableBarcode,
   });
-  field.input.autofocus = hasKeyboard();
+  field.__input.autofocus = hasKeyboard();
   const searchByKey = ({ key, repeat, isComposing }: KeyboardEvent) => {
     // ignores Enter if it is still held from opening the screen, or confirms a word in an input method
     if (key !== "Enter" || repeat || isComposing) return;
     if (!hasKeyboard()) field.blur(); // the on-screen keyboard would cover the results
     search();
   };
-  field.input.addEventListener("keydown", searchByKey, { signal: field.lifetime });
+  field.__input.addEventListener("keydown", searchByKey, { signal: field.__lifetime });
   return field;
 }
 
@@ -72,13 +72,13 @@ export function leadKeyboard(screen: Component, text: TextField, found: Grid): v
   screen.on("show", () => {
     if (!hasKeyboard()) return;
     text.focus();
-    text.input.select(); // so that typing replaces an earlier search
+    text.__input.select(); // so that typing replaces an earlier search
   });
   leadDown(text, found);
 }
 
 function leadDown(text: TextField, found: Grid): void {
-  text.input.addEventListener("keydown", ({ key }) => key === "ArrowDown" && found.focusRow(0));
+  text.__input.addEventListener("keydown", ({ key }) => key === "ArrowDown" && found.focusRow(0));
 }
 
 /** The text without the blank that on-screen keyboards add to suggested words. */

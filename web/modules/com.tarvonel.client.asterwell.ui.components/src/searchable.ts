@@ -38,16 +38,16 @@ export class KLORTree extends Tree {
   /** Highlights all nodes whose names contain the text. */
   search(text = ""): void {
     this.#wanted = text;
-    this.draw();
+    this.__draw();
   }
 
   clearSearch(): void {
     this.search();
   }
 
-  protected override rowClassesOf(record: Model): string[] {
+  protected override __rowClassesOf(record: Model): string[] {
     const isFound = this.#wanted !== "" && holds((record as NodeRecord).node.text, this.#wanted);
-    return [...super.rowClassesOf(record), isFound ? "klor-tree-search-node-highlight" : ""];
+    return [...super.__rowClassesOf(record), isFound ? "klor-tree-search-node-highlight" : ""];
   }
 }
 

@@ -2,7 +2,7 @@ import { afterEach, beforeAll, expect, it, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
-import { refusalsOfNull } from "#toolkit/testing/scripts";
+import { troublesOfScripts } from "#toolkit/testing/scripts";
 import { Button, Container, Spacer, Store, takeCaptionsAsText, viewport } from "#toolkit/toolkit";
 import { KLORDatetime } from "./dates.ts";
 import { KLORGrid } from "./searchable.ts";
@@ -52,7 +52,7 @@ it("opens a menu by tap and by key, and closes it by a choice, by Escape and by 
   await userEvent.keyboard("{Escape}");
   expect(menu.getMenu().isHidden()).toBe(true);
 
-  menu.entries[0]!.enable();
+  menu.__entries[0]!.enable();
   await button("Accounts").click();
   await expect.element(entry("Gone")).toBeEnabled();
   await button("Elsewhere").click();
@@ -134,6 +134,6 @@ it("searches records and nodes by any text in them, which is no pattern", () => 
   expect(grid.getRecords()).toHaveLength(3);
 });
 
-it("takes null for none", () => {
-  expect(refusalsOfNull("com.tarvonel.client")).toEqual([]);
+it("takes null for none, and keeps what scripts put on it", () => {
+  expect(troublesOfScripts("com.tarvonel.client")).toEqual([]);
 });

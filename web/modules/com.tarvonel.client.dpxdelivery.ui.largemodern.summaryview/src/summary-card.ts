@@ -13,11 +13,11 @@ export class WOSummaryCard extends SummaryCard {
     return this.delivery;
   }
 
-  protected override prepare(settings: SummaryCardOptions): SummaryCardOptions {
-    return { title: translatePageWords("Summary"), ...super.prepare(settings) };
+  protected override __prepare(settings: SummaryCardOptions): SummaryCardOptions {
+    return { title: translatePageWords("Summary"), ...super.__prepare(settings) };
   }
 
-  protected override createProblem({ cls, ...settings }: TextFieldOptions): KLORTextAreaFieldExtended {
+  protected override __createProblem({ cls, ...settings }: TextFieldOptions): KLORTextAreaFieldExtended {
     return KLORTextAreaFieldExtended.create({
       ...settings,
       cls: `x-field-textarea-extended ${cls}`,

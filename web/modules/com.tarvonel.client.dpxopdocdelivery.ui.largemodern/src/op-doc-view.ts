@@ -12,7 +12,7 @@ export class OPDocView extends DocumentView {
   #restoreTapAreas?: () => void;
 
   override removeSignatureButtons(): void {
-    this.#restoreTapAreas = removeTapAreas(this.root!.querySelector("#document_page")!);
+    this.#restoreTapAreas = removeTapAreas(this.__root!.querySelector("#document_page")!);
   }
 
   override createSignatureButtons(...place: Parameters<SignatureButtons["handler"]>): string {
@@ -26,28 +26,28 @@ export class OPDocView extends DocumentView {
   }
 
   override onEngineRendered(objectLabel: string, processName?: string): void {
-    openToKeys(this.root!);
+    openToKeys(this.__root!);
     super.onEngineRendered(objectLabel, processName);
   }
 
-  protected showBar(root: HTMLElement, processName?: string): boolean {
+  protected __showBar(root: HTMLElement, processName?: string): boolean {
     const title = Object.assign(document.createElement("label"), { className: "opdoc-title" });
     title.textContent = processName || "Service Report";
     const [cancel, done] = [translateWords("Cancel"), translate("IPAD006_TAG154", "Done") || "Done"];
     return replaceBar(root, "opdoc-header-finalize-div", [
       barButton("klor_finalize_cancel", cancel, () => this.exit(), "opdoc-cancel-button"),
       title,
-      barButton("klor_finalize", done, () => this.finish(), "opdoc-finalize-button-active"),
+      barButton("klor_finalize", done, () => this.__finish(), "opdoc-finalize-button-active"),
     ]);
   }
 
-  protected override titleOf(place: Element): string {
-    return super.titleOf(titleRow(place) ?? place);
+  protected override __titleOf(place: Element): string {
+    return super.__titleOf(titleRow(place) ?? place);
   }
 
-  protected override allowFinish(isAllowed: boolean): void {
-    super.allowFinish(isAllowed);
-    const { classList } = this.root!.querySelector("#klor_finalize") ?? {};
+  protected override __allowFinish(isAllowed: boolean): void {
+    super.__allowFinish(isAllowed);
+    const { classList } = this.__root!.querySelector("#klor_finalize") ?? {};
     classList?.toggle("opdoc-finalize-button-inactive", !isAllowed);
     classList?.toggle("opdoc-finalize-button-active", isAllowed);
   }

@@ -6,11 +6,11 @@ import { translateWords } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 
 export class KLORSignatureDialog extends SignatureDialog {
-  protected override prepare(settings: SignatureDialogOptions): SignatureDialogOptions {
-    return super.prepare({ title: translateWords("Customer Signature"), ...settings });
+  protected override __prepare(settings: SignatureDialogOptions): SignatureDialogOptions {
+    return super.__prepare({ title: translateWords("Customer Signature"), ...settings });
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.getHeader().add({
       xtype: "klor.iconbutton",
@@ -23,7 +23,7 @@ export class KLORSignatureDialog extends SignatureDialog {
     });
   }
 
-  protected get buttons(): Item[] {
+  protected get __buttons(): Item[] {
     const half = (itemId: string, text: string, handler: () => void, cls = "") =>
       ({ xtype: "klor.button", itemId, text, handler, cls, flex: 1 }) as Item;
     return [

@@ -6,18 +6,18 @@ import { define } from "#toolkit/toolkit";
 
 /** The document's screen on phones. The engine's own button marks a place to sign, and the signature appears above it. */
 export class OPDocView extends DocumentView {
-  protected override prepare(settings: ViewSettings): ViewSettings {
-    return super.prepare({ ...settings, cls: "opdoc-view dpx-document" });
+  protected override __prepare(settings: ViewSettings): ViewSettings {
+    return super.__prepare({ ...settings, cls: "opdoc-view dpx-document" });
   }
 
-  protected showBar(root: HTMLElement): boolean {
+  protected __showBar(root: HTMLElement): boolean {
     return replaceBar(root, "dpx-document-bar", [
-      barButton("klor_finalize", translate("IPAD006_TAG154", "Done") || "Done", () => this.finish()),
+      barButton("klor_finalize", translate("IPAD006_TAG154", "Done") || "Done", () => this.__finish()),
       barButton("klor_finalize_cancel", translateWords("Cancel"), () => this.exit()),
     ]);
   }
 
-  protected override turnBack(): Promise<void> {
+  protected override __turnBack(): Promise<void> {
     return holdPortrait();
   }
 }

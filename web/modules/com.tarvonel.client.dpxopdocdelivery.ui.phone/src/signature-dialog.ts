@@ -3,7 +3,7 @@ import { translateWords } from "#toolkit/core/texts";
 import { define, type Item } from "#toolkit/toolkit";
 
 export class KLORSignatureDialog extends SignatureDialog {
-  protected get buttons(): Item[] {
+  protected get __buttons(): Item[] {
     const button = (text: string, handler: () => void, cls = "") =>
       ({ xtype: "klor.button", text, handler, cls }) as Item;
     return [

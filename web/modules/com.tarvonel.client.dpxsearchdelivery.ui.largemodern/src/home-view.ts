@@ -7,12 +7,12 @@ import { forgetFolding } from "./memory.ts";
 export class HomeView extends SearchesView {
   readonly getSyncManager = syncManager;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.bind(syncManager(), "SYNC_COMPLETED", () => this.syncCompleteRefresh());
   }
 
-  protected get title(): string {
+  get title(): string {
     return translateSearch("IPAD.IPAD006_TAG239", "Explore");
   }
 

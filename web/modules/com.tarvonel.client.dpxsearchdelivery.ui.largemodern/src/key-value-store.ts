@@ -5,7 +5,7 @@ import { define, type StoreOptions } from "#toolkit/toolkit";
 
 /** The choices in a field of the search bar, each with its text and its value. */
 export class KeyValueStore extends KLORStore {
-  protected override prepare(settings: StoreOptions): StoreOptions {
+  protected override __prepare(settings: StoreOptions): StoreOptions {
     return { fields: ["opLabel", "opValue"], ...settings };
   }
 }

@@ -57,7 +57,7 @@ export class ResultsView extends SearchView {
   #grids: SearchResultGrid[] = [];
   readonly #watch = new ConnectionWatch((isConnected) => this.#showConnection(isConnected));
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.bind(syncManager(), "SYNC_COMPLETED", () => this.syncCompleteRefresh());
   }
@@ -84,7 +84,7 @@ export class ResultsView extends SearchView {
     this.cancelSearch();
     this.removeAll(true, true);
     this.#search = undefined;
-    this.finder = undefined;
+    this.__finder = undefined;
   }
 
   #open(search: DPXSearchProcessMetaModel): void {
@@ -93,13 +93,13 @@ export class ResultsView extends SearchView {
     this.#showTitle();
     this.#build(search, recallSearch(search.processObjectId).interests ?? []);
     if (!this.isHidden()) this.#watch.start();
-    this.finder = new Finder(this.engine, search, (local, online) => {
-      this.handleSearchResults(this.mergeResults(online, local), this.finder!.criteria.recordLimit);
+    this.__finder = new Finder(this.__engine, search, (local, online) => {
+      this.handleSearchResults(this.mergeResults(online, local), this.__finder!.criteria.recordLimit);
     });
   }
 
   #build({ searchDetails }: DPXSearchProcessMetaModel, interests: boolean[]): void {
-    const { defaultResultsMaxCount, searchResultsMaxCount } = this.engine;
+    const { defaultResultsMaxCount, searchResultsMaxCount } = this.__engine;
     this.#bar = DpxSearchBar.create({
       itemId: "searchBar",
       docked: "top",
@@ -112,12 +112,12 @@ export class ResultsView extends SearchView {
         reset: () => this.#reset(),
       },
     });
-    searchByTyping(this.element, this.#bar.input, this.#bar.lifetime);
+    searchByTyping(this.element, this.#bar.__input, this.#bar.__lifetime);
     this.#grids = searchDetails.map((currentSearchDetails, position) =>
       SearchResultGrid.create({ currentSearchDetails, collapsed: interests[position] ?? searchDetails.length > 1 }),
     );
     // if there are more results than are shown, another order may bring others to the top
-    for (const grid of this.#grids) grid.on("sort", () => void this.finder!.refresh());
+    for (const grid of this.#grids) grid.on("sort", () => void this.__finder!.refresh());
     this.add([
       this.#bar as unknown as Item,
       {
@@ -151,7 +151,7 @@ export class ResultsView extends SearchView {
    */
   #goToResults(): void {
     const found = this.#grids.find((grid) => grid.getStore()!.getCount() > 0);
-    if (!found) this.#bar.input.select();
+    if (!found) this.#bar.__input.select();
     else if (found.collapsed) found.getTitleBar()!.element.focus();
     else found.focusRow(0);
   }
@@ -164,7 +164,7 @@ export class ResultsView extends SearchView {
   /** Searches for the given criteria. Others stay as the technician left them. */
   fireSearch(order?: SearchOrder | null): void {
     const { searchId, KeyWord, Operator, RecordLimit, includeOnline } = order ?? {};
-    const searchInfo = this.findSearch(searchId || this.#search?.processObjectId);
+    const searchInfo = this.__findSearch(searchId || this.#search?.processObjectId);
     if (!searchInfo) return;
     const left = searchInfo === this.#search ? this.#bar.getCriteria() : recallSearch(searchInfo.processObjectId);
     this.performSearch({
@@ -193,21 +193,21 @@ export class ResultsView extends SearchView {
   }
 
   #showMore(recordLimit: number): void {
-    this.finder!.criteria = { ...this.finder!.criteria, recordLimit };
-    void this.finder!.refresh();
+    this.__finder!.criteria = { ...this.__finder!.criteria, recordLimit };
+    void this.__finder!.refresh();
   }
 
   /** The results stay until the next search. */
   #reset(): void {
     this.cancelSearch();
-    this.finder!.criteria = this.#bar.getCriteria();
+    this.__finder!.criteria = this.#bar.getCriteria();
     this.#remember();
   }
 
   async #find(criteria: Criteria, includesOnline: boolean): Promise<void> {
     this.#bar.showAnswered(includesOnline);
     this.#results.getScrollable()?.scrollTo(null, 0);
-    const outcome = await this.find(criteria, includesOnline);
+    const outcome = await this.__find(criteria, includesOnline);
     if (!outcome) return; // the technician has meanwhile started another search
     if (outcome.failed.length > 0) this.#tellFailure(outcome.failed);
     this.showTutorial(this.#grids.length);
@@ -216,13 +216,13 @@ export class ResultsView extends SearchView {
 
   /** Adds the records that only the server has. */
   mergeResults(online: OnlineAnswer[], local: SearchResultSet[]): SearchResultSet[] {
-    return mergeResults(online, local, this.finder!.criteria.recordLimit);
+    return mergeResults(online, local, this.__finder!.criteria.recordLimit);
   }
 
   handleSearchResults(results: SearchResultSet[], recordLimit: number): void {
     for (const result of results) {
       const listViewId = objectOf(result);
-      this.#gridFor(listViewId)?.showResult(result, this.finder!.includesOnline);
+      this.#gridFor(listViewId)?.showResult(result, this.__finder!.includesOnline);
       const { MapStringMap, totalCount: resultsTotalCount } = result;
       this.updateResultGridTitle({ listViewId, recordLimit, shownCount: MapStringMap.length, resultsTotalCount });
     }
@@ -252,12 +252,12 @@ export class ResultsView extends SearchView {
 
   /** Ends the search, but keeps the results. */
   cancelSearch(): void {
-    if (!this.finder || this.isDestroyed) return;
-    this.finder.stop();
-    this.showProgress(false);
+    if (!this.__finder || this.isDestroyed) return;
+    this.__finder.stop();
+    this.__showProgress(false);
   }
 
-  protected get foundCount(): number {
+  protected get __foundCount(): number {
     return this.#grids.reduce((count, grid) => count + grid.getStore()!.getCount(), 0);
   }
 
@@ -265,8 +265,8 @@ export class ResultsView extends SearchView {
     return this.down<Container>("#searchResultsContainer")!;
   }
 
-  protected override showProgress(isSearching: boolean): void {
-    super.showProgress(isSearching);
+  protected override __showProgress(isSearching: boolean): void {
+    super.__showProgress(isSearching);
     const progress = this.down("#searchProgress")!;
     if (progress.isHidden() !== isSearching) return;
     progress.setHidden(!isSearching);
@@ -281,30 +281,30 @@ export class ResultsView extends SearchView {
   /** Updates the results after a sync. Everything else in the search stays as it is. */
   syncCompleteRefresh(): void {
     const type = syncManager().getSyncType();
-    if (!this.finder || (type !== "ONECALLSYNC" && type !== "AGGRESSIVE" && type !== "PURGE")) return;
+    if (!this.__finder || (type !== "ONECALLSYNC" && type !== "AGGRESSIVE" && type !== "PURGE")) return;
     KLOR.getLoggingService().getLogger("dpxsearch-ui").info(`Refreshing DPX Result View ID:${this.getId()}`);
     this.refreshView();
   }
 
   refreshView(): void {
-    if (!this.isHidden()) void this.finder?.refresh();
+    if (!this.isHidden()) void this.__finder?.refresh();
     forgetFolding();
   }
 
   #remember(): void {
     const interests = this.#grids.map(({ collapsed }) => collapsed);
-    rememberSearch(this.#search!.processObjectId, { ...this.finder!.criteria, interests });
+    rememberSearch(this.#search!.processObjectId, { ...this.__finder!.criteria, interests });
   }
 
   override onShow(): void {
-    if (this.finder) this.#watch.start();
+    if (this.__finder) this.#watch.start();
     super.onShow();
   }
 
   override onHide(): void {
     this.#watch.stop();
     super.onHide();
-    if (this.finder) this.#remember();
+    if (this.__finder) this.#remember();
   }
 
   override destroy(): void {

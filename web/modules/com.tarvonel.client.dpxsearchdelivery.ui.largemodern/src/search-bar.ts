@@ -36,7 +36,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   #isAwaiting = false;
   #tappedAt = Number.NEGATIVE_INFINITY;
 
-  protected override prepare(settings: SearchBarOptions): SearchBarOptions {
+  protected override __prepare(settings: SearchBarOptions): SearchBarOptions {
     const { defaultRecordLimit, onlineSearchEnabled } = settings;
     const limits = settings.recordLimits ?? recordLimits(defaultRecordLimit, undefined);
     const listeners = { change: () => this.#handleChange() };
@@ -50,7 +50,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
       listeners,
     });
     const [term, show] = [translateSearchWords("Search term"), translateSearchWords("Show")];
-    return super.prepare({
+    return super.__prepare({
       ...settings,
       recordLimits: limits,
       valign: "middle",
@@ -89,16 +89,16 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
     });
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.#offerReset(false);
-    const { input } = this;
+    const { __input: input } = this;
     input.autofocus = KLOR.getClient().isLaptop(); // on a tablet, the on-screen keyboard would cover the results
-    input.addEventListener("input", () => this.#handleChange(), { signal: this.lifetime });
+    input.addEventListener("input", () => this.#handleChange(), { signal: this.__lifetime });
   }
 
-  get input(): HTMLInputElement {
-    return this.#term.input;
+  get __input(): HTMLInputElement {
+    return this.#term.__input;
   }
 
   get #term(): KLORTextField {
@@ -119,7 +119,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   }
 
   setCriteria({ operator, keyWord, recordLimit }: Criteria): void {
-    const { recordLimits = [], defaultRecordLimit } = this.settings;
+    const { recordLimits = [], defaultRecordLimit } = this.__settings;
     this.down<KLORPicklistField>("#operator")!.setValue(operator);
     this.#term.setValue(keyWord);
     const limit = recordLimits.includes(recordLimit) ? recordLimit : defaultRecordLimit;
@@ -127,7 +127,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   }
 
   get #initialCriteria(): Criteria {
-    return { operator: "Contains", keyWord: "", recordLimit: this.settings.defaultRecordLimit };
+    return { operator: "Contains", keyWord: "", recordLimit: this.__settings.defaultRecordLimit };
   }
 
   /**
@@ -163,7 +163,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
 
   /** Called when results have come. Returns whether the technician has waited for them, with the keyboard focus in the term. */
   endWaiting(): boolean {
-    const hasWaited = this.#isAwaiting && this.#isAnswered() && document.activeElement === this.input;
+    const hasWaited = this.#isAwaiting && this.#isAnswered() && document.activeElement === this.__input;
     this.#isAwaiting = false;
     return hasWaited;
   }
@@ -199,7 +199,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
 
   #search(): void {
     this.#isAwaiting = true;
-    this.settings.searchTapHandler?.();
+    this.__settings.searchTapHandler?.();
   }
 
   #reset(): void {

@@ -3,7 +3,7 @@ import { translateSearch } from "#toolkit/core/texts";
 import { define } from "#toolkit/toolkit";
 
 export class HomeView extends SearchesView {
-  protected get title(): string {
+  get title(): string {
     return translateSearch("TAG0013", "Lists");
   }
 }

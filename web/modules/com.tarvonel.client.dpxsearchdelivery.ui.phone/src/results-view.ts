@@ -24,7 +24,7 @@ export class ResultsView extends SearchView {
   override ready(): void {
     this.removeAll();
     this.#search = undefined;
-    const search = this.findSearch();
+    const search = this.__findSearch();
     if (!search) return;
     this.setViewInfo({ windowTitle: search.name });
     this.#build(search);
@@ -74,7 +74,7 @@ export class ResultsView extends SearchView {
     const field = this.#field;
     // on-screen keyboards also insert whole words, without a key event
     const onInput = () => this.searchChanged(field, field.getValue());
-    field.input.addEventListener("input", onInput, { signal: this.lifetime });
+    field.__input.addEventListener("input", onInput, { signal: this.__lifetime });
   }
 
   get #field(): KLORTextField {
@@ -85,7 +85,7 @@ export class ResultsView extends SearchView {
     return this.down<KLORList>("#results")!;
   }
 
-  protected get foundCount(): number {
+  protected get __foundCount(): number {
     return this.#list.getStore()!.getCount();
   }
 
@@ -110,17 +110,17 @@ export class ResultsView extends SearchView {
   /** Looks for the text that the search remembers. */
   performSearch(search: DPXSearchProcessMetaModel): void {
     if (search !== this.#search) {
-      this.finder?.stop();
-      this.finder = new Finder(this.engine, search, (results) => this.#showResults(results));
+      this.__finder?.stop();
+      this.__finder = new Finder(this.__engine, search, (results) => this.#showResults(results));
       this.#search = search;
     }
     this.#list.getScrollable()?.scrollTo(null, 0);
-    void this.find({ keyWord: search.keyWord ?? "", operator: "Contains", recordLimit: MOST });
+    void this.__find({ keyWord: search.keyWord ?? "", operator: "Contains", recordLimit: MOST });
   }
 
   /** Covers only the results, so that the technician can go on typing. */
-  protected override showProgress(isSearching: boolean): void {
-    super.showProgress(isSearching);
+  protected override __showProgress(isSearching: boolean): void {
+    super.__showProgress(isSearching);
     this.#list.setMasked(isSearching && {});
   }
 

@@ -35,7 +35,7 @@ export class RecentsContainer extends View {
     ],
   };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.bind(syncManager(), "SYNC_COMPLETED", () => this.#refreshAfterSync());
     this.#logger.info(`BIND Refresh ::for View Id: ${this.getId()}`);
@@ -54,7 +54,7 @@ export class RecentsContainer extends View {
     this.add(Object.values(this.#tabs) as unknown as Item[]);
     await this.#reload();
     if (this.isDestroyed || this.isHidden()) return;
-    const [first, second] = this.#tabs.all.grids;
+    const [first, second] = this.#tabs.all.__grids;
     if (first && second && takeTutorial()) explainFolding(first);
   }
 
@@ -98,7 +98,7 @@ export class RecentsContainer extends View {
   }
 
   #rememberStates(): void {
-    if (this.#tabs) rememberStates({ all: this.#tabs.all.states, created: this.#tabs.created.states });
+    if (this.#tabs) rememberStates({ all: this.#tabs.all.__states, created: this.#tabs.created.__states });
   }
 
   /** The sync may have given records names and other ids. A hidden screen reads the tables again when it is shown. */

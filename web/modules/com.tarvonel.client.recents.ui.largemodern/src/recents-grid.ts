@@ -33,9 +33,9 @@ export class RecentsGrid extends CollapsibleGrid<RecentsGridOptions> {
   readonly objectName!: string;
   object!: RecentObject;
 
-  protected override prepare(settings: RecentsGridOptions): RecentsGridOptions {
+  protected override __prepare(settings: RecentsGridOptions): RecentsGridOptions {
     const { object, lastState, storeId } = settings;
-    return super.prepare({
+    return super.__prepare({
       collapsible: true,
       collapsed: lastState.collapsed ?? true,
       disableSelection: true,

@@ -16,12 +16,12 @@ export interface RecentsTabOptions extends BoxPanelOptions {
 /** Recent items, a table for each object, and a field that searches them. A tap on a row fires "open" (id of the record). */
 export class RecentsTab extends KLORVertPanel<RecentsTabOptions> {
   readonly name!: TabName;
-  grids: RecentsGrid[] = [];
+  __grids: RecentsGrid[] = [];
 
-  protected override prepare(settings: RecentsTabOptions): RecentsTabOptions {
+  protected override __prepare(settings: RecentsTabOptions): RecentsTabOptions {
     const { name } = settings;
     const search = translateSearchWords("Search");
-    return super.prepare({
+    return super.__prepare({
       ...settings,
       halign: "full",
       flex: 1,
@@ -52,10 +52,10 @@ export class RecentsTab extends KLORVertPanel<RecentsTabOptions> {
     });
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     const search = () => this.#search();
-    this.#field.input.addEventListener("input", search, { signal: this.lifetime });
+    this.#field.__input.addEventListener("input", search, { signal: this.__lifetime });
     this.#field.on("change", search); // the button that clears it
   }
 
@@ -66,8 +66,8 @@ export class RecentsTab extends KLORVertPanel<RecentsTabOptions> {
   /** Keeps the search term. If the tables are still the same, the scroll position stays, too. */
   showObjects(objects: RecentObjects): void {
     const names = Object.keys(objects);
-    if (names.length > 0 && names.join() === this.grids.map(({ objectName }) => objectName).join()) {
-      for (const grid of this.grids) grid.showObject(objects[grid.objectName]!);
+    if (names.length > 0 && names.join() === this.__grids.map(({ objectName }) => objectName).join()) {
+      for (const grid of this.__grids) grid.showObject(objects[grid.objectName]!);
     } else {
       this.#build(objects);
     }
@@ -77,7 +77,7 @@ export class RecentsTab extends KLORVertPanel<RecentsTabOptions> {
   #build(objects: RecentObjects): void {
     const states = recallStates(this.name);
     const isOnly = Object.keys(objects).length === 1;
-    this.grids = Object.entries(objects).map(([objectName, object]) => {
+    this.__grids = Object.entries(objects).map(([objectName, object]) => {
       const lastState = isOnly ? { collapsed: false } : (states[objectName] ?? {});
       const itemId = `${this.name}-grid-${objectName}`;
       const storeId = `${this.name}-store-${objectName}`;
@@ -88,21 +88,21 @@ export class RecentsTab extends KLORVertPanel<RecentsTabOptions> {
       };
       return RecentsGrid.create({ itemId, storeId, objectName, object, lastState, listeners });
     });
-    const isEmpty = this.grids.length === 0;
-    const message = { cls: "x-empty-text", html: escapeMarkup(this.settings.emptyText) };
+    const isEmpty = this.__grids.length === 0;
+    const message = { cls: "x-empty-text", html: escapeMarkup(this.__settings.emptyText) };
     this.down<Container>(`#${this.name}RecentsContainer`)!.setItems(
-      isEmpty ? message : (this.grids as unknown as Item[]),
+      isEmpty ? message : (this.__grids as unknown as Item[]),
     );
     this.down(`#searchBar${this.name}`)!.setHidden(isEmpty);
   }
 
   #search(): void {
     const text = String(this.#field.getValue() ?? "");
-    for (const grid of this.grids) grid.search(text);
+    for (const grid of this.__grids) grid.search(text);
   }
 
-  get states(): GridStates {
-    return Object.fromEntries(this.grids.map((grid) => [grid.objectName, grid.state]));
+  get __states(): GridStates {
+    return Object.fromEntries(this.__grids.map((grid) => [grid.objectName, grid.state]));
   }
 }
 

@@ -8,7 +8,7 @@ import { define } from "#toolkit/toolkit";
 export class ResetAppView extends FirstSyncScreen {
   override syncFinished(): void {}
 
-  protected override onInterrupted(): void {}
+  protected override __onInterrupted(): void {}
 }
 
 define("com.tarvonel.client.sync.ui.largemodern.resetappview.ResetAppView", "dpx.tools.sync.initSync", ResetAppView);

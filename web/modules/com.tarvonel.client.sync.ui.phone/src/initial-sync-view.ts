@@ -16,9 +16,9 @@ export class InitialSyncView extends RunView {
     await this.application.getRoot()!.showExitDialog();
   }
 
-  protected override onRunEnded(): void {}
+  protected override __onRunEnded(): void {}
 
-  protected override onInterrupted(): void {}
+  protected override __onInterrupted(): void {}
 }
 
 define(

@@ -42,7 +42,7 @@ export class TasksView extends View {
     return this.getDeliveryEngine() as DeliveryEngineImpl;
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.bind(syncManager(), "SYNC_STOPPED", () => this.deliveryEngine.reset());
   }

@@ -8,8 +8,8 @@ import { define, type Model, type Row } from "#toolkit/toolkit";
 
 /** On a phone, undecided conflicts come first, and each conflict has its own screen. */
 export class SyncConflictView extends SharedSyncConflictView {
-  protected override readonly listOptions = { itemTpl: drawConflict, grouped: true };
-  protected override readonly storeOptions = {
+  protected override readonly __listOptions = { itemTpl: drawConflict, grouped: true };
+  protected override readonly __storeOptions = {
     grouper: { sortProperty: "override_flag", groupFn: (conflict: Model) => String(conflict.get("overrideGroup")) },
   };
 
@@ -18,8 +18,8 @@ export class SyncConflictView extends SharedSyncConflictView {
     this.setViewInfo({ windowTitle: translate("IPAD006_TAG209", "Sync Conflicts") });
   }
 
-  protected override open(conflict: DetailedConflict, index: number): void {
-    const total = this.list?.getStore()?.getCount();
+  protected override __open(conflict: DetailedConflict, index: number): void {
+    const total = this.__list?.getStore()?.getCount();
     this.changeView({ view: "syncconflictdetail", options: { record: { ...conflict, index: index + 1, total } } });
   }
 }

@@ -6,9 +6,9 @@ import { define, type Item } from "#toolkit/toolkit";
 
 /** On phones the buttons are at the bottom, within reach of the thumb. */
 export class SyncHomeView extends SharedSyncHomeView {
-  protected override readonly dataSync = "INCREMENTAL";
+  protected override readonly __dataSync = "INCREMENTAL";
 
-  protected override arrange(cards: (Item & StatusCardOptions)[], [main, ...others]: Item[]): Item[] {
+  protected override __arrange(cards: (Item & StatusCardOptions)[], [main, ...others]: Item[]): Item[] {
     const buttons = [
       { ...main, cls: "x-main-button", iconCls: "icon-refresh" } as Item,
       { xtype: "klor.horizontalpanel", items: others } as Item,

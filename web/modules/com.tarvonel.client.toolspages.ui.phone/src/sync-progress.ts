@@ -3,7 +3,7 @@ import { translate } from "#toolkit/core/texts";
 
 /** The progress of a sync, in as few words as fit on a phone. */
 export class SyncProgress extends SharedSyncProgress {
-  protected override lineOf(currentStep: number, totalSteps: number): string {
+  protected override __lineOf(currentStep: number, totalSteps: number): string {
     return `${currentStep} / ${totalSteps} ${translate("IPAD022_TAG004", "completed").toLowerCase()}`;
   }
 }

@@ -11,14 +11,14 @@ export class SyncStatus extends SyncStatusCard {
   #handler?: () => void;
   #statusCls = "";
 
-  protected override prepare({ enabled, statusHandler, ...settings }: SyncStatusOptions): StatusCardOptions {
+  protected override __prepare({ enabled, statusHandler, ...settings }: SyncStatusOptions): StatusCardOptions {
     this.setStatusHandler(statusHandler ?? settings.onStatusTap);
-    return super.prepare({ ...settings, onStatusTap: () => this.callStatusHandler() });
+    return super.__prepare({ ...settings, onStatusTap: () => this.callStatusHandler() });
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    if ((this.settings as SyncStatusOptions).enabled) this.enable();
+    if ((this.__settings as SyncStatusOptions).enabled) this.enable();
   }
 
   /** Enables only the status, since nothing else on the card can be tapped. */

@@ -17,9 +17,9 @@ interface TroubleshootTabs extends TabPanelOptions {
 }
 
 class TroubleshootMain extends KLORTabPanel<TroubleshootTabs> {
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.getTabBar().add(this.settings.tabBarItems ?? []);
+    this.getTabBar().add(this.__settings.tabBarItems ?? []);
   }
 }
 
@@ -47,7 +47,7 @@ export class TroubleshootHomeView extends FeedView {
           itemId: "newChatterFeedItemButton",
           text: translateSearchWords("New Post"),
           hidden: true,
-          handler: () => this.writePost(),
+          handler: () => this.__writePost(),
         },
       ],
     });
@@ -77,7 +77,7 @@ export class TroubleshootHomeView extends FeedView {
     });
   }
 
-  protected override get feedList(): ChatterFeedItemDataView {
+  protected override get __feedList(): ChatterFeedItemDataView {
     return this.down<ChatterFeedItemDataView>("troubleshoot.chatterfeeditemdataview")!;
   }
 
@@ -88,13 +88,13 @@ export class TroubleshootHomeView extends FeedView {
   #onTab(tab: string): void {
     this.showTroubleShootFeatures(tab);
     this.hideTroubleShootFeatures(tab);
-    this.followFeed();
+    this.__followFeed();
     if (tab === FEED_TAB) this.getFeedRecords();
     else this.getTroubleshootDocuments();
   }
 
   override onShow(): void {
-    this.followFeed();
+    this.__followFeed();
     logger().info("TroubleshootHomeView View showing");
   }
 

@@ -10,8 +10,8 @@ export class PhoneCarousel extends CalendarCarousel {
     baseCls: "touch-calendar",
   };
 
-  protected override createGrid(settings: GridViewOptions & { plugins: Plugin[] }): CalendarGridView {
-    return this.getViewMode() === "MONTH" ? MonthPicker.create(settings) : super.createGrid(settings);
+  protected override __createGrid(settings: GridViewOptions & { plugins: Plugin[] }): CalendarGridView {
+    return this.getViewMode() === "MONTH" ? MonthPicker.create(settings) : super.__createGrid(settings);
   }
 
   protected override updateViewMode(): void {

@@ -20,18 +20,18 @@ export class MonthPicker extends CalendarGridView {
     nextPeriodCls: "goto-nextmonth",
   };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    if (this.settings.onTableHeaderTap) return; // a carousel handles these keys itself
+    if (this.__settings.onTableHeaderTap) return; // a carousel handles these keys itself
     const turn = (event: KeyboardEvent) => monthsBy(event) && this.refreshDelta(monthsBy(event));
-    this.element.addEventListener("keydown", turn, { signal: this.lifetime });
+    this.element.addEventListener("keydown", turn, { signal: this.__lifetime });
   }
 
-  protected override isSelectable(date: Date): boolean {
-    return date.getMonth() === this.currentDate.getMonth() && super.isSelectable(date);
+  protected override __isSelectable(date: Date): boolean {
+    return date.getMonth() === this.currentDate.getMonth() && super.__isSelectable(date);
   }
 
-  protected override drawMonth(cells: Cell[], reachable: number, classesOf: (cell: Cell) => string): TemplateResult {
+  protected override __drawMonth(cells: Cell[], reachable: number, classesOf: (cell: Cell) => string): TemplateResult {
     const weeks = Array.from({ length: cells.length / 7 }, (_, week) => cells.slice(week * 7, week * 7 + 7));
     const drawDay = (cell: Cell, index: number) => html`<td
       class="time-block day ${this.#neighbourCls(cell)} ${classesOf(cell)}"
@@ -65,7 +65,7 @@ export class MonthPicker extends CalendarGridView {
   /** The month's name. It opens the choice of all months, but not in a carousel, which can only go to its neighbours. */
   #drawName(): TemplateResult {
     const name = DatetimeUtil.getFormattedDatetime(this.currentDate, "MMMM YYYY");
-    if (this.settings.onTableHeaderTap) return html`<th colspan="5" aria-live="polite">${name}</th>`;
+    if (this.__settings.onTableHeaderTap) return html`<th colspan="5" aria-live="polite">${name}</th>`;
     const choose = () => MonthChoice.open(this.element, this.currentDate, (month) => this.#goTo(month));
     const press = (event: KeyboardEvent) => event.key === "Enter" && choose();
     return html`<th colspan="5" aria-live="polite">
@@ -81,7 +81,7 @@ export class MonthPicker extends CalendarGridView {
 
   /** A button that leads to a neighbouring month. In a carousel, that month slides in. */
   #drawWay(name: string, months: number): TemplateResult {
-    const { onTableHeaderTap = () => this.refreshDelta(months) } = this.settings;
+    const { onTableHeaderTap = () => this.refreshDelta(months) } = this.__settings;
     const go = (event: Event) => onTableHeaderTap(event, event.currentTarget as HTMLElement);
     const press = (event: KeyboardEvent) => event.key === "Enter" && go(event);
     const month = DatetimeUtil.getFormattedDatetime(this.getDeltaDate(this.currentDate, months), "MMMM");

@@ -6,7 +6,7 @@ import type { Store } from "#toolkit/toolkit";
  * Draws each event as a strip along its days. Strips are stacked from the bottom of their week, and continue in the next one.
  */
 export class MonthStripLayout extends MonthEventLayout {
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.getCalendar().on("resize", () => this.getPlugin().onComponentResize(), undefined, { own: true });
   }
@@ -14,10 +14,10 @@ export class MonthStripLayout extends MonthEventLayout {
   override generateEventBars(): void {
     if (this.eventBarStore) return;
     const view = this.getCalendar();
-    const events = this.getFilteredEvents();
+    const events = this.__getFilteredEvents();
     /** The strips of each event, one for each week, by event id. */
     const strips = new Map<string, EventBar[]>();
-    for (const { date } of view.cells) {
+    for (const { date } of view.__cells) {
       const ofDay = events.filter((event) => this.eventFilterFn(event, null, date.getTime()));
       // events that began earlier keep their places
       const taken = ofDay.flatMap(({ internalId }) => strips.get(internalId)?.[0]?.BarPosition ?? []);
@@ -32,11 +32,11 @@ export class MonthStripLayout extends MonthEventLayout {
         else known.at(-1)!.BarLength++;
       }
     }
-    if (strips.size > 0) this.keepBars([...strips.values()].flat());
+    if (strips.size > 0) this.__keepBars([...strips.values()].flat());
   }
 
   override renderEventBars(store: Store): void {
-    const strips = this.barsOf(store).map((bar) => ({ bar, element: this.createEventBar(bar, bar.Record) }));
+    const strips = this.__barsOf(store).map((bar) => ({ bar, element: this.createEventBar(bar, bar.Record) }));
     requestAnimationFrame(() => {
       for (const { bar, element } of strips) if (element.isConnected) this.#place(element, bar);
     });

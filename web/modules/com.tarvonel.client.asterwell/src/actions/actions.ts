@@ -28,7 +28,7 @@ export class Actions extends MenuButton<ActionsOptions> {
   #actions: ActionProvider[] = [];
   readonly #added: ActionProvider[] = [];
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.setText(translate("GRLENS001_TAG047"));
     this.meta.bind("MODEL.UPDATE", this.refresh, this);
@@ -76,7 +76,7 @@ export class Actions extends MenuButton<ActionsOptions> {
 
   /** Enables the actions that are possible for the nodes. */
   handleNodeSelect(nodes = this.getNodesSelected()): void {
-    for (const [position, entry] of this.entries.entries()) {
+    for (const [position, entry] of this.__entries.entries()) {
       entry.setDisabled(nodes.length === 0 || !isValidFor(nodes, this.#actions[position]!));
     }
   }

@@ -51,7 +51,7 @@ it("asks once about requests that fail together, and gives all the same answer",
 
 it("says what it means that Ferrodesk refuses to send its new records, and goes on", async () => {
   const handleAnsweredInsert = vi.fn();
-  const application = { getRootContainer: () => ({ syncs: { handleAnsweredInsert } }) };
+  const application = { getRootContainer: () => ({ __syncs: { handleAnsweredInsert } }) };
   hearFerrodesk(application as unknown as Application);
   const unsent = { a0S_local_1_1: "A value is missing" };
   const data = { error: { type: "REQUEST_REJECTED", message: "" }, unsent };

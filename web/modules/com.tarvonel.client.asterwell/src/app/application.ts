@@ -164,8 +164,8 @@ export class Application extends AbstractApplication implements Explorer, GuestA
   /** Leaves the focused field, which saves it, and resolves when everything entered has been stored. */
   async finish(): Promise<void> {
     (document.activeElement as HTMLElement | null)?.blur();
-    await this.#root?.down<RecordPage>("asterwell.record")?.finish();
-    await this.#root?.down<RecordDetails>("asterwell.recordDetails")?.finish();
+    await this.#root?.down<RecordPage>("asterwell.record")?.__finish();
+    await this.#root?.down<RecordDetails>("asterwell.recordDetails")?.__finish();
     await attributeSaves.end();
     const end = Date.now() + PATIENCE;
     do await new Promise((pass) => setTimeout(pass, 20));

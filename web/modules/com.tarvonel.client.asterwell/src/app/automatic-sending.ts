@@ -55,7 +55,7 @@ export class AutomaticSending {
     if (turn !== this.#next) return; // something else was changed meanwhile
     if (!isConnected) return this.#plan(PATIENCE);
     this.#isDue = false;
-    this.application.getRootContainer().syncs.handleIncrementalSync(true);
+    this.application.getRootContainer().__syncs.handleIncrementalSync(true);
   }
 }
 

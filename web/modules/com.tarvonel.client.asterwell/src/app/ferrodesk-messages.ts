@@ -43,9 +43,9 @@ export async function followFerrodesk(
   }
   const { error, insertRecordsMap, unsent } = (data ?? {}) as Answer;
   if (operation === "INSERT_LOCAL_RECORDS") {
-    if (error && !root.syncs.isAutomatic) await tell(error);
+    if (error && !root.__syncs.isAutomatic) await tell(error);
     await updateExternalLocalRecords({ insertRecordsMap });
-    root.syncs.handleAnsweredInsert(Object.keys(insertRecordsMap ?? {}).length > 0, unsent);
+    root.__syncs.handleAnsweredInsert(Object.keys(insertRecordsMap ?? {}).length > 0, unsent);
   } else if (operation === "INCREMENTAL" && type === "RESPONSE" && !error) root.handleIncrementalSync();
 }
 

@@ -82,7 +82,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
   /** The bars that the open view has no room for. */
   #unwanted: Component[] = [];
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.titleBar = this.down<KLORHeaderBar>("#titleBar")!;
     this.#titleBar = new TitleBar(this.titleBar, () => this.back());
@@ -93,10 +93,10 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
       return isOverDialog ? toastOverDialog(options) : this.#toast(options);
     };
     this.#notice.element.role = "status";
-    joinTabStops(this.navMenu.element, this.lifetime, SIDEWAYS);
+    joinTabStops(this.navMenu.element, this.__lifetime, SIDEWAYS);
   }
 
-  protected createFeedback(): TabletSyncFeedback {
+  protected __createFeedback(): TabletSyncFeedback {
     return new TabletSyncFeedback(this);
   }
 
@@ -114,18 +114,18 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
   }
 
   handleStateModified(state: NavigationState, app?: ConcreteConsoleApp, view?: View): void {
-    const prior = this.states.getPriorState();
+    const prior = this.__states.getPriorState();
     // until the view has set a title, the text of its launch button is shown
     const windowTitle = state.windowTitle || captionText(app?.getAppConfig()["button-text"]);
     this.#titleBar.show(state, view);
     this.setTitle(windowTitle ?? "", state.windowTitleTap);
     this.setSubTitle(state.subTitle ?? "");
-    this.nameScreen(`${windowTitle ?? ""} ${state.subTitle ?? ""}`);
+    this.__nameScreen(`${windowTitle ?? ""} ${state.subTitle ?? ""}`);
     if (!state.leftItem) {
       this.setBackText(prior?.backText || translateWords("Back"));
       if (prior && prior.backText !== false && !state.hideBackButton) this.showBackButton();
       else this.hideBackButton();
-      this.isAtExit = !prior || state.disableNavMenu === true;
+      this.__isAtExit = !prior || state.disableNavMenu === true;
     }
     if (app) this.hightlightConsoleApp(app);
     this.#makeRoom(state);
@@ -170,11 +170,11 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     return Object.fromEntries(added.flatMap((card) => (card.getItemId() ? [[card.getItemId()!, card]] : [])));
   }
 
-  protected get isBackShowing(): boolean {
+  protected get __isBackShowing(): boolean {
     return this.#titleBar.isBackShowing;
   }
 
-  protected offerApp(app: OfferedApp, iconClass: string, buttonText: string): void {
+  protected __offerApp(app: OfferedApp, iconClass: string, buttonText: string): void {
     const { consoleAppId } = app;
     const text = `<span class="klor-menu-icon ${iconClass}"></span><span class="klor-menu-icon-label">${buttonText}</span>`;
     const known = this.launchButtons.find((button) => button.consoleAppId === consoleAppId);

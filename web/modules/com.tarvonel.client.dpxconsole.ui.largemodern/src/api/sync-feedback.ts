@@ -9,20 +9,20 @@ const DUE = ["IS_CONFIG_SYNC_DUE", "IS_DATA_PURGE_DUE"];
 
 /** On tablets every data sync shows a progress bar, and a notice at its end. */
 export class TabletSyncFeedback extends SyncFeedback<DPXConsoleRootContainer> {
-  protected override onStarted(): void {
-    super.onStarted();
-    if (!this.isDataSync) return;
+  protected override __onStarted(): void {
+    super.__onStarted();
+    if (!this.__isDataSync) return;
     this.isFollowing = true;
-    this.bar.show();
+    this.__bar.show();
   }
 
-  protected override async onCompleted(): Promise<void> {
-    if (!this.isDataSync || !this.isFollowing) return;
+  protected override async __onCompleted(): Promise<void> {
+    if (!this.__isDataSync || !this.isFollowing) return;
     if (await countConflicts()) return; // the badge already shows them
     KLOR.Msg.toast({ text: translate("IPAD006_TAG256", "Data sync completed successfully") });
   }
 
-  protected get firstSync(): NavigationState {
+  protected get __firstSync(): NavigationState {
     return {
       view: "resetapp",
       windowTitle: "Welcome to Tarvonel Field Service",

@@ -48,12 +48,12 @@ const REGIONS: Item[] = [
 export class DPXConsoleRootContainer extends ConsoleRoot {
   protected static override readonly regions = REGIONS;
 
-  protected isBackShowing = false;
+  protected __isBackShowing = false;
   /** Whether the title is markup. */
   overrideHtmlEncode = false;
   #menu!: NavigationMenu;
 
-  protected override initialize(): void {
+  override initialize(): void {
     const button = this.down<KLORMenuButton>("#navMenu")!;
     this.#menu = new NavigationMenu(
       button,
@@ -65,7 +65,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     this.console.bind("APPLICATION.BACK", () => this.back(), this);
   }
 
-  protected createFeedback(): PhoneSyncFeedback {
+  protected __createFeedback(): PhoneSyncFeedback {
     return new PhoneSyncFeedback(this, this.#menu);
   }
 
@@ -81,11 +81,11 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
     const caption = captionText(app?.getAppConfig()["button-text"]);
     this.setTitle(state.windowTitle || caption, state.windowTitleTap);
     this.setSubTitle(state.subTitle ?? "");
-    this.nameScreen(`${this.down<Button>("#titleLabel")!.getText()} ${escapeMarkup(state.subTitle ?? "")}`);
+    this.__nameScreen(`${this.down<Button>("#titleLabel")!.getText()} ${escapeMarkup(state.subTitle ?? "")}`);
     this.#showActions(state, view);
     this.down("#titleBarWrapper")!.setHidden(state.hideMenuBar === true);
     this.#menu.setHidden(state.disableNavMenu === true);
-    this.#menu.showWhere(this.states.getState(0)?.app);
+    this.#menu.showWhere(this.__states.getState(0)?.app);
     this.#showWayBack(state);
   }
 
@@ -97,8 +97,8 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
   }
 
   #showWayBack({ disableNavMenu }: NavigationState): void {
-    const prior = this.states.getPriorState();
-    this.isAtExit = !prior || disableNavMenu === true;
+    const prior = this.__states.getPriorState();
+    this.__isAtExit = !prior || disableNavMenu === true;
     if (!prior || prior.backText === false) {
       this.hideBackButton();
       return;
@@ -129,16 +129,16 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
   }
 
   showBackButton(): void {
-    this.isBackShowing = true;
+    this.__isBackShowing = true;
     this.#menu.showBack(isTrue(KLOR.getClient().getApplicationParameter("klor-dpx-software-back")));
   }
 
   hideBackButton(): void {
-    this.isBackShowing = false;
+    this.__isBackShowing = false;
     this.#menu.showBack(false);
   }
 
-  protected offerApp(...app: Parameters<NavigationMenu["addApp"]>): void {
+  protected __offerApp(...app: Parameters<NavigationMenu["addApp"]>): void {
     this.#menu.addApp(...app);
   }
 }

@@ -13,7 +13,7 @@ export class PhoneSyncFeedback extends SyncFeedback<DPXConsoleRootContainer> {
     super(root);
   }
 
-  protected get firstSync(): NavigationState {
+  protected get __firstSync(): NavigationState {
     return { view: "initialsyncprogress", windowTitle: translate("IPAD006_TAG159", "Initial Sync") };
   }
 

@@ -52,34 +52,34 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
   protected static readonly regions: Item[] = [];
 
   readonly console!: ShellApplication;
-  protected readonly states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
+  protected readonly __states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
   readonly #popups = KLOR.getClient().getServiceInstance("com.tarvonel.client.transientstatemanager")!;
   /** The view over which each popup was opened. */
   readonly #covered = new WeakMap<object, View | undefined>();
   /** Whether the back key offers to leave the application. */
-  protected isAtExit = true;
+  protected __isAtExit = true;
   #feedback!: SyncFeedback;
   readonly #dialogs = new SyncDialogs(this);
 
-  protected override prepare(settings: RootOptions): RootOptions {
+  protected override __prepare(settings: RootOptions): RootOptions {
     const { renderTo: _, ...others } = settings;
-    return super.prepare({ ...others, items: (this.constructor as typeof ConsoleRoot).regions });
+    return super.__prepare({ ...others, items: (this.constructor as typeof ConsoleRoot).regions });
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     viewport().add(this as unknown as Component);
     if (KLOR.getClient().isLaptop()) noteLaptop();
     document.hardwareBackHandler = () => this.hardwareBack();
-    document.addEventListener("backbutton", document.hardwareBackHandler, { signal: this.lifetime });
+    document.addEventListener("backbutton", document.hardwareBackHandler, { signal: this.__lifetime });
     viewport().on("transientState", this.handleTransientState, this);
-    this.#feedback = this.createFeedback();
+    this.#feedback = this.__createFeedback();
     this.#feedback.bind();
     this.#dialogs.bind();
   }
 
   /** Creates the widgets that show how syncs are going. */
-  protected abstract createFeedback(): SyncFeedback;
+  protected abstract __createFeedback(): SyncFeedback;
 
   handleStateChange(
     state: NavigationState,
@@ -122,10 +122,10 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     showConflictBadge = false,
     cls = "",
   ): void {
-    this.offerApp({ consoleAppId, showConflictBadge, cls }, iconClass, buttonText);
+    this.__offerApp({ consoleAppId, showConflictBadge, cls }, iconClass, buttonText);
   }
 
-  protected abstract offerApp(app: OfferedApp, iconClass: string, buttonText: string): void;
+  protected abstract __offerApp(app: OfferedApp, iconClass: string, buttonText: string): void;
 
   /** Overridden by consoles that show who is signed in. */
   setUserInfo(_user: UserInfo): void {}
@@ -139,7 +139,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
   }
 
   /** Says which screen is open, to screen readers and in the title of the window. The title is markup. */
-  protected nameScreen(title: string): void {
+  protected __nameScreen(title: string): void {
     const { content } = Object.assign(document.createElement("template"), { innerHTML: title });
     const name = content.textContent.trim();
     Object.assign(this.titleElement, { role: "group", ariaLabel: name });
@@ -150,7 +150,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
   abstract setTitle(title: string, onTap?: () => void, isTapKept?: boolean): void;
 
   /** Whether the state can be left by the back button. */
-  protected abstract get isBackShowing(): boolean;
+  protected abstract get __isBackShowing(): boolean;
 
   getSyncManager(): Services["com.tarvonel.client.syncmanager"] {
     return syncManager();
@@ -165,12 +165,12 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
   }
 
   back(): void {
-    if (this.isBackShowing) this.states.back();
+    if (this.__isBackShowing) this.__states.back();
   }
 
   /** The state that the back button leads to. */
   _getPriorState(): NavigationState | null {
-    return this.states.getPriorState() ?? null;
+    return this.__states.getPriorState() ?? null;
   }
 
   /** The text that leads back to the prior state, for screens that draw the left side of the title bar themselves. */
@@ -215,8 +215,8 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     const state: NavigationState = { app, options: {} };
     if (this.console.isRepeated(state)) return;
     const begin = () => {
-      this.states.reset();
-      this.states.pushState(state);
+      this.__states.reset();
+      this.__states.pushState(state);
     };
     const asked = this.#askForInput();
     if (asked) void asked.then((isAgreed) => isAgreed && begin());
@@ -226,9 +226,9 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
   /**
    * Asks each page in the history whether it can be left: it may hold unsaved input from before another screen opened over it.
    */
-  #askForInput(from = this.states.getIndex()): PromiseLike<boolean> | undefined {
+  #askForInput(from = this.__states.getIndex()): PromiseLike<boolean> | undefined {
     for (let index = from; index >= 0; index--) {
-      const { consoleInstanceId, viewInstanceId } = this.states.getState(index) ?? {};
+      const { consoleInstanceId, viewInstanceId } = this.__states.getState(index) ?? {};
       const app = this.console.findConsoleAppByWindowId(consoleInstanceId!) as ConcreteConsoleApp | undefined;
       const asked = app?.getView(viewInstanceId)?.askToGiveUp();
       if (asked) return asked.then((isAgreed) => isAgreed && (this.#askForInput(index - 1) ?? true));
@@ -265,8 +265,8 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     }
     viewport().settle();
     if (this.#popups.nextState() || isCovered() || this.console.getCurrentView()?.handleHardwareBack()) return;
-    if (this.states.getIndex() > 0 && !this.isAtExit) this.back();
-    else if (this.isAtExit) void this.showExitDialog();
+    if (this.__states.getIndex() > 0 && !this.__isAtExit) this.back();
+    else if (this.__isAtExit) void this.showExitDialog();
   }
 
   async showExitDialog(): Promise<void> {

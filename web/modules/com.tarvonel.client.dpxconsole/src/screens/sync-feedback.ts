@@ -24,27 +24,27 @@ export abstract class SyncFeedback<Root extends ConsoleRoot = ConsoleRoot> {
 
   constructor(protected readonly root: Root) {}
 
-  protected get isDataSync(): boolean {
+  protected get __isDataSync(): boolean {
     return syncManager().isDataSync(syncManager().getSyncType());
   }
 
-  protected get bar(): Progressbar {
+  protected get __bar(): Progressbar {
     return this.root.down<Progressbar>("#syncMenuProgress")!;
   }
 
   /** The console shares its listeners with the synchronizer and the sync manager: all their events arrive here. */
   bind(): void {
     const { console } = this.root;
-    console.bind("SYNC_STARTED", this.onStarted, this);
+    console.bind("SYNC_STARTED", this.__onStarted, this);
     console.bind("SYNC_STOPPED", this.#onStopped, this);
-    console.bind("SYNC_COMPLETED", this.onCompleted, this);
+    console.bind("SYNC_COMPLETED", this.__onCompleted, this);
     console.bind("SYNC_PROGRESS_IMPL", this.#onProgress, this);
     console.bind("SYNC_STARTED_IMPL", this.#onRunStarted, this);
     console.bind("SYNC_ATTACHMENTS_STOPPED", () => void this.showConflicts());
     KLOR.getClient().bind("CONSOLE_APPS_REGISTERED", () => void this.showConflicts());
   }
 
-  protected onStarted(): void {
+  protected __onStarted(): void {
     if (LEAVE_APPS_OPEN.includes(syncManager().getSyncType() ?? "")) return;
     setTimeout(() => this.root.console.closeClosableApps(), 1);
   }
@@ -52,26 +52,26 @@ export abstract class SyncFeedback<Root extends ConsoleRoot = ConsoleRoot> {
   #onStopped(): void {
     void this.showConflicts();
     this.isFollowing = false;
-    this.bar.updateProgress(0);
-    this.bar.removeCls("dpx-progress-shadow");
+    this.__bar.updateProgress(0);
+    this.__bar.removeCls("dpx-progress-shadow");
   }
 
-  protected onCompleted(): void {}
+  protected __onCompleted(): void {}
 
   #onProgress({ data }: Event<{ currentStep?: number; totalCount?: number }>): void {
     const { currentStep = 0, totalCount = 0 } = data ?? {};
-    if (this.isDataSync && this.isFollowing && totalCount > 0) {
-      this.bar.updateProgress(Math.round((currentStep / totalCount) * 100));
+    if (this.__isDataSync && this.isFollowing && totalCount > 0) {
+      this.__bar.updateProgress(Math.round((currentStep / totalCount) * 100));
     }
   }
 
   #onRunStarted({ data }: Event<{ runningInitial?: boolean }>): void {
     if (data?.runningInitial) this.#showFirstSync();
-    else if (this.isDataSync && this.isFollowing) this.bar.addCls("dpx-progress-shadow");
+    else if (this.__isDataSync && this.isFollowing) this.__bar.addCls("dpx-progress-shadow");
   }
 
   /** The screen on which the technician waits for the first sync. */
-  protected abstract get firstSync(): NavigationState;
+  protected abstract get __firstSync(): NavigationState;
 
   #showFirstSync(): void {
     this.root.hideLoading();
@@ -83,7 +83,7 @@ export abstract class SyncFeedback<Root extends ConsoleRoot = ConsoleRoot> {
       ),
     };
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
-    states.pushState({ app: "initialsyncui", disableNavMenu: true, options, ...this.firstSync });
+    states.pushState({ app: "initialsyncui", disableNavMenu: true, options, ...this.__firstSync });
   }
 
   /** Tells the buttons that lead to conflicts how many there are. */

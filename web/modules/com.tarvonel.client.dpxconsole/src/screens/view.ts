@@ -43,7 +43,7 @@ export interface ViewSettings extends BoxPanelOptions, Partial<Membership> {
 
 /** A screen of the console. It builds itself in `ready`, once it has its options and its engine's data. */
 export interface View<Settings extends ViewSettings = ViewSettings> extends Accessors<Membership> {
-  readonly settings: Settings;
+  readonly __settings: Settings;
 }
 
 export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard<Settings> {
@@ -65,13 +65,13 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   #dialog?: Component;
   /** The name of the menu entries that another view shares with this one. */
   #sharedMenu?: string;
-  readonly #keyboard = new KeyboardPlace(this, this.lifetime);
+  readonly #keyboard = new KeyboardPlace(this, this.__lifetime);
 
-  protected override prepare(settings: Settings): Settings {
-    return super.prepare({ halign: "full", ...settings });
+  protected override __prepare(settings: Settings): Settings {
+    return super.__prepare({ halign: "full", ...settings });
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.addCls("dpx-card");
     this.addCls(`widget-${(this.xtype ?? "dpx.card").replace(/\./g, "-")}-view`);
@@ -129,9 +129,9 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   }
 
   /** A view that is shown before it is built is told so once it is built. */
-  protected override announce(isShown: boolean): void {
+  protected override __announce(isShown: boolean): void {
     this.#isShown = isShown;
-    if (this.#isBuilt) super.announce(isShown);
+    if (this.#isBuilt) super.__announce(isShown);
   }
 
   /**
@@ -238,7 +238,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   }
 
   /** Menu entries contain functions, so they stay with the view. The other settings belong to the state in the history. */
-  protected handleMenuItems({ menuItems, nameMenuItems, ...state }: Navigation): NavigationState {
+  handleMenuItems({ menuItems, nameMenuItems, ...state }: Navigation): NavigationState {
     if (menuItems !== undefined) {
       this.#sharedMenu = typeof menuItems === "string" ? menuItems : undefined;
       this.setMenuItems(typeof menuItems === "string" ? this.console.getMenuItems(menuItems) : menuItems);

@@ -23,8 +23,8 @@ const { NO_VALUE } = Constants;
 export class RadioGroupField extends KLORRadioGroup {
   compositionMetamodel?: DPXPageField;
 
-  protected override prepare(settings: Question): Question {
-    return withTitle(super.prepare(settings));
+  protected override __prepare(settings: Question): Question {
+    return withTitle(super.__prepare(settings));
   }
 
   getQuestionField(): Container | undefined {
@@ -48,8 +48,8 @@ export class RadioGroupField extends KLORRadioGroup {
 export class CheckboxGroupField extends KLORCheckboxGroup {
   compositionMetamodel?: DPXPageField;
 
-  protected override prepare(settings: Question): Question {
-    return withTitle(super.prepare(settings));
+  protected override __prepare(settings: Question): Question {
+    return withTitle(super.__prepare(settings));
   }
 
   getQuestionField(): Container | undefined {

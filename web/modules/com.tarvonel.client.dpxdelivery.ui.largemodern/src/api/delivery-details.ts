@@ -58,7 +58,7 @@ export class DeliveryDetails extends KLORNavContainer implements EditorHost {
     model: undefined,
   };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.enableBubble("inputblur");
   }

@@ -57,7 +57,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
   readonly #lines = new SectionLines(this, !this.getSectionModel().multiAddSearchField);
   #grid!: KLORGrid;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.innerElement.tabIndex = -1; // the tab key skips the scrolling area, but reaches its headings and rows
     this.#grid = this.add<KLORGrid>(
@@ -82,7 +82,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
   }
 
   getSectionModel(): DPXPageDetail {
-    return this.settings.sectionModel;
+    return this.__settings.sectionModel;
   }
 
   /** The section's description in the layout. */
@@ -104,7 +104,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
   }
 
   getView(): TransactionView {
-    return this.settings.view;
+    return this.__settings.view;
   }
 
   getDeliveryEngine(): DeliveryEngineImpl {
@@ -152,7 +152,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
   }
 
   /** Sections that show a field differently override this. */
-  protected createColumnDefinition(field: DPXPageField, column: Column, factory: ColumnDefFactory): Column {
+  createColumnDefinition(field: DPXPageField, column: Column, factory: ColumnDefFactory): Column {
     return factory.createColumnDefinition(field, column);
   }
 

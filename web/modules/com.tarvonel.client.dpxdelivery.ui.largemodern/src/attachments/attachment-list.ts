@@ -23,7 +23,7 @@ export class AttachmentList extends Grid {
   readonly mayDelete: boolean = false;
   #swipedId?: string;
 
-  protected override initialize(): void {
+  override initialize(): void {
     this.setColumns([{ renderer: (_value, record) => this.#drawAttachment(attachmentOf(record)) }]);
     super.initialize();
     if (this.mayDelete) this.on("itemswipe", this.#offerDeletion, this, { own: true });
@@ -45,10 +45,10 @@ export class AttachmentList extends Grid {
 
   #showOffer(id?: string): void {
     this.#swipedId = id;
-    this.draw();
+    this.__draw();
     if (!id) return;
     const end = () => setTimeout(() => this.#swipedId === id && this.#showOffer(), OFFER_STAYS);
-    document.addEventListener("pointerdown", end, { once: true, capture: true, signal: this.lifetime });
+    document.addEventListener("pointerdown", end, { once: true, capture: true, signal: this.__lifetime });
   }
 }
 

@@ -19,7 +19,7 @@ const NOTICE_DELAY = 2000;
 
 /** The open and completed checklists of a record, with a row for each kind. */
 export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
-  protected readonly logName = "CheckList Home View";
+  protected readonly __logName = "CheckList Home View";
 
   override ready(): void {
     this.bind(syncManager(), "SYNC_STOPPED", this.#onSyncStopped, this);
@@ -27,12 +27,12 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
     super.ready();
   }
 
-  protected override entries(): ChecklistKind[] {
+  protected override __entries(): ChecklistKind[] {
     return kindsAmong(readChecklists(this.deliveryEngine));
   }
 
-  protected override showEntries(): void {
-    super.showEntries();
+  protected override __showEntries(): void {
+    super.__showEntries();
     const checklists = readChecklists(this.deliveryEngine);
     this.#showFrame(checklists.some(({ status }) => status === "Completed"));
     this.#tellOthers(checklists);
@@ -64,7 +64,7 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
     });
   }
 
-  protected getRightButton(isEnabled: boolean): Item {
+  getRightButton(isEnabled: boolean): Item {
     return {
       xtype: "klor.button",
       text: translatePageWords("Show Completed"),
@@ -73,7 +73,7 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
     };
   }
 
-  protected override drawEntry(kind: ChecklistKind): TemplateResult {
+  protected override __drawEntry(kind: ChecklistKind): TemplateResult {
     const { processName, description, actionLabel } = kind.latest;
     const start = html`<button type="button" class="x-button checklist-lineup-list-item-actionlable">${actionLabel}</button>`;
     return html`
@@ -81,16 +81,16 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
       ${statesOf(kind)} ${actionLabel ? start : nothing}`;
   }
 
-  protected override openEntry({ latest, completed }: ChecklistKind, { target }: Event): void {
+  protected override __openEntry({ latest, completed }: ChecklistKind, { target }: Event): void {
     const isNew = (target as Element).closest(".checklist-lineup-list-item-actionlable");
-    if (isNew) this.openChecklist(latest);
+    if (isNew) this.__openChecklist(latest);
     else if (latest.status === "Completed") void this.#openCompleted(completed);
-    else this.openChecklist(latest, latest.targetId);
+    else this.__openChecklist(latest, latest.targetId);
   }
 
   async #openCompleted(completed: ListedChecklist[]): Promise<void> {
     const chosen = completed.length > 1 ? await chooseCopy(completed) : completed[0];
-    if (chosen && !this.isDestroyed) this.openChecklist(chosen, chosen.targetId, true);
+    if (chosen && !this.isDestroyed) this.__openChecklist(chosen, chosen.targetId, true);
   }
 
   #onSyncStopped({ data }: ApplicationEvent<{ syncType?: string }>): void {

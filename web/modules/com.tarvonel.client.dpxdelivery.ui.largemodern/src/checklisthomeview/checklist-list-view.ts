@@ -9,38 +9,38 @@ import type { ListedChecklist } from "./listed-checklists.ts";
 /** A list of a record's checklists, updated after each save and each sync. */
 export abstract class ChecklistListView<Entry extends object> extends TransactionView {
   /** The view's name in the log. */
-  protected abstract readonly logName: string;
+  protected abstract readonly __logName: string;
   readonly #logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.checklisthomeview");
   #list!: KLORList;
 
   /** The rows to show, from the checklists that the engine has read. */
-  protected abstract entries(): Entry[];
-  protected abstract drawEntry(entry: Entry): TemplateResult;
-  protected abstract openEntry(entry: Entry, event: Event): void;
+  protected abstract __entries(): Entry[];
+  protected abstract __drawEntry(entry: Entry): TemplateResult;
+  protected abstract __openEntry(entry: Entry, event: Event): void;
 
   override ready(): void {
-    this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.showEntries, this);
+    this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.__showEntries, this);
     const list = ChecklistRows.create({
       ariaLabel: translatePageWords("Checklists"),
       cls: "klor-list",
       itemCls: "checklist-list-view-item",
       itemHeight: null,
       scrollToTopOnRefresh: false, // each sync refills it
-      itemTpl: (row: Row) => html`<div class="checklist-cell" role="gridcell">${this.drawEntry(row as Entry)}</div>`,
+      itemTpl: (row: Row) => html`<div class="checklist-cell" role="gridcell">${this.__drawEntry(row as Entry)}</div>`,
       emptyText: translatePageWords("No Checklist Process available."),
     });
     this.#list = this.add(list);
     this.#list.on("itemtap", (_list, _index, _row, { data }: Model, event: Event) =>
-      this.openEntry(data as Entry, event),
+      this.__openEntry(data as Entry, event),
     );
   }
 
-  protected showEntries(): void {
-    this.#list.setStore(KLOR.create("klor.store", { data: this.entries() }));
+  protected __showEntries(): void {
+    this.#list.setStore(KLOR.create("klor.store", { data: this.__entries() }));
   }
 
   /** Opens a checklist to be read or answered. Without `targetId`, a new one begins. */
-  protected openChecklist(
+  protected __openChecklist(
     { recordId, processId, sfProcessId }: ListedChecklist,
     targetId?: string,
     isFixed = false,
@@ -69,28 +69,28 @@ export abstract class ChecklistListView<Entry extends object> extends Transactio
   }
 
   override onShow(): void {
-    this.#logger.info(`${this.logName} showing`);
+    this.#logger.info(`${this.__logName} showing`);
     this.deliveryEngine.blockSyncPopUp();
   }
 
   override onHide(): void {
-    this.#logger.info(`${this.logName} hiding`);
+    this.#logger.info(`${this.__logName} hiding`);
     this.deliveryEngine.allowSyncPopUp();
   }
 }
 
 /** Rows that may have a button of their own. Screen readers find none within the options of a usual list. */
 class ChecklistRows extends KLORList {
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.bodyElement.role = "grid";
+    this.__bodyElement.role = "grid";
   }
 
-  protected override get rowRole(): string {
+  protected override get __rowRole(): string {
     return "row";
   }
 
-  protected override drawEmptyText(markup: string): TemplateResult {
+  protected override __drawEmptyText(markup: string): TemplateResult {
     return html`<p class="x-empty-text" role="row"><span role="gridcell" .innerHTML=${markup}></span></p>`;
   }
 }

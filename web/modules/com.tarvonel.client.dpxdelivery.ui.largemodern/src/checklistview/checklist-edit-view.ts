@@ -27,7 +27,7 @@ type SaveInfo = PageSave["additionalInfo"];
 
 /** The page for answering a checklist, section by section. Each step is saved, so it can be continued later. */
 export class CheckListEditView extends EditView {
-  protected override readonly logName = "CheckList Edit View";
+  protected override readonly __logName = "CheckList Edit View";
   #bar!: SectionBar;
   #sections!: CheckListSections;
   #draft?: AnswerDraft;
@@ -38,7 +38,7 @@ export class CheckListEditView extends EditView {
     return this.pageModel as DPXChecklistPageMetaModel;
   }
 
-  protected override getLeftButton(): Item {
+  override getLeftButton(): Item {
     const text = this.application.getRoot()!._getPriorStateBackText() || translatePageWords("Back");
     return {
       xtype: "klor.button",
@@ -48,13 +48,13 @@ export class CheckListEditView extends EditView {
     };
   }
 
-  protected override getRightButton(): undefined {}
+  override getRightButton(): undefined {}
 
-  protected override createIssueIndicator(): void {
+  override createIssueIndicator(): void {
     super.createIssueIndicator("dpx.delivery.checklistissueindicator");
   }
 
-  protected override createSectionContainer(page: DPXPageMetaModel): void {
+  override createSectionContainer(page: DPXPageMetaModel): void {
     this.#sections = this.add<CheckListSections>(CheckListSections.create({ model: page, view: this }));
     // shown above the questions, but added after them, so that the tab key reaches it last
     this.#bar = this.add<SectionBar>(SectionBar.create({ view: this }));
@@ -94,7 +94,7 @@ export class CheckListEditView extends EditView {
   }
 
   updateSectionNavBar(): void {
-    this.#bar.follow(this.#sections);
+    this.#bar.__follow(this.#sections);
   }
 
   doNextSection(): void {
@@ -117,10 +117,10 @@ export class CheckListEditView extends EditView {
 
   override async ready(): Promise<void> {
     await super.ready();
-    if (!this.pageModel.isDisplayOnly) this.#earlierAnswers = await this.draft.read();
+    if (!this.pageModel.isDisplayOnly) this.#earlierAnswers = await this.__draft.read();
   }
 
-  override get draft(): AnswerDraft {
+  override get __draft(): AnswerDraft {
     this.#draft ??= new AnswerDraft(this.deliveryEngine);
     return this.#draft;
   }
@@ -178,14 +178,14 @@ export class CheckListEditView extends EditView {
 
   /** Checks the answers, and finishes the checklist. */
   doSubmitCheckList(): void {
-    this.logger.info("Performing Submit action");
+    this.__logger.info("Performing Submit action");
     this.issueIndicator.hide();
     void this.__triggerSaveRecordEvent("submit", RESPONDERS.save);
   }
 
   /** Saves the answers without checking them. */
   override quickSave(): void {
-    this.logger.info("Performing Checklist QuickSave action");
+    this.__logger.info("Performing Checklist QuickSave action");
     this.issueIndicator.hide();
     void this.__triggerSaveRecordEvent("checklist quick save", RESPONDERS.quickSave, {
       toModelOnly: true,
@@ -194,7 +194,7 @@ export class CheckListEditView extends EditView {
 
   // Leaving
 
-  protected override async confirmCancel(): Promise<unknown> {
+  override async confirmCancel(): Promise<unknown> {
     if (!this.dataModel || this.pageModel.isDisplayOnly) return "DISCARD";
     const ui = "klor-button-square";
     const text =
@@ -213,7 +213,7 @@ export class CheckListEditView extends EditView {
 
   /** Saves the answers without checking them, and leaves the page. */
   saveNoValidation(): void {
-    this.logger.info("Performing Submit action");
+    this.__logger.info("Performing Submit action");
     this.issueIndicator.hide();
     void this.__triggerSaveRecordEvent("saveNoValidation", RESPONDERS.save, { toModelOnly: true });
   }

@@ -22,7 +22,7 @@ class ChecklistIssueIndicator extends IssueIndicator {
 
 class ChecklistIssueIndicatorItem extends IssueIndicatorItem<IssueItemConfig & QuestionNumber> {
   protected override _getButtonConfig(): ItemSettings {
-    const { questionNumber } = this.settings;
+    const { questionNumber } = this.__settings;
     return { ...super._getButtonConfig(), xtype: "dpx.delivery.checklistissueindicatorbutton", questionNumber };
   }
 }

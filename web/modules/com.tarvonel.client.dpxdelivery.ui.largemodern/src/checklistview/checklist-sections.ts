@@ -26,9 +26,9 @@ export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> i
     model: undefined,
   };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    const { model, view } = this.settings;
+    const { model, view } = this.__settings;
     const builder = this.getPlugin<SectionBuilderPlugin>("sectionBuilder")!;
     for (const [index, section] of view.getSectionModels().entries()) builder.buildSection(section, index);
     if (!model.isDisplayOnly) this.addSubmitSection();
@@ -37,7 +37,7 @@ export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> i
   }
 
   getView(): CheckListEditView {
-    return this.settings.view;
+    return this.__settings.view;
   }
 
   /** Always false: answers that can no longer be changed are greyed out, but keep their editors. */
@@ -49,7 +49,7 @@ export class CheckListSections extends KLORCardPanel<CheckListSectionsOptions> i
     this.#addCard(`section_${index}`, questions);
   }
 
-  protected addSubmitSection(): void {
+  addSubmitSection(): void {
     const text = "If you are satisfied with your answers, press the Submit button.";
     this.#addCard("section_submit", [
       { xtype: "klor.label", cls: "dpx-checklist-end", text: translatePageWords(text) },

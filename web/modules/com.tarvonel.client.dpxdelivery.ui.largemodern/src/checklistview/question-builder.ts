@@ -24,8 +24,8 @@ const GROUPS = ["checkbox", "radio button"];
 
 /** By the question's type. */
 const EDITORS: Record<string, EditorRow> = {
-  checkbox: ["createChoices", "dpx.field.checkboxgroup", ""],
-  "radio button": ["createChoices", "dpx.field.radiogroup", ""],
+  checkbox: ["__createChoices", "dpx.field.checkboxgroup", ""],
+  "radio button": ["__createChoices", "dpx.field.radiogroup", ""],
   picklist: ["createPicklist", "dpx.field.picklist", ""],
   "multi-select picklist": ["createMultiPicklist", "dpx.field.multipicklist", ""],
   number: ["createNumber", "dpx.field.number", ""],
@@ -83,31 +83,31 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
       ...verdict,
       message: `${verdict["fieldLabel"]} - ${reason}`,
       questionNumber: question.getFieldIndex(),
-      errorCorrectionhandler: () => question.reveal(this),
+      errorCorrectionhandler: () => question.__reveal(this),
     };
   }
 
   // Settings for each kind of answer
 
-  protected createChoices(field: DPXPageField, editor: EditorSettings): void {
+  protected __createChoices(field: DPXPageField, editor: EditorSettings): void {
     const choices = (field as DPXPageQuestionField).getPicklistValues();
     editor["items"] = choices.map(({ label, value }) => ({ label, value, labelAlign: "right", width: "100%" }));
   }
 
-  protected override createPicklist(field: DPXPageField, editor: EditorSettings): void {
+  override createPicklist(field: DPXPageField, editor: EditorSettings): void {
     this._createPicklistWithPLValues(field, editor, choicesOf(field));
   }
 
-  protected override createMultiPicklist(field: DPXPageField, editor: EditorSettings): void {
+  override createMultiPicklist(field: DPXPageField, editor: EditorSettings): void {
     this._createMultiPicklistWithPLValues(field, editor, choicesOf(field));
   }
 
-  protected override createNumber(field: DPXPageField, editor: EditorSettings): void {
+  override createNumber(field: DPXPageField, editor: EditorSettings): void {
     super.createNumber(field, editor);
     Object.assign(editor, { precision: Math.max(DECIMALS_OF_READINGS, field.scale || 0), stepValue: "any" });
   }
 
-  protected override createText(field: DPXPageField, editor: EditorSettings): void {
+  override createText(field: DPXPageField, editor: EditorSettings): void {
     super.createText(field, editor);
     editor["maxLength"] = field.charLength || LINE_LENGTH;
   }

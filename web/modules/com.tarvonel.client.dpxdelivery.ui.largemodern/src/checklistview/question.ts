@@ -36,10 +36,10 @@ export class DPXQuestion extends KLORContainer<QuestionOptions> {
     sectionIndex: 0,
   };
 
-  protected override prepare(settings: QuestionOptions): QuestionOptions {
+  protected override __prepare(settings: QuestionOptions): QuestionOptions {
     const { fieldIndex, field } = settings;
     const number = { xtype: "klor.label", cls: "dpx-question-number", text: String(fieldIndex) };
-    return { ...super.prepare(settings), items: [number, field] };
+    return { ...super.__prepare(settings), items: [number, field] };
   }
 
   /** Shows whether something is wrong with the answer. */
@@ -48,13 +48,13 @@ export class DPXQuestion extends KLORContainer<QuestionOptions> {
   }
 
   /** Shows the question's card and scrolls to the question. If its answer can be typed, the editor gets the focus. */
-  reveal(editor: Component): void {
+  __reveal(editor: Component): void {
     const cards = this.up(KLORCardPanel)!;
     let card = this as unknown as Component;
     while (card.parent !== (cards as unknown)) card = card.parent!;
     const show = () => {
       this.scrollIntoView();
-      if (editor instanceof TextField && !editor.input.readOnly) editor.focus();
+      if (editor instanceof TextField && !editor.__input.readOnly) editor.focus();
       else beginningOf(this).focus();
     };
     if (cards.getActiveItem() === card) {

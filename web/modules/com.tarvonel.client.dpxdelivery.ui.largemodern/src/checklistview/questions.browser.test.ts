@@ -95,7 +95,7 @@ it("keeps one answer to a question that two sections ask, and leaves out a quest
 it("says what is wrong with a number that was typed on an earlier day", async () => {
   const { page, model } = await showChecklist({ Q6: 1013 });
   const { errors } = model.getDataModel().readBindings(true);
-  expect(page.down<TextField>("#field_Q6")!.input.value).toBe("1013.00");
+  expect(page.down<TextField>("#field_Q6")!.__input.value).toBe("1013.00");
   expect(errors.map(({ message }) => message)).toEqual(Array(2).fill("What? - at most 3 digits before the point"));
 });
 
@@ -105,7 +105,7 @@ it("leads a laptop's keyboard to the question that is wrong, whatever kind of an
   for (const id of Object.keys(QUESTIONS)) {
     const editor = page.query<FieldEditor>(`#field_${id}`)[1]!;
     const question = editor.up(DPXQuestion)!;
-    question.reveal(editor);
+    question.__reveal(editor);
     await expect.poll(() => question.element.contains(document.activeElement)).toBe(true);
   }
 });

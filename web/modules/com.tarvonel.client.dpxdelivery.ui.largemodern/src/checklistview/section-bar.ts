@@ -17,7 +17,7 @@ export class SectionBar extends TitleBar<SectionBarOptions> {
     docked: "left",
     text: translatePageWords("Previous"),
     iconCls: "icon-chevron-left",
-    handler: () => this.settings.view.doPreviousSection(),
+    handler: () => this.__settings.view.doPreviousSection(),
   });
   readonly #next = KLORButton.create({
     docked: "right",
@@ -25,15 +25,15 @@ export class SectionBar extends TitleBar<SectionBarOptions> {
     text: translatePageWords("Next"),
     iconCls: "icon-chevron-right",
     iconAlign: "right",
-    handler: () => this.settings.view.doNextSection(),
+    handler: () => this.__settings.view.doNextSection(),
   });
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.add([this.#previous, this.#next]);
   }
 
-  follow(sections: CheckListSections): void {
+  __follow(sections: CheckListSections): void {
     this.setTitle(escapeMarkup(sections.getActiveSectionTitle()));
     this.#previous.setHidden(sections.showingFirstSection());
     this.#next.setHidden(sections.showingLastSection());

@@ -29,21 +29,21 @@ export class EditableWidgetCell extends KLORContainer<EditableCellOptions> {
 
   #editor!: Field;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    const { record, editor } = this.settings;
+    const { record, editor } = this.__settings;
     this.#editor = this.add<Field>({ ...editor, readOnly: true });
     this.#show();
     record.on("change", this.#show, this);
     // a choice from a list may arrive after the field has lost the focus
     this.#editor.on("change", () => this.#editor.getReadOnly() && this.#store());
-    const { lifetime: signal } = this;
+    const { __lifetime: signal } = this;
     this.element.addEventListener("click", (event) => this.#edit(event), { signal, capture: true });
     this.element.addEventListener("focusout", () => this.#leave(), { signal });
   }
 
   #show(): void {
-    this.#editor.showStored(this.settings.record.get(this.getFieldName()));
+    this.#editor.showStored(this.__settings.record.get(this.getFieldName()));
   }
 
   #edit(event: MouseEvent): void {
@@ -61,11 +61,11 @@ export class EditableWidgetCell extends KLORContainer<EditableCellOptions> {
   }
 
   #store(): void {
-    this.settings.record.set(this.getFieldName(), this.#editor.getStored());
+    this.__settings.record.set(this.getFieldName(), this.#editor.getStored());
   }
 
   override destroy(): void {
-    this.settings.record.un("change", this.#show, this);
+    this.__settings.record.un("change", this.#show, this);
     super.destroy();
   }
 }

@@ -11,7 +11,7 @@ import {
 
 /** Every finished checklist of a record, the last one first. */
 export class CompletedCheckListView extends ChecklistListView<ListedChecklist> {
-  protected readonly logName = "Completed Checklist View";
+  protected readonly __logName = "Completed Checklist View";
 
   override ready(): void {
     const title = translatePageWords("Completed Checklists");
@@ -23,22 +23,22 @@ export class CompletedCheckListView extends ChecklistListView<ListedChecklist> {
       hideContextMenu: true,
     });
     super.ready();
-    this.showEntries(); // the list that opened this one has already loaded them
+    this.__showEntries(); // the list that opened this one has already loaded them
   }
 
-  protected override entries(): ListedChecklist[] {
+  protected override __entries(): ListedChecklist[] {
     return completedAmong(readChecklists(this.deliveryEngine));
   }
 
-  protected override drawEntry(checklist: ListedChecklist): TemplateResult {
+  protected override __drawEntry(checklist: ListedChecklist): TemplateResult {
     const { processName, description } = checklist;
     return html`
       <div class="checklist-name">${processName}<small>${description}</small></div>
       <span>${completionText(checklist)}</span>`;
   }
 
-  protected override openEntry(checklist: ListedChecklist): void {
-    this.openChecklist(checklist, checklist.targetId, true);
+  protected override __openEntry(checklist: ListedChecklist): void {
+    this.__openChecklist(checklist, checklist.targetId, true);
   }
 }
 

@@ -22,7 +22,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
     return { hideOnMaskTap: true, height: "auto", maskTapHandler: () => void this.cancel() };
   }
 
-  protected build(): void {
+  protected __build(): void {
     const { sectionModel } = this;
     this.addCls("dpx-line-dialog");
     this.issueIndicator = KLOR.create("dpx.delivery.issueindicator", { docked: "top" });
@@ -34,7 +34,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
       this.#removeBar(),
     ]);
     this.element.tabIndex = -1;
-    const tapped = this.down(`#field_${this.line.fieldName}`);
+    const tapped = this.down(`#field_${this.__line.fieldName}`);
     const beginning = beginningOf(this, tapped);
     beginning.autofocus = true; // if "Done" had the focus, a second Enter would confirm an empty line
     const select = () => beginning instanceof HTMLInputElement && beginning.select(); // as the tab key does
@@ -42,7 +42,7 @@ export class EditDetailsView extends LinePage implements LineGrid {
   }
 
   #fields(): Item {
-    const { isLocked: readOnly, sectionModel: model } = this;
+    const { __isLocked: readOnly, sectionModel: model } = this;
     return { xtype: "dpx.delivery.sectiondetails", itemId: "details", readOnly, view: this, model };
   }
 
@@ -91,13 +91,13 @@ export class EditDetailsView extends LinePage implements LineGrid {
       xtype: "klor.toolbar",
       itemId: "bottomToolbar",
       docked: "bottom",
-      hidden: !this.isRemovable,
+      hidden: !this.__isRemovable,
       items: [{ xtype: "klor.spacer" }, remove, { xtype: "klor.spacer" }],
     };
   }
 
   /** Also updates the buttons to other lines. */
-  protected override showLine(): void {
+  protected override __showLine(): void {
     const { rowIndex, lines } = this;
     const isLast = rowIndex === lines.getCount() - 1;
     const { allowNewLines, allowDeleteLines, multiAddSearchField } = this.sectionModel;
@@ -106,8 +106,8 @@ export class EditDetailsView extends LinePage implements LineGrid {
     this.down("#nextbtn")!.setDisabled(isLast);
     this.down("#nextbtn")!.setHidden(addsNext);
     this.down("#newbtn")!.setHidden(!addsNext);
-    if (!allowDeleteLines) this.down("#bottomToolbar")!.setHidden(!this.isRemovable);
-    super.showLine();
+    if (!allowDeleteLines) this.down("#bottomToolbar")!.setHidden(!this.__isRemovable);
+    super.__showLine();
   }
 
   // Moving to other lines
@@ -124,9 +124,9 @@ export class EditDetailsView extends LinePage implements LineGrid {
 
   /** Writes the changes into the line if they are valid, and then closes the dialog or moves to another line. */
   update(isDone: boolean, way?: Way): void {
-    if (this.isBusy || (way === "AddNew" && this.#isAdding)) return;
+    if (this.__isBusy || (way === "AddNew" && this.#isAdding)) return;
     this.issueIndicator.hide();
-    const errors = this.confirmChanges();
+    const errors = this.__confirmChanges();
     if (errors.length > 0) {
       this.issueIndicator.setIssues({ errors, warnings: [] });
       this.issueIndicator.showIssues();
@@ -149,14 +149,14 @@ export class EditDetailsView extends LinePage implements LineGrid {
   #goTo(rowIndex: number): void {
     const detailStore = this.lines.getRange();
     const recordId = detailStore[rowIndex]?.get("Id");
-    const wasLocked = this.isLocked;
+    const wasLocked = this.__isLocked;
     this.setOptions({ ...this.getOptions(), rowIndex, recordId, detailStore } satisfies ViewOptions);
     this.#forgetCleared();
-    this.showLine();
-    if (this.isLocked !== wasLocked) {
+    this.__showLine();
+    if (this.__isLocked !== wasLocked) {
       this.remove(this.down("#details")!, true);
       this.add(this.#fields());
-      this.showLine();
+      this.__showLine();
     }
     // the button that was pressed may be disabled or hidden by now
     if (document.activeElement?.matches(":disabled, [hidden]")) beginningOf(this).focus();

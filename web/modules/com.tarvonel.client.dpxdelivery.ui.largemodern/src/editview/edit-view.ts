@@ -25,7 +25,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings> extends Edit
   }
 
   /** A read-only page, whose record is being edited on another page, has no such button. */
-  protected getRightButton(): Item | undefined {
+  getRightButton(): Item | undefined {
     if (this.pageModel.isDisplayOnly) return undefined;
     return {
       xtype: "klor.button",
@@ -37,7 +37,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings> extends Edit
   }
 
   /** The cancel button. In a line's process, it is a back button to the record's page instead. */
-  protected getLeftButton(): Item {
+  getLeftButton(): Item {
     const parent = this.deliveryEngine.getNavigationStack().at(-1)?.dpxProcessTitle;
     return {
       xtype: "klor.button",
@@ -48,7 +48,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings> extends Edit
     };
   }
 
-  protected getTitleBar(): Navigation {
+  protected __getTitleBar(): Navigation {
     return {
       windowTitle: escapeMarkup(this.pageModel.getRawPageMetaData().processTitle ?? ""),
       subTitle: "",
@@ -61,10 +61,10 @@ export class EditView<Settings extends ViewSettings = ViewSettings> extends Edit
 
   override onDataUpdated(event: Event<DPXPageModel>): void {
     super.onDataUpdated(event);
-    this.setViewInfo({ subTitle: escapeMarkup(this.recordName) });
+    this.setViewInfo({ subTitle: escapeMarkup(this.__recordName) });
   }
 
-  protected createSectionContainer(page: DPXPageMetaModel): void {
+  createSectionContainer(page: DPXPageMetaModel): void {
     const isLaptop = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() === "laptop";
     this.__deliverySections = this.add<KLORNavContainer>({
       xtype: "dpx.delivery.sections",
@@ -81,7 +81,7 @@ export class EditView<Settings extends ViewSettings = ViewSettings> extends Edit
     const makesRecords = page.makesRecord || page.getProcessType() === "SOURCE TO TARGET CHILD";
     const canSaveQuickly = !page.isDisplayOnly && !header.hideQuickSave && !makesRecords;
     const items = [
-      ...this.createActions(page),
+      ...this.__createActions(page),
       { xtype: "klor.spacer" },
       ...(canSaveQuickly ? [this.#quickSave()] : []),
     ];

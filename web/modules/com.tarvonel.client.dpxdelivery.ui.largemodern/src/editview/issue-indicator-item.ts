@@ -7,26 +7,26 @@ import type { IssueItemConfig } from "./issue-indicator.ts";
 export class IssueIndicatorItem<
   Options extends IssueItemConfig & ContainerOptions = IssueItemConfig & ContainerOptions,
 > extends KLORContainer<Options> {
-  protected override prepare(settings: Options): Options {
+  protected override __prepare(settings: Options): Options {
     const { handler: _handler, ...others } = settings;
     const cls = `dpx-issue dpx-issue-${settings.issueType}`;
     return { ...others, cls, layout: { type: "hbox", align: "center" } } as unknown as Options;
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    const { handler: indicator, issueType, confirmed = false } = this.settings;
+    const { handler: indicator, issueType, confirmed = false } = this.__settings;
     this.add(this._getButtonConfig());
     if (issueType === "warning") this.add(indicator.createTick(this.#issue.message ?? "", confirmed));
   }
 
   get #issue(): Issue {
-    const { message, issue = { message } } = this.settings;
+    const { message, issue = { message } } = this.__settings;
     return issue;
   }
 
   protected _getButtonConfig(): ItemSettings {
-    const { issueType, message, issueHandler } = this.settings;
+    const { issueType, message, issueHandler } = this.__settings;
     return {
       xtype: "klor.button",
       flex: 4,

@@ -36,7 +36,7 @@ it("leaves the focus to somebody who is typing", () => {
   loadModules();
   prepareToolkit();
   const indicator = viewport().add<IssueIndicator>({ xtype: "dpx.delivery.issueindicator" });
-  const { input } = viewport().add<TextField>({ xtype: "klor.field.text" });
+  const { __input: input } = viewport().add<TextField>({ xtype: "klor.field.text" });
   input.focus();
   indicator.setIssues({ errors: [{ message: "No problem description" }], warnings: [] });
   indicator.showIssues();

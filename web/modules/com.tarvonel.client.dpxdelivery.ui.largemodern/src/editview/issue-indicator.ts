@@ -22,18 +22,18 @@ export interface IssueItemConfig extends ItemSettings {
 /** The list opens over the line. A tap on an issue goes to its cause. */
 export interface IssueIndicator extends Accessors<{ issueIndicatorItemType: string }> {}
 export class IssueIndicator extends SharedIndicator {
-  protected readonly listPosition = "tc-tc?";
+  protected readonly __listPosition = "tc-tc?";
   static override readonly options: Defaults<IssueIndicator> = {
     ...SharedIndicator.options,
     issueIndicatorItemType: "dpx.delivery.issueindicatoritem",
   };
 
-  protected countText(count: number): string {
+  protected __countText(count: number): string {
     const message = count === 1 ? translatePageWords("Issue Found") : translatePageWords("Issues Found");
     return KLOR.string.substitute(translatePageWords(" {{count}} {{message}}"), { count, message });
   }
 
-  protected createList(issues: ItemSettings[], text: string): ItemSettings[] {
+  protected __createList(issues: ItemSettings[], text: string): ItemSettings[] {
     return [
       { xtype: "klor.button", cls: "dpx-issues transparent-button", text, handler: () => this.closeList() },
       { xtype: "klor.label", cls: "dpx-issue-hint", text: translatePageWords("Tap/Click on issue to see it on form") },
@@ -41,7 +41,7 @@ export class IssueIndicator extends SharedIndicator {
     ];
   }
 
-  protected createItem(issueType: IssueType, issue: Issue, confirmed: boolean): IssueItemConfig {
+  protected __createItem(issueType: IssueType, issue: Issue, confirmed: boolean): IssueItemConfig {
     return { ...this._getIssueItemConfig(issueType, issue), issue, confirmed };
   }
 

@@ -10,7 +10,7 @@ export class TextView extends LongTextPage {
     return { hideOnMaskTap: true, maskTapHandler: () => void this.cancel() };
   }
 
-  protected build(title: string, editor: Item): void {
+  protected __build(title: string, editor: Item): void {
     this.addCls("dpx-text-dialog");
     this.add([
       {

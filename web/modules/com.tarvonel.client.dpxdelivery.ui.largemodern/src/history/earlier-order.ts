@@ -12,7 +12,7 @@ export interface EarlierOrder extends Omit<HistoryRow, "online"> {
 export class HistoryModel extends KLORModel {
   static override readonly fields = ["name", "productDesc", "createdDate"];
 
-  get order(): EarlierOrder {
+  get __order(): EarlierOrder {
     return this.data as Row & EarlierOrder;
   }
 }

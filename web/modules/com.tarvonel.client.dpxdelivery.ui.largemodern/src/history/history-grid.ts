@@ -22,7 +22,7 @@ export function historyColumns(utils: HistoryUtils, isConnected: () => boolean):
   ];
 }
 
-function drawDownload({ order }: HistoryModel, isConnected: boolean): TemplateResult | string {
+function drawDownload({ __order: order }: HistoryModel, isConnected: boolean): TemplateResult | string {
   if (!order.online) return "";
   if (!isConnected) return drawIcon("dpxdelivery-history-dod-disabled", "icon-cloud-download");
   if (order.dodstatus === "error") return drawIcon("dpxdelivery-history-dod-error", "icon-cloud-error");

@@ -32,13 +32,13 @@ const MOST_ROWS = 50;
 
 /** Earlier closed work orders for the same machine or the same customer as the page's order. */
 abstract class HistorySection extends RecordSection {
-  protected abstract readonly heading: string;
+  protected abstract readonly __heading: string;
   /** The field that the orders have in common. */
   protected abstract readonly field: string;
-  protected abstract readonly local: Local;
+  protected abstract readonly __local: Local;
   protected abstract readonly online: Online;
-  protected abstract readonly buttonId: string;
-  protected abstract readonly gridId: string;
+  protected abstract readonly __buttonId: string;
+  protected abstract readonly __gridId: string;
 
   readonly #store = KLOR.create("klor.store", { model: HistoryModel });
   readonly #downloads = OrderDownloads.create();
@@ -61,21 +61,21 @@ abstract class HistorySection extends RecordSection {
 
   updateOptions({ record }: { record: object }): void {
     this.#order = record as Record<string, unknown>;
-    this.setTitle(translatePageWords(this.heading));
+    this.setTitle(translatePageWords(this.__heading));
   }
 
   ready(): void {
     this.addCls("dpx-process-edit");
     this.getHeader().add({
       xtype: "klor.button",
-      itemId: this.buttonId,
+      itemId: this.__buttonId,
       text: translatePageWords("Include Online"),
       handler: () => void this.#searchOnline(),
     });
     this.#grid = this.add<KLORGrid>({
       xtype: "klor.grid",
-      itemId: this.gridId,
-      ariaLabel: translatePageWords(this.heading),
+      itemId: this.__gridId,
+      ariaLabel: translatePageWords(this.__heading),
       cls: "dpx-delivery-detail-grid",
       store: this.#store,
       columns: historyColumns(this.#utils, () => this.#isConnected),
@@ -118,19 +118,19 @@ abstract class HistorySection extends RecordSection {
   #showConnection(isConnected: boolean): void {
     this.#isConnected = isConnected;
     // failed downloads can be tried again
-    if (isConnected) for (const row of this.#rows()) if (row.order.dodstatus === "error") row.set("dodstatus", "");
-    this.#grid.draw();
+    if (isConnected) for (const row of this.#rows()) if (row.__order.dodstatus === "error") row.set("dodstatus", "");
+    this.#grid.__draw();
     this.#showButton();
   }
 
   #showButton(): void {
     this.getHeader()
-      .down<Button>(`#${this.buttonId}`)!
+      .down<Button>(`#${this.__buttonId}`)!
       .setDisabled(!this.#isConnected || this.#isSearching);
   }
 
   #searchDevice(): PromiseLike<HistoryRow[]> {
-    return withFallback(request(this.deliveryEngine, this.local, { woRecord: this.#order }), () => []);
+    return withFallback(request(this.deliveryEngine, this.__local, { woRecord: this.#order }), () => []);
   }
 
   async #searchOnline(): Promise<void> {
@@ -166,13 +166,13 @@ abstract class HistorySection extends RecordSection {
     if (latest.length > 0 || this.#store.getCount() === 0) {
       this.#store.setData(latest.map((order) => this.#rowOf(order)));
     }
-    this.setTitle(`${translatePageWords(this.heading)} (${this.#store.getCount()})`);
+    this.setTitle(`${translatePageWords(this.__heading)} (${this.#store.getCount()})`);
   }
 
   /** An order that is being downloaded keeps its row. */
   #rowOf(order: HistoryRow): Model | Row {
-    const shown = this.#rows().find((row) => row.order.Id === order.Id);
-    if (order.online && shown?.order.dodstatus === "downloading") return shown;
+    const shown = this.#rows().find((row) => row.__order.Id === order.Id);
+    if (order.online && shown?.__order.dodstatus === "downloading") return shown;
     return { ...order, createdDate: DatetimeUtil.convertToTimezone(order.createdDate) };
   }
 
@@ -182,7 +182,7 @@ abstract class HistorySection extends RecordSection {
 
   doItemTap(_grid: KLORGrid, _index: number, _row: HTMLElement, record: Model, event: Event): void {
     const row = record as HistoryModel;
-    const { online, dodstatus } = row.order;
+    const { online, dodstatus } = row.__order;
     const isOnIcon = (event.target as Element).closest(".dpxdelivery-history-download-icon") !== null;
     const isMeant = (event as UIEvent).detail < 2; // a double tap must not cancel the download it has started
     if (!online) this.#downloads.openRecord(row);
@@ -201,22 +201,22 @@ function outcomeOf(found: HistoryRow[] | OnlineFailure): string {
 
 /** Earlier orders for the same machine. */
 export class ProductHistorySection extends HistorySection {
-  protected readonly heading = "Product History";
-  protected readonly field = "Component__c";
-  protected readonly local = "DPXDELIVERY.GET_PRODUCT_HISTORY";
-  protected readonly online = "DPXDELIVERY.GET_ONLINE_PRODUCT_HISTORY";
-  protected readonly buttonId = "includeOnlineButtonProd";
-  protected readonly gridId = "productHistoryGridId";
+  protected readonly __heading = "Product History";
+  readonly field = "Component__c";
+  protected readonly __local = "DPXDELIVERY.GET_PRODUCT_HISTORY";
+  readonly online = "DPXDELIVERY.GET_ONLINE_PRODUCT_HISTORY";
+  protected readonly __buttonId = "includeOnlineButtonProd";
+  protected readonly __gridId = "productHistoryGridId";
 }
 
 /** Earlier orders for the same customer. */
 export class AccountHistorySection extends HistorySection {
-  protected readonly heading = "Account History";
-  protected readonly field = "Company__c";
-  protected readonly local = "DPXDELIVERY.GET_ACCOUNT_HISTORY";
-  protected readonly online = "DPXDELIVERY.GET_ONLINE_ACCOUNT_HISTORY";
-  protected readonly buttonId = "includeOnlineButtonAcct";
-  protected readonly gridId = "accountHistoryGridId";
+  protected readonly __heading = "Account History";
+  readonly field = "Company__c";
+  protected readonly __local = "DPXDELIVERY.GET_ACCOUNT_HISTORY";
+  readonly online = "DPXDELIVERY.GET_ONLINE_ACCOUNT_HISTORY";
+  protected readonly __buttonId = "includeOnlineButtonAcct";
+  protected readonly __gridId = "accountHistoryGridId";
 }
 
 const historyview = "com.tarvonel.client.dpxdelivery.ui.largemodern.historyview";

@@ -29,7 +29,7 @@ beforeAll(() => {
 });
 
 const row = (Id: string) => HistoryModel.create({ Id, online: "true" }) as HistoryModel;
-const statuses = (rows: HistoryModel[]) => rows.map(({ order }) => order.dodstatus ?? "");
+const statuses = (rows: HistoryModel[]) => rows.map(({ __order: order }) => order.dodstatus ?? "");
 
 it("downloads three orders at once, however their downloads end", async () => {
   const toast = vi.spyOn(KLOR.Msg, "toast").mockReturnValue(() => {});
@@ -51,16 +51,16 @@ it("downloads three orders at once, however their downloads end", async () => {
   const gaveUp = vi.fn();
   asked[0]!.dodDefer!.fail(gaveUp);
   downloads.cancelDownloadRecord(first);
-  expect([gaveUp.mock.calls.length, first.order.dodstatus]).toEqual([1, ""]);
+  expect([gaveUp.mock.calls.length, first.__order.dodstatus]).toEqual([1, ""]);
   downloads.downloadRecord(fourth);
   // the first order was already stored when its download was canceled; this must not free a second place
   asked[0]!.answer.result({ isSuccess: true, data: {} });
-  await vi.waitFor(() => expect(first.order).toMatchObject({ dodstatus: "downloaded", online: "" }));
+  await vi.waitFor(() => expect(first.__order).toMatchObject({ dodstatus: "downloaded", online: "" }));
   downloads.downloadRecord(fifth);
-  expect([asked.length, fifth.order.dodstatus ?? ""]).toEqual([4, ""]);
+  expect([asked.length, fifth.__order.dodstatus ?? ""]).toEqual([4, ""]);
 
   asked[1]!.answer.fault(new Error("The server is busy"));
-  await vi.waitFor(() => expect(second.order).toMatchObject({ dodstatus: "error", online: "true" }));
+  await vi.waitFor(() => expect(second.__order).toMatchObject({ dodstatus: "error", online: "true" }));
   downloads.downloadRecord(fifth);
   expect(statuses(rows)).toEqual(["downloaded", "error", "downloading", "downloading", "downloading"]);
   expect(told.filter((status) => /^[abd]/.test(status))).toEqual([
@@ -74,7 +74,7 @@ it("downloads three orders at once, however their downloads end", async () => {
   ]);
 
   asked[2]!.answer.result({ isSuccess: true, data: {} });
-  await vi.waitFor(() => expect(third.order.online).toBe(""));
+  await vi.waitFor(() => expect(third.__order.online).toBe(""));
   downloads.cancelDownloadRecord(third); // removes it from the device again
-  expect(third.order).toMatchObject({ dodstatus: "", online: "true" });
+  expect(third.__order).toMatchObject({ dodstatus: "", online: "true" });
 });

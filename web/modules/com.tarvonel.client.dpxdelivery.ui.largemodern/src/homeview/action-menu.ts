@@ -19,7 +19,7 @@ export async function actionMenu(view: HomeView, wizards: WizardInfoModel): Prom
     view.isRecordDownloadedOnDemand(),
   ]);
 
-  const { steps: actions } = view;
+  const { __steps: actions } = view;
   const configured = [
     ...wizards.getWizards().map((wizard) => actions.blockOf(wizard)),
     ...(processes.length > 1 ? [viewsBlock(processes, actions)] : []),

@@ -13,10 +13,10 @@ import { RecordActions } from "./record-actions.ts";
 
 /** A record's page on tablets and laptops, with a menu of everything that can be done from there. */
 export class HomeView extends RecordHome {
-  readonly steps = new RecordActions(this);
+  readonly __steps = new RecordActions(this);
   #sections!: DeliveryDetails;
 
-  protected override createFrame(): void {
+  protected override __createFrame(): void {
     this.#sections = this.add<DeliveryDetails>({
       xtype: "dpx.delivery.sections",
       itemId: "deliverySections",
@@ -34,19 +34,19 @@ export class HomeView extends RecordHome {
     this.#sections.setDeliveryEngine(this.deliveryEngine);
     this.#sections.setModel(this.pageModel!);
     this.setViewInfo({ windowTitle: escapeMarkup(this.getObjectLabel()) });
-    this.cards = new SummaryCards(this.deliveryEngine, { delivery: this.deliveryEngine });
-    for (const [position, { card }] of this.cards.shown.entries()) this.#sections.insertPanel(position, card);
+    this.__cards = new SummaryCards(this.deliveryEngine, { delivery: this.deliveryEngine });
+    for (const [position, { card }] of this.__cards.shown.entries()) this.#sections.insertPanel(position, card);
   }
 
-  protected override showData(data: DPXPageModel): void {
+  protected override __showData(data: DPXPageModel): void {
     this.#sections.removeCls("dpx-delivery-loading-data");
-    super.showData(data);
+    super.__showData(data);
     if (KLOR.getClient().getApplicationParameter("enable-sla-clock")) this.#sections.addSLAClocks(this);
     this.showInfo({ subTitle: escapeMarkup(this.#name), backText: this.getObjectLabel() });
     void this.__checkConflictStatus();
   }
 
-  protected override findActions(wizards: WizardInfoModel): Promise<ItemSettings[]> {
+  protected override __findActions(wizards: WizardInfoModel): Promise<ItemSettings[]> {
     return actionMenu(this, wizards);
   }
 
@@ -103,7 +103,7 @@ export class HomeView extends RecordHome {
     const title = () => conflictTitle(this.getObjectLabel(), this.#name, () => void this.#resolveConflict());
     this.showInfo({ centerItem: isInConflict ? title() : undefined });
     // conflicts that are already resolved are sent with the next sync
-    if (conflicts.every(({ override_flag }) => override_flag) || !this.isShown) return;
+    if (conflicts.every(({ override_flag }) => override_flag) || !this.__isShown) return;
     const text = "Changes to this item cannot be synchronized. Tap the sync error icon to resolve this issue.";
     KLOR.Msg.toast({ text: translatePageWords(text) });
   }
@@ -112,7 +112,7 @@ export class HomeView extends RecordHome {
     this.blockApplication();
     const conflict = await findConflict(this.getRecord()!.Id);
     this.unblockApplication();
-    if (!this.isShown) return;
+    if (!this.__isShown) return;
     if (conflict) openConflict(conflict, { showViewInfo: false });
     else void this.__checkConflictStatus();
   }

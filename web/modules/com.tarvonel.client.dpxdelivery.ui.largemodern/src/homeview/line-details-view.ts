@@ -13,7 +13,7 @@ export class LineDetailsView extends LineDetails {
     return { ...super.getDialogConfig(), height: "auto" };
   }
 
-  protected override showFields(section: DPXPageDetail): void {
+  protected override __showFields(section: DPXPageDetail): void {
     this.addCls("dpx-line-dialog");
     this.add([
       {

@@ -9,7 +9,7 @@ import type { HomeView } from "./home-view.ts";
 export class RecordActions extends WizardSteps<HomeView> {
   override run(action: MenuAction): void {
     const { actionType } = action;
-    if (actionType === "CHECKLIST") this.openPage("checklisthomeview", { KLOR_action: actionType });
+    if (actionType === "CHECKLIST") this.__openPage("checklisthomeview", { KLOR_action: actionType });
     else if (actionType === "NONDPX_NEW_EVENT") this.#createEvent();
     else if (actionType === "TROUBLE_SHOOTING") this.#troubleshoot();
     else if (actionType === "REFRESH_PROM_SERVER") this.#refreshFromServer();
@@ -23,7 +23,7 @@ export class RecordActions extends WizardSteps<HomeView> {
   }
 
   #troubleshoot(): void {
-    this.view.application.launchConsoleApp("troubleshootdelivery", this.record);
+    this.view.application.launchConsoleApp("troubleshootdelivery", this.__record);
   }
 
   /** Downloads the record again. It was downloaded by hand, so no sync does that. */
@@ -44,6 +44,6 @@ export class RecordActions extends WizardSteps<HomeView> {
     await withFallback(MetaData.setDefaultView({ objectName: view.objectName, defaultProcess }), () => undefined);
     if (view.application.getCurrentView() !== view) return;
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
-    states.replaceState({ app: "dpxdelivery", options: { ...this.record, KLOR_processId: defaultProcess } });
+    states.replaceState({ app: "dpxdelivery", options: { ...this.__record, KLOR_processId: defaultProcess } });
   }
 }

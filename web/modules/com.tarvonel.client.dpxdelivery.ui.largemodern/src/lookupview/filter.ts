@@ -40,7 +40,7 @@ export class Filter extends DPXMenuButton<FilterOptions> {
   /** What was checked when the menu opened. */
   #checkedBefore = new Map<string, boolean>();
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.#buildMenu(this.getAdvancedFilters() ?? []);
   }

@@ -29,7 +29,7 @@ export class LookupView extends RecordLookup {
    */
   #startedBy?: "key" | "tap";
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.addCls("dpx-lookup");
   }
@@ -42,9 +42,9 @@ export class LookupView extends RecordLookup {
     logger.info(`Default search operator is => ${setting} (${this.#defaultOperator})`);
   }
 
-  protected override build(): void {
+  protected override __build(): void {
     this.add(this.getContentItems());
-    searchByTyping(this.element, this.#searchBar.input, this.lifetime);
+    searchByTyping(this.element, this.#searchBar.__input, this.__lifetime);
     this.initializeComponent();
     this.#search();
     void this.#describe();
@@ -52,9 +52,9 @@ export class LookupView extends RecordLookup {
   }
 
   /** Called when the controls are there, for dialogs that derive from this one. */
-  protected initializeComponent(): void {}
+  initializeComponent(): void {}
 
-  protected getContentItems(): ItemSettings[] {
+  getContentItems(): ItemSettings[] {
     return [
       {
         xtype: "klor.toolbar",
@@ -79,21 +79,21 @@ export class LookupView extends RecordLookup {
     ];
   }
 
-  protected getToolbarItems(): ItemSettings[] {
+  getToolbarItems(): ItemSettings[] {
     return [this.getCancelButton()];
   }
 
-  protected getCancelButton(): ItemSettings {
+  getCancelButton(): ItemSettings {
     const text = translatePage("TAG0034", "Cancel");
     return { xtype: "klor.button", itemId: "toolbarCancelButton", docked: "left", text, handler: () => this.cancel() };
   }
 
   /** Whether one row can be chosen, or several. */
-  protected getListMode(): "SINGLE" | "MULTI" {
+  getListMode(): "SINGLE" | "MULTI" {
     return "SINGLE";
   }
 
-  protected getGrid(): ItemSettings {
+  getGrid(): ItemSettings {
     return {
       xtype: "klor.grid",
       itemId: "list",
@@ -109,7 +109,7 @@ export class LookupView extends RecordLookup {
   }
 
   /** Overridden by other dialogs. */
-  protected doDeselect(_row: Model): void {}
+  doDeselect(_row: Model): void {}
 
   #progress(): ItemSettings {
     return {
@@ -132,7 +132,7 @@ export class LookupView extends RecordLookup {
     };
   }
 
-  protected get list(): KLORGrid {
+  get list(): KLORGrid {
     return this.down("#list")!;
   }
 
@@ -167,7 +167,7 @@ export class LookupView extends RecordLookup {
 
   /** The filters that came with the last search. */
   getAdvancedFilters(): LookupFilter[] {
-    return this.lookup?.__lookupData?.advFilters ?? [];
+    return this.__lookup?.__lookupData?.advFilters ?? [];
   }
 
   #search(startedBy?: "key" | "tap"): void {
@@ -178,8 +178,8 @@ export class LookupView extends RecordLookup {
   doLookup(keyword: string): void {
     const isAwaited = this.#startedBy !== undefined;
     this.list.deselectAll();
-    KLOR.timer.job(this.#waiting, PATIENCE, () => this.isDestroyed || this.showSearching(true, isAwaited));
-    this.search({ ...this.#searchBar.getSearch(), keyword });
+    KLOR.timer.job(this.#waiting, PATIENCE, () => this.isDestroyed || this.__showSearching(true, isAwaited));
+    this.__search({ ...this.#searchBar.getSearch(), keyword });
   }
 
   get #waiting(): string {
@@ -187,7 +187,7 @@ export class LookupView extends RecordLookup {
   }
 
   /** While the technician waits, the dialog offers nothing but to cancel the search. */
-  protected showSearching(isSearching: boolean, isAwaited = isSearching): void {
+  protected __showSearching(isSearching: boolean, isAwaited = isSearching): void {
     KLOR.timer.cancelJob(this.#waiting);
     this.#showTitle(isAwaited ? translatePageWords("Searching...") : this.#title);
     this.#searchBar.setHidden(isAwaited);
@@ -198,25 +198,25 @@ export class LookupView extends RecordLookup {
 
   /** The search itself continues, but its results are ignored. */
   cancelSearch(): void {
-    this.lookup!.destroy();
-    this.showSearching(false);
+    this.__lookup!.destroy();
+    this.__showSearching(false);
     this.#goBackToSearch();
   }
 
   override renderData(): void {
     if (this.isDestroyed) return;
-    this.showSearching(false);
+    this.__showSearching(false);
     super.renderData();
     // the same search may find more once there is a connection
-    if (this.lookup!.__lookupData?.hasFailedOnline) this.#searchBar.offerSearch();
+    if (this.__lookup!.__lookupData?.hasFailedOnline) this.#searchBar.offerSearch();
   }
 
-  protected override tellFailure(): void {
+  protected override __tellFailure(): void {
     this.#goBackToSearch();
-    super.tellFailure();
+    super.__tellFailure();
   }
 
-  protected override showRows(rows: Record<string, unknown>[]): void {
+  protected override __showRows(rows: Record<string, unknown>[]): void {
     this.#searchBar.setFilters(this.getAdvancedFilters());
     this.#firstColumn ??= this.#setColumns();
     this.__updateFirstColumn(this.#firstColumn.label, rows.length);
@@ -227,17 +227,17 @@ export class LookupView extends RecordLookup {
   }
 
   protected __updateFirstColumn(label: string, count: number): void {
-    const isFull = this.lookup!.__lookupData?.isFull;
+    const isFull = this.__lookup!.__lookupData?.isFull;
     const shown = isFull ? KLOR.string.substitute(translatePageWords("first {{count}}"), { count }) : count;
     this.list.changeColumn(this.#firstColumn!.column, { text: `${label} (${shown})` });
   }
 
-  protected createColumns(fields: ShownField[]): Column[] {
+  createColumns(fields: ShownField[]): Column[] {
     return columnsOf(fields);
   }
 
   #setColumns(): { column: Column; label: string } {
-    const fields = shownFieldsOf(this.lookup!);
+    const fields = shownFieldsOf(this.__lookup!);
     const columns = this.createColumns(fields);
     this.list.getStore()!.setFields(numbersIn(fields));
     const bubble = new InfoBubble(this.field);

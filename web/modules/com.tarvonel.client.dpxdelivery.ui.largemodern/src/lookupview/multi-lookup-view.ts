@@ -12,7 +12,7 @@ export interface MultiLookupOptions extends ViewOptions {
 
 /** A lookup for choosing several records at once, one for each new line. */
 export class MultiLookupView extends LookupView {
-  protected override getToolbarItems(): ItemSettings[] {
+  override getToolbarItems(): ItemSettings[] {
     return [
       ...super.getToolbarItems(),
       {
@@ -27,11 +27,11 @@ export class MultiLookupView extends LookupView {
     ];
   }
 
-  protected override getListMode(): "MULTI" {
+  override getListMode(): "MULTI" {
     return "MULTI";
   }
 
-  protected override getGrid(): ItemSettings {
+  override getGrid(): ItemSettings {
     const enable = (grid: KLORGrid) => this.#addButton.setDisabled(grid.getSelectionCount() === 0);
     return { ...super.getGrid(), checkColumn: true, listeners: { selectionchange: enable } };
   }
@@ -40,8 +40,8 @@ export class MultiLookupView extends LookupView {
     return this.down("#addSelectedBtn")!;
   }
 
-  protected override showSearching(isSearching: boolean, isAwaited = isSearching): void {
-    super.showSearching(isSearching, isAwaited);
+  protected override __showSearching(isSearching: boolean, isAwaited = isSearching): void {
+    super.__showSearching(isSearching, isAwaited);
     this.#addButton.setHidden(isAwaited);
   }
 

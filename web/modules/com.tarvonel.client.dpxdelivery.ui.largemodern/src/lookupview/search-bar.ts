@@ -30,9 +30,9 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
   /** The key pressed in the keyword field. One that is only released there may have opened the dialog, and does nothing. */
   #pressedKey?: string;
 
-  protected override prepare(settings: SearchBarOptions): SearchBarOptions {
+  protected override __prepare(settings: SearchBarOptions): SearchBarOptions {
     const { field, defaultOperator } = settings;
-    return super.prepare({
+    return super.__prepare({
       cls: "dpx-search-bar",
       valign: "middle",
       ...settings,
@@ -85,16 +85,16 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
     };
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    const { input } = this;
+    const { __input: input } = this;
     // on a laptop, the technician can type at once; on a tablet, the on-screen keyboard would cover the rows
     input.autofocus = KLOR.getClient().isLaptop();
-    input.addEventListener("keydown", ({ key }) => (this.#pressedKey = key), { signal: this.lifetime });
+    input.addEventListener("keydown", ({ key }) => (this.#pressedKey = key), { signal: this.__lifetime });
   }
 
-  get input(): HTMLInputElement {
-    return this.down<KLORTextField>("#lookupText")!.input;
+  get __input(): HTMLInputElement {
+    return this.down<KLORTextField>("#lookupText")!.__input;
   }
 
   #release(key: string): void {
@@ -109,7 +109,7 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
     return {
       keyword: String(this.down<KLORTextField>("#lookupText")!.getValue() ?? ""),
       searchOperator: this.down<KLORPicklistField>("#operator")!.getValue() as SearchOperator,
-      bOverrideRelatedLookup: !(this.settings.field.lookupContext && filter.getContextLookupChecked()),
+      bOverrideRelatedLookup: !(this.__settings.field.lookupContext && filter.getContextLookupChecked()),
       filtersToQuery: filter.getFiltersToQuery(),
       searchOnlineRecord: this.down<KLORCheckboxField>("#includeOnline")!.isChecked(),
       callType: "DATA",
@@ -127,8 +127,8 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
   }
 
   focusKeyword(): void {
-    this.input.focus();
-    this.input.select(); // the next input replaces the keyword
+    this.__input.focus();
+    this.__input.select(); // the next input replaces the keyword
   }
 
   /** Shows the "Search" button, or with false the "Reset" button instead. */
@@ -144,7 +144,7 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
 
   #reset(): void {
     this.down<KLORTextField>("#lookupText")!.setValue("");
-    this.down<KLORPicklistField>("#operator")!.setValue(this.settings.defaultOperator);
+    this.down<KLORPicklistField>("#operator")!.setValue(this.__settings.defaultOperator);
     this.down<KLORCheckboxField>("#includeOnline")!.uncheck();
     this.offerSearch();
     this.fire("reset", this);

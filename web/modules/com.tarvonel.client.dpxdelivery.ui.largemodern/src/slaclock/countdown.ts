@@ -10,15 +10,15 @@ export interface CountdownOptions extends LabelOptions {
 
 /** Shows how much time is left, second by second, until there is none or the label is gone. */
 export class Countdown extends KLORLabel<CountdownOptions> {
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.#tick();
   }
 
   #tick(): void {
     if (this.isDestroyed) return;
-    this.settings.tick();
-    const left = Math.max(this.settings.deadline.getTime() - Date.now(), 0);
+    this.__settings.tick();
+    const left = Math.max(this.__settings.deadline.getTime() - Date.now(), 0);
     this.setText(writeRemaining(Math.ceil(left / 1000)));
     if (left > 0) setTimeout(() => this.#tick(), left % 1000 || 1000);
   }

@@ -5,8 +5,8 @@ import { define } from "#toolkit/toolkit";
 /** Creates editors for a narrow screen, on which the style sheet arranges them. */
 class PhoneSectionBuilder extends SectionBuilderPlugin {
   /** Fields that can't be changed look like plain text. */
-  protected override lock({ readOnly }: DPXPageField): { readOnly: boolean } {
-    return { readOnly: this.host.getReadOnly() || readOnly };
+  protected override __lock({ readOnly }: DPXPageField): { readOnly: boolean } {
+    return { readOnly: this.__host.getReadOnly() || readOnly };
   }
 
   protected override __addResponsiveConfig(): void {}

@@ -17,7 +17,7 @@ export class FileList extends KLORList {
     return this.getStore() as FileStore;
   }
 
-  protected override drawRow(record: Model): TemplateResult {
+  protected override __drawRow(record: Model): TemplateResult {
     return drawFile(attachmentOf(record), this.#files);
   }
 
@@ -25,7 +25,7 @@ export class FileList extends KLORList {
     return this.#files.isChosen(attachmentOf(record));
   }
 
-  protected override doItemSelect(record: Model): void {
+  override doItemSelect(record: Model): void {
     this.fire("select", this, record);
   }
 }

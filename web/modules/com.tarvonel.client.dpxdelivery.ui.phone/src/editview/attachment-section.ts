@@ -14,15 +14,15 @@ interface Settings extends AccordionOptions {
 
 /** The numbers of a record's documents and images, with buttons that open them. */
 class AttachmentSection extends KLORAccordionPanel {
-  declare readonly settings: Settings;
+  declare readonly __settings: Settings;
   /** A counter, so that only the latest result is shown. */
   #counts = 0;
 
-  protected override construct(): void {
-    super.construct();
+  protected override __construct(): void {
+    super.__construct();
     this.add([this.#wayTo("documentitems"), this.#wayTo("imageitems")]);
     this.#show(0, 0);
-    const { view } = this.settings;
+    const { view } = this.__settings;
     const count = () => void this.updateAttachmentCount();
     const files = KLOR.getClient().getServiceInstance("com.tarvonel.client.attachmentnotifications");
     view.bind(files, "ATTACHMENTS_CHANGED", count);
@@ -32,7 +32,7 @@ class AttachmentSection extends KLORAccordionPanel {
 
   async updateAttachmentCount(): Promise<void> {
     const count = ++this.#counts;
-    const { deliveryEngine } = this.settings.view;
+    const { deliveryEngine } = this.__settings.view;
     const { documents, images } = await countFiles(deliveryEngine, deliveryEngine.fileOwnerId);
     if (count === this.#counts && !this.isDestroyed) this.#show(documents, images);
   }
@@ -45,13 +45,13 @@ class AttachmentSection extends KLORAccordionPanel {
 
   #wayTo(view: "documentitems" | "imageitems"): Item {
     const show = () =>
-      this.settings.view.changeView({
+      this.__settings.view.changeView({
         view,
         options: {
-          detailId: this.settings.view.deliveryEngine.fileOwnerId,
+          detailId: this.__settings.view.deliveryEngine.fileOwnerId,
           showImages: view === "imageitems",
           showDocuments: view === "documentitems",
-          allowAttachmentDelete: !this.settings.readOnly,
+          allowAttachmentDelete: !this.__settings.readOnly,
         },
       });
     return {

@@ -18,12 +18,12 @@ interface Settings extends AccordionOptions {
 
 /** A line section of a page, such as its parts. Each line is a button that opens it for editing. */
 class DetailSection extends KLORAccordionPanel implements LineSection {
-  declare readonly settings: Settings;
+  declare readonly __settings: Settings;
   readonly #lines = new SectionLines(this, true);
   #drawing?: ReturnType<typeof setTimeout>;
 
-  protected override construct(): void {
-    super.construct();
+  protected override __construct(): void {
+    super.__construct();
     for (const event of ["refresh", "add", "remove", "update"]) {
       this.getStore().on(event, () => this.#drawSoon());
     }
@@ -36,11 +36,11 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
   }
 
   getSectionModel(): DPXPageDetail {
-    return this.settings.sectionModel;
+    return this.__settings.sectionModel;
   }
 
   getView(): LineEditingView {
-    return this.settings.view;
+    return this.__settings.view;
   }
 
   /** Draws only once for several changes in quick succession. */
@@ -57,7 +57,7 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
   /** Draws the lines only if the section is expanded, since hundreds of them take a phone a while. */
   #draw(): void {
     clearTimeout(this.#drawing);
-    const { readOnly = false } = this.settings;
+    const { readOnly = false } = this.__settings;
     const canAdd = !readOnly && this.getSectionModel().allowNewLines;
     this.setTitle(this.#lines.title);
     this.removeInnerItems();
@@ -102,7 +102,7 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
       iconCls: "icon-chevron-right",
       iconAlign: "right",
       text: escapeMarkup(name),
-      handler: () => this.#lines.open(line, this.settings.readOnly ? "linedetails" : "editdetails"),
+      handler: () => this.#lines.open(line, this.__settings.readOnly ? "linedetails" : "editdetails"),
     };
   }
 

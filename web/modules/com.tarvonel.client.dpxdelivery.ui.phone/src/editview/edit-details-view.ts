@@ -6,7 +6,7 @@ import { define, type Item, type ItemSettings } from "#toolkit/toolkit";
 
 /** Edits a line. A text beside each button says what it does with the line, and that the page has to be saved as well. */
 class EditDetailsView extends LinePage {
-  protected build(): void {
+  protected __build(): void {
     const { sectionModel } = this;
     this.addCls("dpx-edit");
     this.setViewInfo({ windowTitle: this.#title, disableNavMenu: true, hideContextMenu: true });
@@ -18,8 +18,8 @@ class EditDetailsView extends LinePage {
       ),
     );
     const items = [
-      { xtype: "dpx.delivery.details", readOnly: this.isLocked, view: this, model: sectionModel },
-      ...(this.isLocked ? [] : [update]),
+      { xtype: "dpx.delivery.details", readOnly: this.__isLocked, view: this, model: sectionModel },
+      ...(this.__isLocked ? [] : [update]),
       this.#way(
         { xtype: "klor.declinebutton", text: translatePage("TAG0034", "Cancel"), handler: () => void this.cancel() },
         translatePage("TAG0075", "Return to {{transactionName}} screen without updating line item."),
@@ -43,7 +43,7 @@ class EditDetailsView extends LinePage {
       flex: 1,
       halign: "full",
       scrollable: "vertical",
-      items: this.isRemovable ? [...items, remove] : items,
+      items: this.__isRemovable ? [...items, remove] : items,
     });
   }
 
@@ -61,8 +61,8 @@ class EditDetailsView extends LinePage {
 
   /** Writes the changes into the line, and returns to the page. */
   async update(): Promise<void> {
-    if (this.isBusy) return;
-    const errors = this.confirmChanges();
+    if (this.__isBusy) return;
+    const errors = this.__confirmChanges();
     if (errors.length === 0) return void this.done();
     const isMissing = errors.every(({ isRequired }) => isRequired);
     const text = isMissing

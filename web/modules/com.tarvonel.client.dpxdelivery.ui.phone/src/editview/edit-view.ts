@@ -7,7 +7,7 @@ import { define, type Item } from "#toolkit/toolkit";
 
 /** Edits a record. Its fields, its lines and its files are below each other, in parts that can be collapsed. */
 class EditView extends EditPage {
-  protected getTitleBar(): Navigation {
+  protected __getTitleBar(): Navigation {
     return { windowTitle: this.pageModel.getRawPageMetaData().processTitle, backText: this.#objectLabel };
   }
 
@@ -15,7 +15,7 @@ class EditView extends EditPage {
     return this.pageModel.getObjectLabel(this.pageModel.getHeaderMetaModel().objectName);
   }
 
-  protected createSectionContainer(page: DPXPageMetaModel): void {
+  createSectionContainer(page: DPXPageMetaModel): void {
     this.addCls("dpx-edit");
     this.add([
       {
@@ -67,7 +67,7 @@ class EditView extends EditPage {
       text: translatePage("TAG0078", "Save"),
       handler: () => this.save(),
     };
-    return [cancel, { xtype: "klor.spacer" }, ...this.createActions(page), ...(page.isDisplayOnly ? [] : [save])];
+    return [cancel, { xtype: "klor.spacer" }, ...this.__createActions(page), ...(page.isDisplayOnly ? [] : [save])];
   }
 
   /** Phones have no list of recent records. */
@@ -76,7 +76,7 @@ class EditView extends EditPage {
   }
 
   /** Shows a single issue as a message instead of a list. */
-  protected override async showIssues(issues: ListedIssues, goOn?: () => void): Promise<void> {
+  override async showIssues(issues: ListedIssues, goOn?: () => void): Promise<void> {
     const { errors, warnings, ticks } = issues;
     const [issue, ...others] = [...errors, ...warnings];
     if (others.length > 0) return super.showIssues(issues, goOn);

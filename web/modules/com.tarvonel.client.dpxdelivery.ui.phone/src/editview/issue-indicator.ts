@@ -13,13 +13,13 @@ const OPENING = 500;
 
 /** Its list opens below the line, without a tap. */
 class PhoneIssueIndicator extends IssueIndicator {
-  protected readonly listPosition = "tc-bc?";
+  protected readonly __listPosition = "tc-bc?";
 
-  protected countText(count: number): string {
+  protected __countText(count: number): string {
     return KLOR.string.substitute(translatePage("TAG0025", "{{count}} Issues Found"), { count });
   }
 
-  protected createList(issues: ItemSettings[]): ItemSettings[] {
+  protected __createList(issues: ItemSettings[]): ItemSettings[] {
     const close = {
       xtype: "klor.iconbutton",
       iconName: "arrow_up",
@@ -30,7 +30,7 @@ class PhoneIssueIndicator extends IssueIndicator {
     return [...issues, close];
   }
 
-  protected createItem(issueType: IssueType, issue: Issue, isConfirmed: boolean): ItemSettings {
+  protected __createItem(issueType: IssueType, issue: Issue, isConfirmed: boolean): ItemSettings {
     const { message = "" } = issue;
     const text = `<span class="x-button-icon icon-${issueType}"></span><span>${markupOf(issue)}</span>`;
     const tick = this.createTick(message, isConfirmed);

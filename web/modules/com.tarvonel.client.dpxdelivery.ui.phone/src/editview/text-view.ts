@@ -4,7 +4,7 @@ import { define, type ItemSettings } from "#toolkit/toolkit";
 
 /** The screen for editing a long text. */
 class TextView extends LongTextPage {
-  protected build(title: string, editor: ItemSettings): void {
+  protected __build(title: string, editor: ItemSettings): void {
     this.addCls("dpx-edit dpx-edit-text");
     this.setViewInfo({ windowTitle: title, disableNavMenu: true, hideContextMenu: true });
     const cancel = {

@@ -36,7 +36,7 @@ export class DeliverySections extends KLORCard<SectionsOptions> {
 
   readonly #store = KLOR.create<KLORStore>("klor.store", { model: DeliverySectionsModel });
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.add({
       xtype: "klor.list",

@@ -11,13 +11,13 @@ import { DeliverySections } from "./delivery-sections.ts";
 
 /** A record's page on phones: its fields, its lines and files, and the cards that other modules add. */
 export class HomeView extends RecordHome {
-  readonly steps = new WizardSteps(this);
+  readonly __steps = new WizardSteps(this);
   #tabs!: KLORButtonSet;
   #panel!: KLORCardPanel;
   #details!: DeliveryDetails;
   #sections!: DeliverySections;
 
-  protected override createFrame(): void {
+  protected override __createFrame(): void {
     this.addCls("dpx-home");
     this.#details = create<DeliveryDetails>("dpx.delivery.details", {
       itemId: "details-card",
@@ -52,9 +52,9 @@ export class HomeView extends RecordHome {
     this.#tabs.down("#sections-button")!.setDisabled(this.#sections.isEmpty);
     const label = this.getObjectLabel();
     this.showInfo({ windowTitle: label, backText: label });
-    this.cards = new SummaryCards(this.deliveryEngine, { view: this, controller: this.deliveryEngine });
+    this.__cards = new SummaryCards(this.deliveryEngine, { view: this, controller: this.deliveryEngine });
     // from last to first, since each button is inserted at its position before those that follow it
-    for (const { card, options } of this.cards.shown.toReversed()) {
+    for (const { card, options } of this.__cards.shown.toReversed()) {
       const { title = "", "button-sequence": place = Number.POSITIVE_INFINITY } = options;
       this.#panel.add(card);
       this.#tabs.insert(place, tab(card.getItemId()!.replace("card", "button"), title && translatePage(title, title)));
@@ -68,17 +68,17 @@ export class HomeView extends RecordHome {
     if (card) this.#panel.setActiveItem(card);
   }
 
-  protected override showData(data: DPXPageModel): void {
+  protected override __showData(data: DPXPageModel): void {
     this.#details.removeCls("dpx-delivery-loading-data");
     this.#sections.onDataUpdated(data);
-    super.showData(data);
+    super.__showData(data);
   }
 
-  protected override findActions(wizards: WizardInfoModel): ItemSettings[] {
+  protected override __findActions(wizards: WizardInfoModel): ItemSettings[] {
     const configured = wizards
       .getWizards()
       .filter((wizard) => wizard.getActions().length > 0)
-      .map((wizard) => this.steps.blockOf(wizard));
+      .map((wizard) => this.__steps.blockOf(wizard));
     return configured.length > 0 ? [...treeBlock(this), ...configured] : [];
   }
 }

@@ -5,7 +5,7 @@ import { translatePage } from "#toolkit/core/texts";
 import { define } from "#toolkit/toolkit";
 
 export class LineDetailsView extends LineDetails {
-  protected override showFields(section: DPXPageDetail): void {
+  protected override __showFields(section: DPXPageDetail): void {
     this.add({
       xtype: "dpx.delivery.details",
       itemId: "details",
@@ -16,8 +16,8 @@ export class LineDetailsView extends LineDetails {
     });
   }
 
-  protected override showLine(line?: FlatLine): void {
-    super.showLine(line);
+  protected override __showLine(line?: FlatLine): void {
+    super.__showLine(line);
     this.setViewInfo({ windowTitle: this.#title, menuItems: "wizards" });
   }
 

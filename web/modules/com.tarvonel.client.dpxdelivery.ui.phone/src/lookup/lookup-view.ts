@@ -15,12 +15,12 @@ export class LookupView extends RecordLookup {
   #keyword?: string;
   #fields: ReturnType<typeof resultFieldsOf> = [];
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.addCls("dpx-lookup-page");
   }
 
-  protected override build(): void {
+  protected override __build(): void {
     this.setViewInfo({ windowTitle: this.#title, overrideHtmlEncode: true });
     const name = translatePage("TAG0079", "Search");
     this.add([
@@ -73,21 +73,21 @@ export class LookupView extends RecordLookup {
 
   doLookup(keyword: string): void {
     this.#keyword = keyword;
-    this.search({ keyword, bOverrideRelatedLookup: false, searchOperator: "contains", callType: "DATA" });
+    this.__search({ keyword, bOverrideRelatedLookup: false, searchOperator: "contains", callType: "DATA" });
   }
 
   onSelect(_list: KLORList, row: Model): void {
     this.doSelect(row);
   }
 
-  protected override showRows(rows: Row[]): void {
-    this.#fields = resultFieldsOf(this.lookup!, MOST_LINES);
+  protected override __showRows(rows: Row[]): void {
+    this.#fields = resultFieldsOf(this.__lookup!, MOST_LINES);
     this.getList().getStore()!.loadData(rows);
   }
 
-  protected override tellFailure(): void {
+  protected override __tellFailure(): void {
     this.#keyword = undefined;
-    super.tellFailure();
+    super.__tellFailure();
   }
 }
 

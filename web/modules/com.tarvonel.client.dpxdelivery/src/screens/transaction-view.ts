@@ -43,7 +43,7 @@ export class TransactionView<Settings extends ViewSettings = ViewSettings> exten
   }
 
   /** Covers the view while the engine is at work. */
-  protected followEngine(): void {
+  protected __followEngine(): void {
     this.bind(this.deliveryEngine.getEventBus(), "DPXDELIVERY.CHANGE_APP_STATE", this.changeApplicationState, this);
   }
 

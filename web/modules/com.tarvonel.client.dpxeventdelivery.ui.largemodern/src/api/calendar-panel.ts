@@ -29,9 +29,9 @@ const wide = { width: "100%" };
 export class CalendarPanel extends KLORVertPanel<CalendarPanelOptions> {
   readonly calendar!: Periods;
 
-  protected override prepare(settings: CalendarPanelOptions): CalendarPanelOptions {
+  protected override __prepare(settings: CalendarPanelOptions): CalendarPanelOptions {
     const items = [this.#header(), settings.calendar];
-    return super.prepare({ ...wide, halign: "full", ...settings, items });
+    return super.__prepare({ ...wide, halign: "full", ...settings, items });
   }
 
   #header(): ItemSettings {

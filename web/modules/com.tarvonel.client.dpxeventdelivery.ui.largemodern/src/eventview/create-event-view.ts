@@ -113,7 +113,7 @@ export class CreateEventView extends View {
       if (entered !== undefined) (field.setValueHandler ?? field.setValue).call(field, entered);
       field.on("change", write);
     }
-    this.element.addEventListener("input", write, { signal: this.lifetime });
+    this.element.addEventListener("input", write, { signal: this.__lifetime });
   }
 
   /** One hour from now or, if the calendar shows another day, from the time that it shows. */

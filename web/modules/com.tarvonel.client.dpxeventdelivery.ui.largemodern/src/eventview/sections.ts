@@ -17,7 +17,7 @@ export interface TimeSectionOptions extends PanelOptions {
 }
 
 export class EventTimeSection extends KLORPanel<TimeSectionOptions> {
-  protected override prepare({ times, ...others }: TimeSectionOptions): TimeSectionOptions {
+  protected override __prepare({ times, ...others }: TimeSectionOptions): TimeSectionOptions {
     const field = (itemId: string, label: string, value?: string) => ({
       ...editor("klor.field.datetime", itemId, label),
       width: "50%",
@@ -45,7 +45,7 @@ export interface InfoSectionOptions extends PanelOptions {
 }
 
 export class EventInfoSection extends KLORPanel<InfoSectionOptions> {
-  protected override prepare(settings: InfoSectionOptions): InfoSectionOptions {
+  protected override __prepare(settings: InfoSectionOptions): InfoSectionOptions {
     const { subjectLength, descriptionLength, takesDescription, ...others } = settings;
     const field = { width: "100%", enableBarcode: false };
     const subject = { ...editor("klor.field.text", "subject", "Subject"), ...field, required: true };

@@ -75,7 +75,7 @@ export class CalendarCard {
       flex: 1,
       width: "100%",
       viewConfig: { weekStart: 0, eventStore: this.store },
-      enableEventBars: this.barOptions(),
+      enableEventBars: this.__barOptions(),
       enableSwipeNavigate: mode !== "map", // a finger moves the map itself
       ...(mode === "week" && {
         responsiveConfig: { wideScreen: { maxWeekDays: 7 }, narrowScreen: { maxWeekDays: 5 } },
@@ -88,7 +88,7 @@ export class CalendarCard {
     this.#present();
   }
 
-  protected barOptions(): EventsPluginOptions {
+  protected __barOptions(): EventsPluginOptions {
     return { ...LOOKS[this.mode].bars, eventBarName: spokenEvents };
   }
 

@@ -86,7 +86,7 @@ export class HomeView extends CalendarView {
     this.buildConsoleHeader();
   }
 
-  protected override build(): void {
+  protected override __build(): void {
     this.__buildCalendarCarousels();
     this.bind(syncManager(), "SYNC_COMPLETED_IMPL", this.__onSyncCompleted, this);
     followConnection(this, (isConnected) => {
@@ -96,7 +96,7 @@ export class HomeView extends CalendarView {
     void this.#readSettings();
   }
 
-  protected override fill(events: CalendarEvent[]): void {
+  protected override __fill(events: CalendarEvent[]): void {
     for (const mode of MODES) this.__calendar![mode].fill(events);
   }
 
@@ -204,7 +204,7 @@ export class HomeView extends CalendarView {
     for (const mode of MODES) this.#showToday(this.__calendar?.[mode]);
   }
 
-  protected override keepUp(before: Date): void {
+  protected override __keepUp(before: Date): void {
     for (const mode of MODES) {
       const card = this.__calendar![mode];
       if (!card.isShowing(before)) continue;
@@ -227,14 +227,14 @@ export class HomeView extends CalendarView {
   }
 
   #answerTap(event: CalendarEventRecord, tap?: Event): Promise<void> {
-    return this.answerTap(() => {
+    return this.__answerTap(() => {
       this.__selectedEvent = event;
       if (tap && Rescheduling.isMeantBy(tap)) return this.__handleEditDialog(this, event);
       return this.__showRecord(event.raw as unknown as CalendarEvent);
     });
   }
 
-  protected override deselectEvents(): void {
+  override deselectEvents(): void {
     for (const mode of MODES) this.__calendar![mode].carousel.view.deselectEventBars();
   }
 

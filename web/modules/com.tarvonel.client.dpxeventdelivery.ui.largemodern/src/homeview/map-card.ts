@@ -34,9 +34,9 @@ export class MapCard extends CalendarCard implements CalendarMap {
     this.carousel.on("resize", () => this.#fit());
   }
 
-  protected override barOptions(): EventsPluginOptions {
+  protected override __barOptions(): EventsPluginOptions {
     // a hidden map has nothing drawn on it: that is done when somebody chooses it
-    return { ...super.barOptions(), getMap: () => (this.container.isHidden() ? undefined : this) };
+    return { ...super.__barOptions(), getMap: () => (this.container.isHidden() ? undefined : this) };
   }
 
   /** Has the day drawn again, since its events may have changed. */

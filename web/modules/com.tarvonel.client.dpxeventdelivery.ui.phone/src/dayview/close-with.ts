@@ -3,5 +3,5 @@ import type { Component } from "#toolkit/toolkit";
 
 /** Closes a sheet together with its view: a sync may close the whole app under it. */
 export function closeWith(view: View, sheet: Component): void {
-  view.lifetime.addEventListener("abort", () => sheet.destroy(), { signal: sheet.lifetime });
+  view.__lifetime.addEventListener("abort", () => sheet.destroy(), { signal: sheet.__lifetime });
 }

@@ -39,7 +39,7 @@ export class DayView extends CalendarView {
     if (!this.isDestroyed) this.setViewInfo({ menuItems });
   }
 
-  protected override build(): void {
+  protected override __build(): void {
     this.#calendar = CalendarCarousel.create({
       viewMode: "day",
       flex: 1,
@@ -50,7 +50,7 @@ export class DayView extends CalendarView {
     this.#calendar.on("painted", () => this.#marker.show(true));
     this.#calendar.on("datechange", () => this.#present());
     this.#calendar.on("eventtap", (event: CalendarEventRecord) => {
-      void this.answerTap(() => {
+      void this.__answerTap(() => {
         this.__selectedevent = event;
         return this.__showRecord(event.raw as unknown as CalendarEvent);
       });
@@ -78,19 +78,19 @@ export class DayView extends CalendarView {
     this.#marker.show(true);
   }
 
-  protected override fill(events: CalendarEvent[]): void {
+  protected override __fill(events: CalendarEvent[]): void {
     this.#events.loadData(events as unknown as Row[]);
     this.#calendar.refreshEvents();
     this.#marker.show();
   }
 
-  protected override keepUp(before: Date): void {
+  protected override __keepUp(before: Date): void {
     if (!this.#calendar.view.isDateInView(before)) return;
     if (isSameDay(before, userNow())) this.#marker.show(true);
     else this.#calendar.setDate(userNow());
   }
 
-  protected override deselectEvents(): void {
+  override deselectEvents(): void {
     this.#calendar.view.deselectEventBars();
   }
 }

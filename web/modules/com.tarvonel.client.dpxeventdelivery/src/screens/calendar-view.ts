@@ -22,10 +22,10 @@ export abstract class CalendarView extends View {
   #today = userNow();
 
   /** Creates the calendars, once. */
-  protected abstract build(): void;
-  protected abstract fill(events: CalendarEvent[]): void;
+  protected abstract __build(): void;
+  protected abstract __fill(events: CalendarEvent[]): void;
   /** Moves calendars that show the day of `before` to the present time. */
-  protected abstract keepUp(before: Date): void;
+  protected abstract __keepUp(before: Date): void;
   /** Removes the mark from the event that was tapped. */
   protected abstract deselectEvents(): void;
 
@@ -36,14 +36,14 @@ export abstract class CalendarView extends View {
   /** Runs each time the engine has read the appointments. */
   override ready(): void {
     if (!this.#isBuilt) this.#start();
-    this.fill(getCalendarData(this.deliveryEngine.getDataModel()));
+    this.__fill(getCalendarData(this.deliveryEngine.getDataModel()));
   }
 
   #start(): void {
     this.#isBuilt = true;
-    this.build();
+    this.__build();
     this.bind(syncManager(), "SYNC_STOPPED", this.__handleSyncCompleteEvent, this);
-    whileUnattended(() => this.#keepUp(), this.lifetime);
+    whileUnattended(() => this.#keepUp(), this.__lifetime);
   }
 
   /**
@@ -54,11 +54,11 @@ export abstract class CalendarView extends View {
     if (isClockAnother() && mayInterrupt()) KLOR.reloadPage();
     const before = this.#today;
     this.#today = userNow();
-    this.keepUp(before);
+    this.__keepUp(before);
   }
 
   /** Ignores taps while an earlier one is being handled. */
-  protected async answerTap(answer: () => PromiseLike<void>): Promise<void> {
+  protected async __answerTap(answer: () => PromiseLike<void>): Promise<void> {
     if (this.__editTapped) return;
     this.__editTapped = true;
     try {

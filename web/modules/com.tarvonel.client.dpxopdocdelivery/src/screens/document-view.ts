@@ -26,14 +26,14 @@ type Phase = "opening" | "open" | "storing" | "left";
 
 /** A filled document on its paper, which the customer reads and signs. */
 export abstract class DocumentView extends View {
-  protected root?: HTMLElement;
+  protected __root?: HTMLElement;
   engine?: DeliveryEngineImpl;
   #draft?: DocumentDraft;
   #freeStyle?: () => void;
   #phase: Phase = "opening";
 
-  protected override prepare(settings: ViewSettings): ViewSettings {
-    return super.prepare({ cls: "opdoc-view", ...settings });
+  protected override __prepare(settings: ViewSettings): ViewSettings {
+    return super.__prepare({ cls: "opdoc-view", ...settings });
   }
 
   /** The view stays covered until the document is on its paper. */
@@ -62,7 +62,7 @@ export abstract class DocumentView extends View {
    * again.
    */
   override restore(): void {
-    if (this.#phase === "left" || !this.root || this.element.contains(this.root)) return;
+    if (this.#phase === "left" || !this.__root || this.element.contains(this.__root)) return;
     this.#phase = "opening";
     this.#clear();
     this.removeAll(true);
@@ -84,7 +84,7 @@ export abstract class DocumentView extends View {
     const panel = this.add({ xtype: "klor.verticalpanel", itemId: "docPanel", id: "quillsheet-panel", width: "100%" });
     panel.innerElement.append(root);
     panel.innerElement.addEventListener("input", () => this.#draft?.keepEntries(this.#page));
-    this.root = root;
+    this.__root = root;
     this.#freeStyle = confineStyle(root, "#document_page");
   }
 
@@ -114,11 +114,11 @@ export abstract class DocumentView extends View {
   }
 
   get #page(): Element {
-    return this.root!.querySelector("#document_page")!;
+    return this.__root!.querySelector("#document_page")!;
   }
 
   changeStyleSignature(change: string): void {
-    this.allowFinish(change === "remove");
+    this.__allowFinish(change === "remove");
   }
 
   /** The engine itself leaves its buttons out of the finished document. */
@@ -133,36 +133,36 @@ export abstract class DocumentView extends View {
   }
 
   /** Replaces the engine's button with the screen's own bar. Returns false for a draft, which keeps its button. */
-  protected abstract showBar(root: HTMLElement, processName?: string): boolean;
+  protected abstract __showBar(root: HTMLElement, processName?: string): boolean;
 
   get #done(): HTMLInputElement | null {
-    return this.root!.querySelector("#klor_finalize");
+    return this.__root!.querySelector("#klor_finalize");
   }
 
   /**
    * Enables or disables the Done button, which waits for the mandatory signatures. It can be tapped all the same, and then says
    * what is missing.
    */
-  protected allowFinish(isAllowed: boolean): void {
+  protected __allowFinish(isAllowed: boolean): void {
     if (this.#done) Object.assign(this.#done, { disabled: false, ariaDisabled: String(!isAllowed) });
   }
 
   /** The title that the document shows for a place to sign. */
-  protected titleOf(place: Element): string {
+  protected __titleOf(place: Element): string {
     return place.textContent;
   }
 
   /** The application's own bars are hidden, so the document itself says what has opened. */
   override get titleElement(): HTMLElement | undefined {
-    return this.root;
+    return this.__root;
   }
 
   onEngineRendered(_objectLabel: string, processName = ""): void {
-    const root = this.root!;
+    const root = this.__root!;
     Object.assign(root, { role: "group", ariaLabel: processName || "Service Report" });
-    if (!this.showBar(root, processName)) this.#showWaysOut();
+    if (!this.__showBar(root, processName)) this.#showWaysOut();
     const isUnsigned = this.engine!.__signaturesPending.isPending();
-    this.allowFinish(!isUnsigned);
+    this.__allowFinish(!isUnsigned);
     root.hidden = false;
     if (this.#phase === "opening") this.#phase = "open";
     if (isUnsigned && this.engine!.__allowSignatures !== true) this.#showMissing();
@@ -172,12 +172,12 @@ export abstract class DocumentView extends View {
   #showMissing(): void {
     const { __signaturesPending: pending, __allowSignatures: areAllowed } = this.engine!;
     if (!pending.isPending()) return; // an office's own script has disabled the button
-    if (areAllowed === true) leadToMissing(pending.places, (place) => this.titleOf(place));
+    if (areAllowed === true) leadToMissing(pending.places, (place) => this.__titleOf(place));
     else KLOR.Msg.alert({ text: translateWords(NO_SIGNATURES) });
   }
 
   /** Covers the screen until the document is stored: a second document would count everything twice. */
-  protected finish(): void {
+  protected __finish(): void {
     if (this.#phase !== "open") return;
     if (this.#done?.ariaDisabled === "true") {
       this.#showMissing();
@@ -217,7 +217,7 @@ export abstract class DocumentView extends View {
 
   override askToGiveUp(): PromiseLike<boolean> | undefined {
     // false if a later document has replaced this one and its signatures
-    const isHere = this.element.contains(this.root ?? null);
+    const isHere = this.element.contains(this.__root ?? null);
     if (this.#phase === "left" || !isHere) return undefined;
     const isSigned = Boolean(this.engine?.signaturePlaces.signed.size);
     // names the document in the question, since it may be out of sight
@@ -242,7 +242,7 @@ export abstract class DocumentView extends View {
   }
 
   /** Turns the screen back: the document was shown in landscape. */
-  protected turnBack(): Promise<void> {
+  protected __turnBack(): Promise<void> {
     return releaseOrientation();
   }
 
@@ -252,7 +252,7 @@ export abstract class DocumentView extends View {
     this.blockApplication();
     this.#draft?.forget();
     await this.#purgeSignatures();
-    await this.turnBack();
+    await this.__turnBack();
     if (this.isDestroyed) return;
     this.#clear();
     this.unblockApplication();
@@ -262,7 +262,7 @@ export abstract class DocumentView extends View {
   /** Removes the document from the page. The view itself may stay for a while. */
   #clear(): void {
     this.#freeStyle?.();
-    if (this.root && this.element.contains(this.root)) this.root.replaceChildren();
+    if (this.__root && this.element.contains(this.__root)) this.__root.replaceChildren();
   }
 
   /** Keeps messages of syncs away while a customer reads and signs. */
@@ -273,7 +273,7 @@ export abstract class DocumentView extends View {
   /** Also runs when a sync or another application replaces the document. */
   override onHide(): void {
     this.application.getSyncImpl()?.triggerEvent(new Event("EDITMODE_OUT", this, {}));
-    if (this.#phase !== "left") void this.turnBack();
+    if (this.#phase !== "left") void this.__turnBack();
   }
 
   override destroy(): void {

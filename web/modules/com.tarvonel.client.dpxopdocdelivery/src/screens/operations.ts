@@ -17,7 +17,7 @@ export function registerOperations(module: string): void {
   operations.Class(
     "CaptureHtmlSignature",
     class extends CaptureHtmlSignature {
-      protected readonly dialog = `${module}.api.KLORSignatureDialog`;
+      protected readonly __dialog = `${module}.api.KLORSignatureDialog`;
     },
   );
   operations.Class("PurgeOrphanSignatures", PurgeOrphanSignatures);
@@ -29,7 +29,7 @@ let open: SignatureDialog | undefined;
 /** Lets somebody sign. An accidental second tap doesn't open a second dialog. */
 abstract class CaptureHtmlSignature extends Operation<Capture> {
   /** The name of the dialog's class, which an office may replace for signature pads of its own. */
-  protected abstract readonly dialog: string;
+  protected abstract readonly __dialog: string;
 
   protected override async perform(request: Ask<Capture>): Promise<Answer<Capture>> {
     const { element } = request;
@@ -37,7 +37,7 @@ abstract class CaptureHtmlSignature extends Operation<Capture> {
     const hasLeft = element && (!element.isConnected || element.closest("[inert]"));
     if (hasLeft || (open && !open.isDestroyed)) return { ...request, success: false };
     const { watermark } = request;
-    open = KLOR.create<SignatureDialog>(this.dialog, { watermark });
+    open = KLOR.create<SignatureDialog>(this.__dialog, { watermark });
     try {
       const { data } = await open.show({ watermark });
       const handler = coverUntilStored(request.handler);

@@ -19,7 +19,7 @@ const HEAD = /^data:image\/(png|jpg);base64,/;
 export abstract class SignatureDialog extends KLORPanel<SignatureDialogOptions> {
   readonly #drawing = new Deferred<Drawing>();
 
-  protected override prepare(settings: SignatureDialogOptions): SignatureDialogOptions {
+  protected override __prepare(settings: SignatureDialogOptions): SignatureDialogOptions {
     return {
       cls: "dpx-opdoc-signature-dialog",
       width: "100%",
@@ -32,14 +32,14 @@ export abstract class SignatureDialog extends KLORPanel<SignatureDialogOptions> 
           cls: "dpx-opdoc-signature-pad",
           waterMarkText: settings.watermark ?? "",
         },
-        { xtype: "klor.toolbar", docked: "bottom", ui: "klor-toolbar-grey", items: this.buttons },
+        { xtype: "klor.toolbar", docked: "bottom", ui: "klor-toolbar-grey", items: this.__buttons },
       ],
     };
   }
 
-  protected abstract get buttons(): Item[];
+  protected abstract get __buttons(): Item[];
 
-  protected get pad(): Signature {
+  protected get __pad(): Signature {
     return this.down<Signature>("#signaturePanel")!;
   }
 
@@ -48,7 +48,7 @@ export abstract class SignatureDialog extends KLORPanel<SignatureDialogOptions> 
    * beside the dialog doesn't close it: a hand that rests there must not discard the drawing.
    */
   override show(settings?: Pick<SignatureDialogOptions, "watermark"> | null): this & Outcome<Drawing> {
-    if (settings?.watermark) this.pad.setWaterMarkText(settings.watermark);
+    if (settings?.watermark) this.__pad.setWaterMarkText(settings.watermark);
     const ariaLabel = translateWords("Customer Signature");
     const sheet = { cls: "dpx-opdoc-signature-sheet", width: "", height: "", padding: 0, ariaLabel };
     KLOR.showDialog(this as unknown as Component, sheet);
@@ -56,13 +56,13 @@ export abstract class SignatureDialog extends KLORPanel<SignatureDialogOptions> 
   }
 
   save(): void {
-    const data = this.pad.getSignature()?.replace(HEAD, "");
+    const data = this.__pad.getSignature()?.replace(HEAD, "");
     this.#drawing.resolve(data ? { data } : {});
     this.cancel();
   }
 
   clear(): void {
-    this.pad.clearSignature();
+    this.__pad.clearSignature();
   }
 
   cancel(): void {

@@ -33,7 +33,7 @@ export class RecordViewPopOver extends KLORSheet<RecordPopoverOptions> {
     this.#showState();
   });
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     render(
       this.columns.filter(({ skipInViewRecord }) => !skipInViewRecord).map((column) => this.#drawField(column)),

@@ -40,10 +40,10 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
   readonly currentSearchDetails!: DPXSearchDetailMetaModel;
   #includesOnline = false;
 
-  protected override prepare(settings: SearchResultGridOptions): SearchResultGridOptions {
+  protected override __prepare(settings: SearchResultGridOptions): SearchResultGridOptions {
     const { targetObjectLabel } = settings.currentSearchDetails;
     const storeId = storeIdOf(settings.currentSearchDetails);
-    return super.prepare({
+    return super.__prepare({
       itemId: gridIdOf(settings.currentSearchDetails),
       title: escapeMarkup(targetObjectLabel),
       collapsible: true,
@@ -53,7 +53,7 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
     });
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.#arrange();
     this.on("itemtap", this.onItemTap, this, { own: true });
@@ -65,7 +65,7 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
   }
 
   #arrange(): void {
-    if (this.settings.columns) return;
+    if (this.__settings.columns) return;
     const { currentSearchDetails } = this;
     const columns = currentSearchDetails.fields.map(fieldColumn);
     this.setColumns([
@@ -97,7 +97,7 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
 
   setConnected(isConnected: boolean): void {
     const changed = this.#rows.filter((row) => row.setConnected(isConnected));
-    if (changed.length > 0) this.draw();
+    if (changed.length > 0) this.__draw();
   }
 
   /** In a row that is only on the server, only the sign can be tapped. */

@@ -10,11 +10,11 @@ const PATIENCE = 500;
 
 /** One of the searches, with its results. They are updated when the technician comes back to it. */
 export abstract class SearchView extends View {
-  protected finder?: Finder;
+  protected __finder?: Finder;
   /** Whether another screen was shown, on which the technician may have changed some of the records. */
   #wasLeft = false;
 
-  protected get engine(): DeliveryEngineImpl {
+  protected get __engine(): DeliveryEngineImpl {
     return this.deliveryEngine as DeliveryEngineImpl;
   }
 
@@ -23,25 +23,25 @@ export abstract class SearchView extends View {
     return String(this.getOption("searchId") ?? "");
   }
 
-  protected findSearch(searchId = this.searchId): DPXSearchProcessMetaModel | undefined {
-    return this.engine.getMetaModel().find(({ processObjectId }) => processObjectId === searchId);
+  protected __findSearch(searchId = this.searchId): DPXSearchProcessMetaModel | undefined {
+    return this.__engine.getMetaModel().find(({ processObjectId }) => processObjectId === searchId);
   }
 
   /** Resolves to nothing if the technician has meanwhile started another search. */
-  protected async find(criteria: Criteria, includesOnline = false): Promise<Outcome | undefined> {
-    if (includesOnline) this.showProgress(true);
-    else KLOR.timer.job(this.#waiting, PATIENCE, () => this.isDestroyed || this.showProgress(true));
-    const outcome = await this.finder!.find(criteria, includesOnline);
+  protected async __find(criteria: Criteria, includesOnline = false): Promise<Outcome | undefined> {
+    if (includesOnline) this.__showProgress(true);
+    else KLOR.timer.job(this.#waiting, PATIENCE, () => this.isDestroyed || this.__showProgress(true));
+    const outcome = await this.__finder!.find(criteria, includesOnline);
     if (!outcome) return undefined;
-    this.showProgress(false);
-    tellFound(this, this.foundCount);
+    this.__showProgress(false);
+    tellFound(this, this.__foundCount);
     return outcome;
   }
 
   /** The number of results on the screen. */
-  protected abstract get foundCount(): number;
+  protected abstract get __foundCount(): number;
 
-  protected showProgress(_isSearching: boolean): void {
+  protected __showProgress(_isSearching: boolean): void {
     KLOR.timer.cancelJob(this.#waiting);
   }
 
@@ -50,7 +50,7 @@ export abstract class SearchView extends View {
   }
 
   override onShow(): void {
-    if (this.#wasLeft) void this.finder?.refresh();
+    if (this.#wasLeft) void this.__finder?.refresh();
     this.#wasLeft = false;
   }
 
@@ -59,7 +59,7 @@ export abstract class SearchView extends View {
   }
 
   override destroy(): void {
-    this.finder?.stop();
+    this.__finder?.stop();
     KLOR.timer.cancelJob(this.#waiting);
     super.destroy();
   }

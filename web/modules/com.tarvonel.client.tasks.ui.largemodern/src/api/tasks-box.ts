@@ -44,14 +44,14 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
   static override readonly options: Defaults<TasksBox> = { ...KLORPicker.options, cls: "x-picker tasks-box" };
 
   /** The task as it was when the dialog opened: since then, a sync may have changed the one in the list. */
-  readonly #task = { ...this.settings.record?.getData() } as Partial<Task>;
+  readonly #task = { ...this.__settings.record?.getData() } as Partial<Task>;
   /** The technician's unsaved changes. */
   readonly #draft = new Draft<Partial<TaskInput>>(() => `TASK.${currentIdOf(this.#task.Id ?? "new")}`);
   /** The initial values of the fields. */
   #start!: TaskInput;
   #isBusy = false;
 
-  protected override initialize(): void {
+  override initialize(): void {
     viewport().add(this);
     this.setToolbar(this.#header());
     this.add(this.#fields());
@@ -63,7 +63,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
 
   async #takeUpDraft(): Promise<void> {
     const write = () => this.#draft.write(() => (this.isDestroyed ? undefined : this.#changes));
-    this.element.addEventListener("input", write, { signal: this.lifetime });
+    this.element.addEventListener("input", write, { signal: this.__lifetime });
     for (const field of [this.#day, this.#priority]) field?.on("change", write);
     const draft = await this.#draft.read();
     if (draft && !this.isDestroyed && Object.keys(this.#changes).length === 0) this.#fill(draft);
@@ -98,7 +98,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
   }
 
   get #isNew(): boolean {
-    return this.settings.type !== "edit";
+    return this.__settings.type !== "edit";
   }
 
   #header(): Item {
@@ -128,7 +128,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
   }
 
   #fields(): Item[] {
-    const { isActivityDateHidden, isSubjectHidden, isPriorityHidden } = this.settings;
+    const { isActivityDateHidden, isSubjectHidden, isPriorityHidden } = this.__settings;
     return [
       ...(isActivityDateHidden ? [] : [this.#calendar()]),
       ...(isSubjectHidden ? [] : [this.#description()]),
@@ -154,7 +154,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
       label: translateWords("Description"),
       labelAlign: "top",
       value: this.#task.Subject ?? "",
-      maxLength: this.settings.subjectLength,
+      maxLength: this.__settings.subjectLength,
       enableBarcode: false,
       clearIcon: false,
       disabled: this.#isClosed("Subject"),
@@ -175,7 +175,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
   }
 
   #isClosed(name: string): boolean {
-    return this.settings.closed?.includes(name) ?? false;
+    return this.__settings.closed?.includes(name) ?? false;
   }
 
   #deleteButton(): Item {
@@ -199,14 +199,14 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
         ...input,
       } as TaskRequest;
       this.#draft.writeWaiting(); // the device may go off during the save
-      await this.#send(ask, (task) => this.settings.saveButtonHandler?.(task));
+      await this.#send(ask, (task) => this.__settings.saveButtonHandler?.(task));
     });
   }
 
   async delete(): Promise<void> {
     return this.#alone(async () => {
       if (!(await askToDelete())) return;
-      const { record, deleteButtonHandler } = this.settings;
+      const { record, deleteButtonHandler } = this.__settings;
       await this.#send({ type: "delete", recordId: this.#task.Id! }, () => deleteButtonHandler?.(record!));
     });
   }

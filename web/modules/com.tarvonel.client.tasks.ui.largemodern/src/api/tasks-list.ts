@@ -32,12 +32,12 @@ export class TasksList extends KLORList {
     button: "tasks-list-item-swipe-delete-button",
   });
 
-  protected override drawRow(record: Model): TemplateResult {
-    return this.#deletion.drawInto(super.drawRow(record), record);
+  protected override __drawRow(record: Model): TemplateResult {
+    return this.#deletion.drawInto(super.__drawRow(record), record);
   }
 
-  protected override rowClassesOf(record: Model): string[] {
-    return [...super.rowClassesOf(record), this.#deletion.rowClassOf(record)];
+  protected override __rowClassesOf(record: Model): string[] {
+    return [...super.__rowClassesOf(record), this.#deletion.rowClassOf(record)];
   }
 
   override refresh(): void {

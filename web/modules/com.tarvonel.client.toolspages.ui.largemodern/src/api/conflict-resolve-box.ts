@@ -46,7 +46,7 @@ const UNDECIDED = "This item will remain in conflict.</br></br>Changes will not 
 export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
   #choice: Resolution | null = null;
 
-  protected override prepare(settings: ConflictResolveOptions): ConflictResolveOptions {
+  protected override __prepare(settings: ConflictResolveOptions): ConflictResolveOptions {
     const { record, objectType, name, syncDetails, showViewInfo } = settings;
     const choices = choicesOf(record);
     this.#choice = choices?.find(({ value }) => value === record.override_flag)?.value ?? null;
@@ -96,7 +96,7 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
   }
 
   async __doApply(): Promise<void> {
-    const { record, applyHandler } = this.settings;
+    const { record, applyHandler } = this.__settings;
     const apply = this.down("#apply")!;
     apply.disable(); // a second tap would confirm the same choice again
     const synchronizer = KLOR.getCurrentApplication()!;
@@ -114,7 +114,7 @@ export class ConflictResolveMsgBox extends KLORPanel<ConflictResolveOptions> {
   }
 
   #showRecord(): void {
-    const { detailId, Id } = this.settings.record;
+    const { detailId, Id } = this.__settings.record;
     void recordOpener()
       ?.showRecord({ key: detailId || Id })
       .then(() => this.#close());

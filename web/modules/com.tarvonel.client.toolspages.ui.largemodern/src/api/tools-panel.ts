@@ -9,7 +9,7 @@ export interface ToolsPanelOptions extends Omit<PanelOptions, "items"> {
 
 /** A titled section of the tools. */
 export class KLORNavContainerToolsPanel extends KLORPanel {
-  protected override prepare(settings: PanelOptions): PanelOptions {
+  protected override __prepare(settings: PanelOptions): PanelOptions {
     const { items: columns, applyClass, ...others } = settings as unknown as ToolsPanelOptions;
     const [first = [], second] = columns;
     const column = (items: Item[], cls: string): Item => ({ xtype: "klor.verticalpanel", halign: "full", cls, items });
@@ -17,7 +17,7 @@ export class KLORNavContainerToolsPanel extends KLORPanel {
       ? [column(first, "tools-panel-left"), column(second, "tools-panel-right")]
       : [column(first, applyClass || "tools-panel-left tools-panel-whole")];
     const row = { xtype: "klor.horizontalpanel", valign: "full", cls: "tools-panel-columns", items: parts };
-    return super.prepare({ cls: "tools-panel", ...others, items: [row] });
+    return super.__prepare({ cls: "tools-panel", ...others, items: [row] });
   }
 }
 

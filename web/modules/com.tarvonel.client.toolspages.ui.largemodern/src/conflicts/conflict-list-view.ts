@@ -17,10 +17,10 @@ const STATES: Record<string, [text: string, state: string, sign: string]> = {
 
 /** On a tablet, the technician decides in a dialog over the list. */
 export class SyncConflictView extends SharedSyncConflictView {
-  protected override readonly listOptions = { itemTpl: drawConflict };
+  protected override readonly __listOptions = { itemTpl: drawConflict };
   protected override readonly titleOf = conflictsTitle;
 
-  protected override open(conflict: DetailedConflict): void {
+  protected override __open(conflict: DetailedConflict): void {
     openConflict(conflict, { applyHandler: () => void this.refresh() });
   }
 }

@@ -69,7 +69,7 @@ export class HomeView extends View implements ToolActions {
   /** Whether the run that is about to stop has succeeded. */
   #hasSucceeded = false;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     const manager = syncManager();
     this.bind(manager, "SYNC_STARTED", () => this.#onSyncStarted());

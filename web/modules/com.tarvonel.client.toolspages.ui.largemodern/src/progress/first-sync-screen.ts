@@ -29,15 +29,15 @@ const STAY =
 
 /** The whole screen during the first sync: the present step, pictures to look at, and the progress. */
 export abstract class FirstSyncScreen extends RunView {
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.bind(syncManager(), "SYNC_EVENT_STARTED_IMPL", ({ data }: Event<{ getName(): string }>) => {
       const phase = PHASES[data?.getName() ?? ""];
-      if (phase) this.phase = translateWords(phase);
+      if (phase) this.__phase = translateWords(phase);
     });
   }
 
-  protected override onRunEnded(): void {
+  protected override __onRunEnded(): void {
     this.syncFinished();
   }
 

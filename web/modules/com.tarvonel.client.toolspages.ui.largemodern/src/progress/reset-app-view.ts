@@ -6,16 +6,16 @@ import { FirstSyncScreen } from "./first-sync-screen.ts";
 export class ResetAppView extends FirstSyncScreen {
   #hasBegun = false;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.bind(syncManager(), "SYNC_STARTED", () => {
       this.#hasBegun ||= syncManager().getSyncType() === "INITIAL";
     });
-    this.bind(syncManager(), "SYNC_CONNECTION_ERROR_DIALOG_CANCEL", () => super.onRunStopped());
+    this.bind(syncManager(), "SYNC_CONNECTION_ERROR_DIALOG_CANCEL", () => super.__onRunStopped());
   }
 
   /** Ignores the end of another sync that was still running. */
-  protected override isMine(): boolean {
+  protected override __isMine(): boolean {
     return this.#hasBegun;
   }
 
@@ -24,8 +24,8 @@ export class ResetAppView extends FirstSyncScreen {
   }
 
   /** If the reset was refused because of another sync, starts it as soon as that has stopped. */
-  protected override onRunStopped(): void {
-    if (this.#hasBegun) super.onRunStopped();
+  protected override __onRunStopped(): void {
+    if (this.#hasBegun) super.__onRunStopped();
     else void this.application.getSyncImpl()?.performSync?.("INITIAL");
   }
 }

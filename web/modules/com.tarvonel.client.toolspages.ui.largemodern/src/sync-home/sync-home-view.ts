@@ -6,9 +6,9 @@ import { define, type Item } from "#toolkit/toolkit";
 
 /** On a tablet, the screen also says when the next data sync is due. */
 export class SyncHomeView extends SharedSyncHomeView {
-  protected override readonly dataSync = "ONECALLSYNC";
+  protected override readonly __dataSync = "ONECALLSYNC";
 
-  protected override arrange([data, ...cards]: (Item & StatusCardOptions)[], [main, ...buttons]: Item[]): Item[] {
+  protected override __arrange([data, ...cards]: (Item & StatusCardOptions)[], [main, ...buttons]: Item[]): Item[] {
     const row = (items: Item[]): Item => ({
       xtype: "klor.horizontalpanel",
       halign: "center",

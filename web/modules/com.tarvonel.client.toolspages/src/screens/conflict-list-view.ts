@@ -10,11 +10,11 @@ import { Conflicts, type DetailedConflict } from "./conflicts-model.ts";
 export abstract class SyncConflictView extends View {
   readonly convertErrorMessageTimezone = convertErrorMessageTimezone;
   readonly formatErrorTime = formatErrorTime;
-  protected list?: KLORList;
+  protected __list?: KLORList;
   #latestReading?: symbol;
   /** The look of a row, and the criterion by which rows are grouped. */
-  protected abstract readonly listOptions: KLORListOptions;
-  protected readonly storeOptions: StoreOptions = {};
+  protected abstract readonly __listOptions: KLORListOptions;
+  protected readonly __storeOptions: StoreOptions = {};
   /** The title for this number of conflicts. Without this function, the title doesn't change. */
   protected titleOf?(count: number): string;
 
@@ -25,7 +25,7 @@ export abstract class SyncConflictView extends View {
     for (const end of ["SYNC_STOPPED", "SYNC_ATTACHMENTS_STOPPED"]) {
       this.bind(syncManager(), end, () => void this.refresh());
     }
-    this.list = this.add<KLORList>({
+    this.__list = this.add<KLORList>({
       xtype: "klor.list",
       ariaLabel: title,
       flex: 1,
@@ -33,18 +33,18 @@ export abstract class SyncConflictView extends View {
       cls: "klor-list",
       scrollToTopOnRefresh: false, // the list is filled again each time the technician comes back from a conflict
       emptyText: translate("IPAD006_TAG168", "No results found"),
-      ...this.listOptions,
+      ...this.__listOptions,
     });
-    this.list.on("itemtap", (_list, index, _row, record: Model) =>
-      this.open(record.getData() as unknown as DetailedConflict, index),
+    this.__list.on("itemtap", (_list, index, _row, record: Model) =>
+      this.__open(record.getData() as unknown as DetailedConflict, index),
     );
     void this.getConflicts();
   }
 
-  protected abstract open(conflict: DetailedConflict, index: number): void;
+  protected abstract __open(conflict: DetailedConflict, index: number): void;
 
   override onShow(): void {
-    if (this.list) void this.getConflicts();
+    if (this.__list) void this.getConflicts();
   }
 
   async getConflicts(): Promise<DetailedConflict[]> {
@@ -57,13 +57,13 @@ export abstract class SyncConflictView extends View {
   }
 
   /** Reads the list again. An earlier reading that ends later would bring back what has been decided since. */
-  protected refresh(): Promise<DetailedConflict[]> {
+  refresh(): Promise<DetailedConflict[]> {
     const reading = Symbol();
     this.#latestReading = reading;
     return new Promise((answer) =>
       syncManager().getDetailedSyncConflicts((data) => {
         if (reading !== this.#latestReading) return answer(data);
-        this.list?.setStore(KLOR.create("klor.store", { model: Conflicts, data, ...this.storeOptions }));
+        this.__list?.setStore(KLOR.create("klor.store", { model: Conflicts, data, ...this.__storeOptions }));
         if (this.titleOf && !this.isDestroyed) this.setViewInfo({ windowTitle: this.titleOf(data.length) });
         answer(data);
       }),

@@ -19,11 +19,11 @@ export function recordOpener(): RecordOpener | undefined {
 interface ResolutionOptions extends CheckFieldOptions, Pick<Choice, "price"> {}
 
 class ResolutionField extends KLORRadioField<ResolutionOptions> {
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    const { price } = this.settings;
+    const { price } = this.__settings;
     if (!price) return;
-    this.labelElement.append(
+    this.__labelElement.append(
       Object.assign(document.createElement("span"), { className: "tools-price", textContent: price }),
     );
   }

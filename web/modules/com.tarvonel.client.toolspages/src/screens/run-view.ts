@@ -9,33 +9,33 @@ const SETTLED = 100;
 
 /** A screen that follows one run: its progress, and its result. */
 export abstract class RunView extends View {
-  protected phase = "";
+  protected __phase = "";
   #step = 0;
   #total = 0;
   #hasEnded = false;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     const manager = syncManager();
-    this.bind(manager, "SYNC_STARTED_IMPL", () => this.onRunStarted());
+    this.bind(manager, "SYNC_STARTED_IMPL", () => this.__onRunStarted());
     this.bind(manager, "SYNC_COMPLETED_IMPL", ({ data }: Event<{ syncType?: string }>) =>
       this.#end(true, data?.syncType),
     );
     this.bind(manager, "SYNC_FAILED_IMPL", ({ data }: Event<{ syncType?: string }>) =>
       this.#end(false, data?.syncType),
     );
-    this.bind(manager, "SYNC_STOPPED", () => this.onRunStopped());
+    this.bind(manager, "SYNC_STOPPED", () => this.__onRunStopped());
     this.bind(manager, "SYNC_PROGRESS_IMPL", this.#onProgress, this);
     this.bind(manager, "SYNC_INFO_IMPL", () => this.updateSubProgressBar());
     this.bind(manager, "SYNC_EVENT_REQUEST_COMPLETED_IMPL", completeLogRow);
   }
 
-  protected onRunStarted(): void {
+  protected __onRunStarted(): void {
     this.#step = 0;
     this.#total = (syncManager().getEventConfig() ?? []).reduce((sum, group) => sum + group.length, 0);
   }
 
-  protected get progress(): SyncProgress | undefined {
+  protected get __progress(): SyncProgress | undefined {
     return this.down<SyncProgress>("tools.sync.progress");
   }
 
@@ -46,40 +46,40 @@ export abstract class RunView extends View {
   }
 
   updateOverallProgressBar(): void {
-    this.progress?.updateProgress(this.#step, this.#total, this.phase);
+    this.__progress?.updateProgress(this.#step, this.#total, this.__phase);
   }
 
   updateSubProgressBar(): void {
-    this.progress?.updateSubProgress();
+    this.__progress?.updateSubProgress();
   }
 
   /** Whether the end of a run of that type concerns this screen. */
-  protected isMine(_syncType?: string): boolean {
+  protected __isMine(_syncType?: string): boolean {
     return true;
   }
 
   #end(isSuccess: boolean, syncType?: string): void {
-    if (this.#hasEnded || !this.isMine(syncType)) return;
+    if (this.#hasEnded || !this.__isMine(syncType)) return;
     this.#hasEnded = true;
-    this.onRunEnded(isSuccess);
+    this.__onRunEnded(isSuccess);
   }
 
-  protected get hasEnded(): boolean {
+  protected get __hasEnded(): boolean {
     return this.#hasEnded;
   }
 
-  protected abstract onRunEnded(isSuccess: boolean): void;
+  protected abstract __onRunEnded(isSuccess: boolean): void;
 
   /** Goes back to where the run was started if it stops without a result: it was interrupted. */
-  protected onRunStopped(): void {
+  protected __onRunStopped(): void {
     setTimeout(() => {
       if (this.#hasEnded || this.isDestroyed) return;
       this.#hasEnded = true;
-      this.onInterrupted();
+      this.__onInterrupted();
     }, SETTLED);
   }
 
-  protected onInterrupted(): void {
+  protected __onInterrupted(): void {
     this.done();
   }
 }

@@ -10,7 +10,7 @@ export interface StatusCardOptions extends BoxPanelOptions {
 
 /** The last and the next time of one kind of sync, and its last result. */
 export class SyncStatusCard extends KLORVertPanel<StatusCardOptions> {
-  protected override prepare(settings: StatusCardOptions): StatusCardOptions {
+  protected override __prepare(settings: StatusCardOptions): StatusCardOptions {
     const { title = "", hideSchedule = false, onStatusTap, ...others } = settings;
     const line = (tag: string, text: string, itemId: string, hidden = false) => ({
       xtype: "klor.verticalpanel",
@@ -21,7 +21,7 @@ export class SyncStatusCard extends KLORVertPanel<StatusCardOptions> {
         { xtype: "klor.label", itemId, text: "-" },
       ],
     });
-    return super.prepare({
+    return super.__prepare({
       halign: "full",
       cls: "tools-panel tools-status-card",
       ...others,

@@ -34,10 +34,10 @@ const SETTLED = 1000;
 /** All syncs on one screen: three cards with the last run of each kind, and four buttons. */
 export abstract class SyncHomeView extends View {
   /** The type of the data syncs that this screen starts. */
-  protected abstract readonly dataSync: "ONECALLSYNC" | "INCREMENTAL";
+  protected abstract readonly __dataSync: "ONECALLSYNC" | "INCREMENTAL";
   readonly getDisplayDate = displayDate;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     const manager = syncManager();
     this.bind(manager, "SYNC_STARTED", () => this.#onSyncStarted());
@@ -45,7 +45,7 @@ export abstract class SyncHomeView extends View {
     this.bind(manager, "SYNC_CONNECTION_ERROR_DIALOG_CANCEL", () => this.#onSyncStopped("CANCEL"));
   }
 
-  protected get synchronizer(): SyncImpl {
+  protected get __synchronizer(): SyncImpl {
     return this.application.getSyncImpl() as unknown as SyncImpl;
   }
 
@@ -67,11 +67,11 @@ export abstract class SyncHomeView extends View {
       button("purge_button", ["IPAD006_TAG173", "Purge Data"], "PURGE"),
       button("reset_button", ["IPAD006_TAG176", "Reset App"], "INITIAL"),
     ];
-    this.add(this.arrange(cards as (Item & StatusCardOptions)[], buttons));
+    this.add(this.__arrange(cards as (Item & StatusCardOptions)[], buttons));
   }
 
   /** Arranges the cards and the buttons. */
-  protected abstract arrange(cards: (Item & StatusCardOptions)[], buttons: Item[]): Item[];
+  protected abstract __arrange(cards: (Item & StatusCardOptions)[], buttons: Item[]): Item[];
 
   override onShow(): void {
     if (!this.down("#dataSyncStatus")) return;
@@ -82,7 +82,7 @@ export abstract class SyncHomeView extends View {
     for (const [kind, , , frequency] of CARDS) {
       const isData = kind === "DATA";
       this.#card(kind).setLastSync(translate("IPAD006_TAG163", "Loading..."));
-      void this.setSyncDate(frequency, isData ? this.dataSync : kind, isData, this.#card(kind));
+      void this.setSyncDate(frequency, isData ? this.__dataSync : kind, isData, this.#card(kind));
     }
   }
 
@@ -94,7 +94,7 @@ export abstract class SyncHomeView extends View {
   /** Shows on a card when this type of sync is due, when it ran last, and how that ended. */
   async setSyncDate(frequency: string, type: string, countsConflicts: boolean, card?: SyncStatusCard): Promise<void> {
     if (!card) return;
-    const minutes = Number((await this.synchronizer.getSettingValue(frequency).catch(() => 0)) ?? 0);
+    const minutes = Number((await this.__synchronizer.getSettingValue(frequency).catch(() => 0)) ?? 0);
     if (this.isDestroyed) return;
     card.setNextSync(minutes > 0 ? this.#nextSync(type) : translate("IPAD006_TAG169", "Not Scheduled"));
     const { time, outcome } = await lastRunOf(this.application, type === "CONFIG" || type === "PURGE" ? type : "DATA");
@@ -113,7 +113,7 @@ export abstract class SyncHomeView extends View {
 
   #nextSync(type: string): string {
     if (syncManager().getIsRunning()) return translate("IPAD006_TAG186", "Running...");
-    return this.getDisplayDate(this.synchronizer.getScheduledSyncTime(type));
+    return this.getDisplayDate(this.__synchronizer.getScheduledSyncTime(type));
   }
 
   /** Any type that isn't a long run means a data sync: modules use several names for it. */
@@ -136,7 +136,7 @@ export abstract class SyncHomeView extends View {
 
   /** If another sync has begun before the technician answered, this one starts after it, unless they have left the screen. */
   async #startLongRun(type: LongRun): Promise<void> {
-    await this.synchronizer.performSync(type);
+    await this.__synchronizer.performSync(type);
     const manager = syncManager();
     if (!manager.getIsRunning() || manager.getSyncType() === type) return;
     await syncEnds();
@@ -147,7 +147,7 @@ export abstract class SyncHomeView extends View {
 
   async #startDataSync(): Promise<void> {
     this.application.enableProgressBar();
-    await this.synchronizer.performSync(this.dataSync);
+    await this.__synchronizer.performSync(this.__dataSync);
     const isRunning = syncManager().isDataSync(syncManager().getSyncType());
     if (!isRunning || (await Cache.readFromDBCache("SHOWN_SYNC_CONFIRM"))) return;
     await KLOR.Msg.alert({

@@ -45,20 +45,20 @@ export class SyncProgressView extends RunView {
     ]);
   }
 
-  protected override onRunEnded(isSuccess: boolean): void {
+  protected override __onRunEnded(isSuccess: boolean): void {
     this.#withdrawQuestion();
     if (isSuccess) this.gotoSuccessView();
     else this.gotoFailureView();
   }
 
-  protected override onInterrupted(): void {
+  protected override __onInterrupted(): void {
     this.#withdrawQuestion();
-    super.onInterrupted();
+    super.__onInterrupted();
   }
 
   gotoSuccessView(): void {
     const message = this.down("#syncMessagePane");
-    this.progress?.hide();
+    this.__progress?.hide();
     if (message) message.show();
     else this.done();
   }
@@ -74,7 +74,7 @@ export class SyncProgressView extends RunView {
   }
 
   override handleHardwareBack(): boolean {
-    if (this.hasEnded) this.syncFinished();
+    if (this.__hasEnded) this.syncFinished();
     else void this.showStopDialog();
     return true;
   }
@@ -90,7 +90,7 @@ export class SyncProgressView extends RunView {
       ],
     });
     // if the run has ended meanwhile, another one may have begun
-    if (answer !== "CONTINUE" || this.hasEnded) return;
+    if (answer !== "CONTINUE" || this.__hasEnded) return;
     storeOutcome(syncManager().getSyncType() ?? "", translateWords("Canceled"));
     syncManager().stopSync();
   }

@@ -20,9 +20,9 @@ export class SyncProgress extends KLORVertPanel<SyncProgressOptions> {
 
   #subProgress = 0;
 
-  protected override prepare(settings: SyncProgressOptions): SyncProgressOptions {
+  protected override __prepare(settings: SyncProgressOptions): SyncProgressOptions {
     const { message = "", hasTutorial = true, showSubProgress = false, ...others } = settings;
-    return super.prepare({
+    return super.__prepare({
       halign: "center",
       valign: "center",
       cls: "tools-progress",
@@ -40,7 +40,7 @@ export class SyncProgress extends KLORVertPanel<SyncProgressOptions> {
   }
 
   updateProgress(currentStep: number, totalSteps: number, description = ""): void {
-    this.down("#syncProgressCurrent")?.setHtml(this.lineOf(currentStep, totalSteps, description));
+    this.down("#syncProgressCurrent")?.setHtml(this.__lineOf(currentStep, totalSteps, description));
     this.down<Progressbar>("#syncProgressBar")?.updateProgress(percentOf(currentStep, totalSteps));
   }
 
@@ -49,7 +49,7 @@ export class SyncProgress extends KLORVertPanel<SyncProgressOptions> {
     this.down<Progressbar>("#subSyncProgressBar")?.updateProgress(this.#subProgress);
   }
 
-  protected lineOf(currentStep: number, totalSteps: number, description: string): string {
+  protected __lineOf(currentStep: number, totalSteps: number, description: string): string {
     const [step, of] = [translate("IPAD018_TAG089", "Step"), translate("IPAD018_TAG123", "of")];
     return `${step} ${currentStep} ${of} ${totalSteps}${description ? `- ${description}` : ""}`;
   }

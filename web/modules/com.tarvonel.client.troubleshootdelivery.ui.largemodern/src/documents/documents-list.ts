@@ -26,8 +26,8 @@ export class DocumentsView extends KLORGrid {
     flex: 1,
   };
 
-  protected override prepare(settings: GridOptions): GridOptions {
-    return super.prepare({
+  protected override __prepare(settings: GridOptions): GridOptions {
+    return super.__prepare({
       store: DocumentStore.create({ storeId: "documentRecordStore" }),
       ariaLabel: translateSearchWords("Documents and Files"),
       emptyText: translateSearchWords("No Docs to display."),
@@ -49,7 +49,7 @@ export class DocumentsView extends KLORGrid {
     });
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.on("itemtap", this.#onTap, this, { own: true });
   }

@@ -27,7 +27,7 @@ export class Documents extends KLORContainer {
 
   #list!: DocumentsView;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.#list = this.add<DocumentsView>(DocumentsView.create());
     this.#list.on("download", (_list, document: ListedDocument) => this.#download(document));

@@ -50,18 +50,18 @@ export class ChatterFeedItemDataView extends KLORList {
     itemTpl: (post: Row) => drawPost(post as unknown as ShownPost),
   };
 
-  protected override prepare(settings: KLORListOptions): KLORListOptions {
+  protected override __prepare(settings: KLORListOptions): KLORListOptions {
     const store = ChatterFeedRecordStore.create({ storeId: "feedItemRecordStore" });
-    return super.prepare({ store, emptyText: translateSearchWords("No Feeds to display."), ...settings });
+    return super.__prepare({ store, emptyText: translateSearchWords("No Feeds to display."), ...settings });
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.bodyElement.role = "feed";
+    this.__bodyElement.role = "feed";
     this.on("itemtap", this.#onTap, this, { own: true });
   }
 
-  protected override get rowRole(): string {
+  protected override get __rowRole(): string {
     return "article";
   }
 
@@ -76,7 +76,7 @@ export class ChatterFeedItemDataView extends KLORList {
 class Chatter extends KLORContainer {
   static override readonly options: Defaults<Chatter> = { ...KLORContainer.options, layout: "fit" };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     const list = this.add<ChatterFeedItemDataView>(ChatterFeedItemDataView.create());
     list.on("reply", (_list, post: Model) => this.up(FeedView)!.writeReply(post));

@@ -39,7 +39,7 @@ export abstract class FeedView extends View {
   /** Counts the posts that the server has answered: a feed that was requested before such an answer lacks the post. */
   #answeredPosts = 0;
 
-  protected abstract get feedList(): ChatterFeedItemDataView;
+  protected abstract get __feedList(): ChatterFeedItemDataView;
   get troubleShootDeliveryEngine(): DeliveryEngineImpl {
     return this.deliveryEngine as DeliveryEngineImpl;
   }
@@ -63,7 +63,7 @@ export abstract class FeedView extends View {
     if (this.isDestroyed) return;
     this.#feed = feed;
     const feedItems = "data" in feed ? feed.data.feedItems : [];
-    this.feedList.getStore()!.loadData(feedItems as object[] as Record<string, unknown>[]);
+    this.__feedList.getStore()!.loadData(feedItems as object[] as Record<string, unknown>[]);
     if (!feed.isSuccess && feed.error) this.#onFailedRead(feed);
   }
 
@@ -76,7 +76,7 @@ export abstract class FeedView extends View {
   }
 
   /** Checks for new posts and for the connection while the conversation is on screen. */
-  protected followFeed(isImmediate = false): void {
+  protected __followFeed(isImmediate = false): void {
     this.startChatterRefresh(isImmediate);
     if (this.#isFeedShown) this.scheduleConnectivityCheck();
     else this.stopConnectivityCheck();
@@ -131,7 +131,7 @@ export abstract class FeedView extends View {
 
   /** Stores in each post whether a reply is possible now. */
   updateFeedRecordStatus(connectivity: boolean): void {
-    for (const post of this.feedList.getStore()!.getRange()) post.set({ connectivity });
+    for (const post of this.__feedList.getStore()!.getRange()) post.set({ connectivity });
   }
 
   /** Shows the button for new posts if the tab is the conversation. */
@@ -148,7 +148,7 @@ export abstract class FeedView extends View {
     void request(this.application, "DPXDELIVERY.OPEN_BROWSER", { link });
   }
 
-  protected writePost(): void {
+  protected __writePost(): void {
     this.stopChatterRefresh();
     if (this.chatterFunctionalityDisabledInSfdc) tell("Chatter Functionality is disabled");
     else this.#openDialog(this.#keep({ content: "" }));
@@ -177,13 +177,13 @@ export abstract class FeedView extends View {
       leftItemHandler: () => {
         dialog.destroy();
         draft.forget();
-        this.followFeed();
+        this.__followFeed();
       },
       rightItemHandler: () => {
         if (!this.hasInternetConnection) return tell("No Connectivity");
         const written = dialog.getFormValues();
         dialog.destroy();
-        this.followFeed(true);
+        this.__followFeed(true);
         if (record) this.saveFeedInfo(written);
         else this.saveNewPost(written);
       },

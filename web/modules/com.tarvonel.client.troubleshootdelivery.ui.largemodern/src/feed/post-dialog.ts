@@ -34,7 +34,7 @@ export interface WrittenPost {
 
 /** The dialog for a new post or a reply. The code that opens it must close it. */
 export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
-  protected override prepare(settings: PostDialogOptions): PostDialogOptions {
+  protected override __prepare(settings: PostDialogOptions): PostDialogOptions {
     const { centerTitle, content } = settings;
     const text = {
       xtype: "klor.field.textarea",
@@ -45,11 +45,11 @@ export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
       clearIcon: false,
       enableBarcode: false,
     };
-    return super.prepare({ cls: "x-picker troubleshoot-post", ...settings, items: [text] });
+    return super.__prepare({ cls: "x-picker troubleshoot-post", ...settings, items: [text] });
   }
 
-  protected override initialize(): void {
-    const { centerTitle = "", leftItemHandler = () => undefined, rightItemHandler = () => undefined } = this.settings;
+  override initialize(): void {
+    const { centerTitle = "", leftItemHandler = () => undefined, rightItemHandler = () => undefined } = this.__settings;
     this.setToolbar({
       xtype: "klor.headerbar",
       docked: "top",
@@ -68,12 +68,12 @@ export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
   }
 
   async #takeUpDraft(): Promise<void> {
-    const { draft, content, isPosted } = this.settings;
+    const { draft, content, isPosted } = this.__settings;
     if (!draft) return;
     draft.hold();
     this.on("destroy", () => draft.release());
     const write = () => draft.write(() => (this.isDestroyed ? undefined : { content: this.getFormValues().content }));
-    this.element.addEventListener("input", write, { signal: this.lifetime });
+    this.element.addEventListener("input", write, { signal: this.__lifetime });
     if (content) return write(); // the dialog shows a refused text, so there is no draft to look for
     const isEmpty = () => !this.isDestroyed && !this.getFormValues().content;
     const left = await draft.takeUp((text) => isEmpty() && !isPosted?.(text));
@@ -83,11 +83,11 @@ export class NewChatterPostDialog extends KLORPicker<PostDialogOptions> {
   /** Asks before a text is lost: the back key and Escape are easily pressed by mistake. */
   override async cancel(): Promise<void> {
     const isWritten = this.getFormValues().content.trim() !== "";
-    if (!isWritten || (await confirmCancel()) === "DISCARD") this.settings.leftItemHandler?.();
+    if (!isWritten || (await confirmCancel()) === "DISCARD") this.__settings.leftItemHandler?.();
   }
 
   getFormValues(): WrittenPost {
-    const { currentFeedItemRecord: record, draft } = this.settings;
+    const { currentFeedItemRecord: record, draft } = this.__settings;
     return { record, content: String(this.#text.getValue() ?? ""), draft };
   }
 

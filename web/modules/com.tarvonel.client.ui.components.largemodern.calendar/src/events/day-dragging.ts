@@ -39,7 +39,7 @@ export class DayDragging {
     /** The element that contains the bars. */
     readonly wrapper: HTMLElement,
   ) {
-    view.lifetime.addEventListener("abort", () => this.#letGo());
+    view.__lifetime.addEventListener("abort", () => this.#letGo());
     wrapper.style.touchAction = "auto"; // other fingers scroll the day and swipe to the next one
     const gestures = {
       longpress: (event: PointerEvent) => this.#takeUp(event),
@@ -47,7 +47,7 @@ export class DayDragging {
       drag: (move: Move, event: PointerEvent) => this.#follow(move, event),
       dragend: (_move: Move, event: PointerEvent) => this.#drop(event.type === "pointercancel"),
     };
-    listenToGestures(wrapper, gestures, this.view.lifetime);
+    listenToGestures(wrapper, gestures, this.view.__lifetime);
   }
 
   /**

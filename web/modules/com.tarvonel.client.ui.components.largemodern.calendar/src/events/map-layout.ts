@@ -17,7 +17,7 @@ export class MapEventLayout extends EventLayoutBase {
     const date = map?.carousel?.getAt<CalendarGridView>(1)?.getCurrentDate();
     if (!map || !date || date === map.lastDate) return;
     map.lastDate = date;
-    this.#plot(map, this.getFilteredEvents());
+    this.#plot(map, this.__getFilteredEvents());
   }
 
   /** Shows the given events instead of the day's own. */
@@ -26,7 +26,7 @@ export class MapEventLayout extends EventLayoutBase {
     if (map)
       this.#plot(
         map,
-        this.barsOf(bars).map(({ Record }) => Record),
+        this.__barsOf(bars).map(({ Record }) => Record),
       );
   }
 

@@ -41,7 +41,7 @@ export class CollapsibleTitleBar extends TitleBar<CollapsibleTitleBarOptions> {
     boundComponentStateCollapsedCls: "comp-state-collapsed",
   };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     const folded = this.getBoundComp();
     if (!folded) {
@@ -50,7 +50,7 @@ export class CollapsibleTitleBar extends TitleBar<CollapsibleTitleBarOptions> {
       return;
     }
     if (!folded.collapsible) return;
-    const { element, lifetime: signal } = this;
+    const { element, __lifetime: signal } = this;
     element.role = "button";
     element.tabIndex = 0;
     element.addEventListener("click", () => this.setCollapsedState(true), { signal });
@@ -101,8 +101,8 @@ export class CollapsibleGrid<
   readonly collapsible: boolean = false;
   collapsed = false;
 
-  protected override createTitleBar(): TitleBar {
-    if (!this.collapsible) return super.createTitleBar();
+  protected override __createTitleBar(): TitleBar {
+    if (!this.collapsible) return super.__createTitleBar();
     return CollapsibleTitleBar.create({ boundComp: this as Collapsible });
   }
 }

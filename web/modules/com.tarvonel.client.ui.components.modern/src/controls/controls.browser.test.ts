@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { cdp, userEvent } from "vitest/browser";
 import { KLOR } from "#lib/utils";
-import { refusalsOfNull } from "#toolkit/testing/scripts";
+import { troublesOfScripts } from "#toolkit/testing/scripts";
 import { byId, type Component, type Model } from "#toolkit/toolkit";
 import { clearScreen, prepareWidgets, show } from "../testing/page.ts";
 
@@ -34,8 +34,8 @@ it.each([
   await vi.waitFor(() => expect(page.getScrollable()!.getPosition().y).toBeGreaterThan(0));
 });
 
-it("all take null for none", () => {
-  expect(refusalsOfNull("com.tarvonel.client.ui.components")).toEqual([]);
+it("take null for none, and keep what scripts put on them", () => {
+  expect(troublesOfScripts("com.tarvonel.client.ui.components")).toEqual([]);
 });
 
 describe("a button", () => {
@@ -61,7 +61,7 @@ describe("a button", () => {
     const handler = vi.fn();
     KLOR.Package("com.example").Class("Refresh", base, { text: "Refresh", handler });
     await userEvent.click(show("com.example.Refresh" as "klor.button", {}).element);
-    expect(handler).toHaveBeenCalledTimes(1);
+    await expect.poll(() => handler.mock.calls.length).toBe(1);
   });
 
   it("has the colours that people let their system choose, and keeps its icon", async () => {

@@ -49,9 +49,9 @@ export class DeletionOffer {
     });
     button.element.addEventListener("click", (click) => click.stopPropagation());
     this.#swiped = swiped;
-    view.draw();
+    view.__draw();
     const remove = () => setTimeout(() => this.#fadeOut(button), STAYS);
-    document.addEventListener("pointerdown", remove, { once: true, capture: true, signal: button.lifetime });
+    document.addEventListener("pointerdown", remove, { once: true, capture: true, signal: button.__lifetime });
   }
 
   async #fadeOut(button: KLORButton): Promise<void> {
@@ -61,8 +61,8 @@ export class DeletionOffer {
 
   /** Keeps the button with its record when a sync replaces the records before the button is tapped. */
   follow(): void {
-    const [store, id] = [this.view.getStore(), this.#swiped?.record.identity];
-    const record = id === undefined ? undefined : store?.getRange().find(({ identity }) => identity === id);
+    const [store, id] = [this.view.getStore(), this.#swiped?.record.__identity];
+    const record = id === undefined ? undefined : store?.getRange().find(({ __identity: identity }) => identity === id);
     if (this.#swiped && record) this.#swiped.record = record;
     else this.end();
   }
@@ -72,6 +72,6 @@ export class DeletionOffer {
     if (!button) return;
     this.#swiped = undefined;
     button.destroy();
-    this.view.draw();
+    this.view.__draw();
   }
 }

@@ -20,12 +20,12 @@ export class KLORGrid<Options extends GridOptions = GridOptions> extends Grid<Op
     button: "klor-grid-swipe-delete-button",
   });
 
-  protected override drawRow(record: Model): TemplateResult {
-    return this.#deletion.drawInto(super.drawRow(record), record);
+  protected override __drawRow(record: Model): TemplateResult {
+    return this.#deletion.drawInto(super.__drawRow(record), record);
   }
 
-  protected override rowClassesOf(record: Model): string[] {
-    return [...super.rowClassesOf(record), this.#deletion.rowClassOf(record)];
+  protected override __rowClassesOf(record: Model): string[] {
+    return [...super.__rowClassesOf(record), this.#deletion.rowClassOf(record)];
   }
 
   override refresh(): void {

@@ -24,9 +24,9 @@ export class TutorialPopover extends KLORPanel<TutorialPopoverOptions> {
     hideOnMaskTap: true,
   };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    const { arraowCls, containerCls } = this.settings;
+    const { arraowCls, containerCls } = this.__settings;
     if (containerCls) this.addCls(containerCls);
     const arrow = Component.create({ cls: arraowCls || "tutorial-popover-arrow" });
     this.element.append(arrow.element);

@@ -54,7 +54,7 @@ export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
   #search?: ReturnType<typeof setTimeout>;
   #collapse?: ReturnType<typeof setTimeout>;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.#results = KLORList.create({
       data: [],
@@ -65,9 +65,9 @@ export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
       height: 0,
       flex: undefined,
     });
-    this.bodyElement.append(this.#results.element);
+    this.__bodyElement.append(this.#results.element);
     this.#results.on("itemtap", (_list, _index, _row, record: Model) => this.#pick(record));
-    const { input, lifetime: signal } = this;
+    const { __input: input, __lifetime: signal } = this;
     input.addEventListener("focus", () => this.#searchSoon(), { signal });
     input.addEventListener("keyup", () => this.#startAnew(), { signal });
     input.addEventListener("blur", () => this.#collapseSoon(), { signal });
@@ -87,12 +87,12 @@ export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
       console.warn("No search func/context");
       return;
     }
-    if (this.#isSelected || this.input.value === "") {
+    if (this.#isSelected || this.__input.value === "") {
       this.#results.getStore()!.removeAll();
       return;
     }
     this.#search = setTimeout(() => {
-      searchFunc.call(searchFuncContext, this.input.value, (found) => this.#results.getStore()!.setData(found));
+      searchFunc.call(searchFuncContext, this.__input.value, (found) => this.#results.getStore()!.setData(found));
       this.#results.setHeight(this.getResultsHeight() || 200);
     }, SEARCH);
   }
@@ -117,7 +117,7 @@ export class KLORAutocompleteField extends KLORTextField<AutocompleteOptions> {
 
   /** Returns the key of the chosen result, or the typed text if none was chosen. */
   override getValue(getShownValue = false): unknown {
-    return this.#isSelected && !getShownValue ? this.#key : this.input.value;
+    return this.#isSelected && !getShownValue ? this.#key : this.__input.value;
   }
 
   override destroy(): void {

@@ -23,13 +23,15 @@ describe("dates and times", () => {
     const day = show("klor.field.date", { value: "2010-02-01" });
     for (const field of [moment, day]) field.getPicker().onDoneButtonTap();
     expect([moment.getValue(), day.getValue()]).toEqual(["2010-02-01 22:12:00", "2010-02-01"]);
-    expect(day.input.value).toBe(DatetimeUtil.getFormattedDatetime("2010-02-01", DatetimeUtil.getDefaultDateFormat()));
+    expect(day.__input.value).toBe(
+      DatetimeUtil.getFormattedDatetime("2010-02-01", DatetimeUtil.getDefaultDateFormat()),
+    );
   });
 
   it.each(["Europe/Paris", "Asia/Kolkata"])("are the stored day also where %s had a clock of its own", async (zone) => {
     await deviceIn(zone);
     const field = show("klor.field.date", { value: "1900-01-01", format: "D.M.YYYY" });
-    expect([field.input.value, field.getValue()]).toEqual(["1.1.1900", "1900-01-01"]);
+    expect([field.__input.value, field.getValue()]).toEqual(["1.1.1900", "1900-01-01"]);
   });
 
   it.each(["00", "01"])(
@@ -38,12 +40,12 @@ describe("dates and times", () => {
       await deviceIn("Europe/Berlin");
       DatetimeUtil.setTimezone("Europe/Berlin");
       const field = show("klor.field.datetime", { value: `2026-10-25 ${hour}:30:20` });
-      expect(field.input.value).toContain("02:30");
+      expect(field.__input.value).toContain("02:30");
       const picker = field.getPicker() as KLORDateTimePicker;
       picker.onDoneButtonTap();
       expect(field.getValue()).toBe(`2026-10-25 ${hour}:30:00`);
       field.showPicker();
-      await userEvent.fill(picker.getMinutesField().input, "45");
+      await userEvent.fill(picker.getMinutesField().__input, "45");
       picker.onDoneButtonTap();
       expect(field.getValue()).toBe(`2026-10-25 ${hour}:45:00`);
     },
@@ -61,36 +63,36 @@ describe("dates and times", () => {
       const field = show(type, { value, format });
       const heard = vi.fn();
       field.on("change", () => heard(field.getValue()));
-      await userEvent.click(field.input);
+      await userEvent.click(field.__input);
       expect(field.isChoosing).toBe(false);
-      await userEvent.fill(field.input, typed);
+      await userEvent.fill(field.__input, typed);
       expect(field.getValue()).toBe(stored); // at once: the battery may be empty before somebody leaves the field
       await userEvent.tab();
-      expect([field.input.value, heard.mock.calls]).toEqual([shown, [[stored]]]);
+      expect([field.__input.value, heard.mock.calls]).toEqual([shown, [[stored]]]);
     },
   );
 
   it("show the century where two digits could mean another", async () => {
     const field = show("klor.field.date", { value: "2040-12-31", format: "M/D/YY" });
-    expect(field.input.value).toBe("12/31/2040");
+    expect(field.__input.value).toBe("12/31/2040");
     for (const [typed, shown] of [
       ["5/6/45", "5/6/1945"],
       ["5/6/27", "5/6/27"],
     ] as const) {
       field.setValue("");
-      await userEvent.click(field.input);
-      await userEvent.fill(field.input, typed);
+      await userEvent.click(field.__input);
+      await userEvent.fill(field.__input, typed);
       await userEvent.tab();
-      expect(field.input.value).toBe(shown);
+      expect(field.__input.value).toBe(shown);
     }
   });
 
   it("stay as they are typed while they are none, and count as wrong", async () => {
     const field = show("klor.field.date", { value: "2026-12-30", format: "DD.MM.YYYY" });
     field.focus();
-    await userEvent.fill(field.input, "31.6.2009");
+    await userEvent.fill(field.__input, "31.6.2009");
     await userEvent.tab();
-    const state = () => [field.input.value, field.getIsInvalid(), field.isChoosing, field.getValue()];
+    const state = () => [field.__input.value, field.getIsInvalid(), field.isChoosing, field.getValue()];
     expect(state()).toEqual(["31.6.2009", true, true, undefined]);
     field.focus();
     await userEvent.keyboard("{ArrowDown}{Escape}");
@@ -112,15 +114,15 @@ describe("dates and times", () => {
   it("are chosen day and time apart, on the user's clock", async () => {
     DatetimeUtil.setTimezone("Asia/Kolkata");
     const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00", format: "YYYY-MM-DD h:mm A" });
-    expect(field.input.value).toBe("2026-01-31 10:00 AM");
+    expect(field.__input.value).toBe("2026-01-31 10:00 AM");
     await openPicker(field);
     const picker = field.getPicker() as KLORDateTimePicker;
     await userEvent.click(picker.element.querySelector(".goto-nextmonth")!);
     await userEvent.click(dayIn(picker.element, "2026-2-15"));
-    await userEvent.fill(picker.getHoursField().input, "12");
-    await userEvent.click(picker.getMinutesField().input);
+    await userEvent.fill(picker.getHoursField().__input, "12");
+    await userEvent.click(picker.getMinutesField().__input);
     await userEvent.click(picker.element.querySelector(".x-main-button")!);
-    await vi.waitFor(() => expect(field.input.value).toBe("2026-02-15 12:00 AM"));
+    await vi.waitFor(() => expect(field.__input.value).toBe("2026-02-15 12:00 AM"));
     expect(field.getValue()).toBe("2026-02-14 18:30:00");
   });
 
@@ -128,7 +130,7 @@ describe("dates and times", () => {
     const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00" });
     await openPicker(field);
     const picker = field.getPicker() as KLORDateTimePicker;
-    await userEvent.click(picker.getMinutesField().input);
+    await userEvent.click(picker.getMinutesField().__input);
     await userEvent.keyboard("٤٧");
     picker.onDoneButtonTap();
     expect(field.getValue()).toBe("2026-01-31 04:47:00");
@@ -137,7 +139,7 @@ describe("dates and times", () => {
   it("don't double a digit that an Arabic keyboard composes", async () => {
     const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00" });
     await openPicker(field);
-    const { input } = (field.getPicker() as KLORDateTimePicker).getMinutesField();
+    const { __input: input } = (field.getPicker() as KLORDateTimePicker).getMinutesField();
     await userEvent.click(input);
     const compose = { text: "٤", selectionStart: 1, selectionEnd: 1 };
     await cdp().send("Input.imeSetComposition" as never, compose as never);
@@ -151,8 +153,8 @@ describe("dates and times", () => {
     const field = show("klor.field.datetime", { value: "2026-03-29 08:30:00" });
     await openPicker(field);
     const picker = field.getPicker() as KLORDateTimePicker;
-    await userEvent.fill(picker.getHoursField().input, "2");
-    await userEvent.fill(picker.getMinutesField().input, "45");
+    await userEvent.fill(picker.getHoursField().__input, "2");
+    await userEvent.fill(picker.getMinutesField().__input, "45");
     await userEvent.click(dayIn(picker.element, "2026-3-30"));
     picker.onDoneButtonTap();
     expect(field.getValue()).toBe("2026-03-30 00:45:00");
@@ -162,10 +164,10 @@ describe("dates and times", () => {
     const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00" });
     await openPicker(field);
     const picker = field.getPicker() as KLORDateTimePicker;
-    await userEvent.clear(picker.getHoursField().input);
-    await userEvent.fill(picker.getMinutesField().input, "45");
-    await userEvent.fill(picker.getHoursField().input, "7");
-    await userEvent.click(picker.getMinutesField().input);
+    await userEvent.clear(picker.getHoursField().__input);
+    await userEvent.fill(picker.getMinutesField().__input, "45");
+    await userEvent.fill(picker.getHoursField().__input, "7");
+    await userEvent.click(picker.getMinutesField().__input);
     picker.onDoneButtonTap();
     expect(field.getValue()).toBe("2026-01-31 07:45:00");
   });
@@ -174,7 +176,7 @@ describe("dates and times", () => {
     const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00" });
     await openPicker(field);
     const picker = field.getPicker() as KLORDateTimePicker;
-    await userEvent.fill(picker.getMinutesField().input, "45");
+    await userEvent.fill(picker.getMinutesField().__input, "45");
     const done = picker.element.querySelector(".x-main-button")!;
     const { x, y } = done.getBoundingClientRect();
     const [hand, finger] = [1, 2];
@@ -224,7 +226,7 @@ describe("dates and times", () => {
     const field = show("klor.field.datetime", { value: "2026-01-31 04:30:00" });
     await openPicker(field);
     const picker = field.getPicker() as KLORDateTimePicker;
-    await userEvent.clear(picker.getMinutesField().input);
+    await userEvent.clear(picker.getMinutesField().__input);
     picker.onDoneButtonTap();
     expect(document.querySelector(".x-message")?.textContent).toContain("Hours/minutes field is invalid");
     await userEvent.keyboard("{Escape}{Escape}");

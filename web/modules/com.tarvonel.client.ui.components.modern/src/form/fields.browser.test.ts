@@ -32,8 +32,8 @@ describe("numbers", () => {
     const field = show("klor.field.currency", { value: 5 });
     const heard = vi.fn();
     field.on("change", (_field, value) => heard(value));
-    await userEvent.fill(field.input, "12345.678");
-    field.input.blur();
+    await userEvent.fill(field.__input, "12345.678");
+    field.__input.blur();
     expect([field.getValue(), heard.mock.lastCall]).toEqual([12345.67, ["12345.67"]]);
     field.setReadOnly(true);
     expect(readOnlyText(field)).toBe("12,345.67");
@@ -44,21 +44,21 @@ describe("numbers", () => {
     field.setReadOnly(false);
     field.setDisabled(true);
     field.setValue("11.638");
-    expect(field.input.value).toBe("11.64");
+    expect(field.__input.value).toBe("11.64");
   });
 
   it("end after the last decimal that the field keeps, and not when it is left", async () => {
     const field = show("klor.field.double", { precision: 2 });
     const heard = vi.fn();
     field.on("change", (_field, value) => heard(value));
-    await userEvent.click(field.input);
+    await userEvent.click(field.__input);
     await userEvent.keyboard("-12345.678");
-    expect([field.input.value, field.getValue()]).toEqual(["-12345.67", -12345.67]);
-    field.input.blur();
+    expect([field.__input.value, field.getValue()]).toEqual(["-12345.67", -12345.67]);
+    field.__input.blur();
     expect(heard.mock.calls).toEqual([["-12345.67"]]);
-    await userEvent.click(field.input);
+    await userEvent.click(field.__input);
     await userEvent.keyboard("{End}{ArrowLeft}9");
-    field.input.blur();
+    field.__input.blur();
     expect(field.getValue()).toBe(-12345.67);
   });
 
@@ -68,7 +68,7 @@ describe("numbers", () => {
     ["klor.field.currency", "1e4", 10000],
   ] as const)("in %s keep all digits, and say if these are too many: %s", async (xtype, text, expected) => {
     const copied = show("klor.field.text", { value: text });
-    copied.input.select();
+    copied.__input.select();
     await userEvent.copy();
     const ways = [
       () => userEvent.keyboard(text),
@@ -78,9 +78,9 @@ describe("numbers", () => {
     for (const fill of ways) {
       const field = show(xtype, { len: 3, value: 999.99 });
       expect(field.isValid()).toEqual({ isInvalid: false, isRequired: false });
-      field.input.select();
+      field.__input.select();
       await fill(field);
-      field.input.blur();
+      field.__input.blur();
       expect([field.getValue(), field.isValid()]).toMatchObject([
         expected,
         { isInvalid: true, demand: "at most 3 digits before the point" },
@@ -126,19 +126,19 @@ describe("numbers", () => {
     const usual = { ...numberFormat };
     Object.assign(numberFormat, signs);
     const typed = show(xtype, {});
-    await userEvent.click(typed.input);
+    await userEvent.click(typed.__input);
     await userEvent.keyboard(written); // typed fast, and perhaps with a separator that the browser doesn't know
     const copied = show("klor.field.text", { value: written });
-    copied.input.select();
+    copied.__input.select();
     await userEvent.copy();
     const pasted = show(xtype, {});
-    pasted.input.focus();
+    pasted.__input.focus();
     await userEvent.paste();
     const dictated = show(xtype, {});
-    dictated.input.focus();
+    dictated.__input.focus();
     await cdp().send("Input.insertText" as never, { text: written } as never);
     const spoken = show(xtype, {});
-    spoken.input.focus();
+    spoken.__input.focus();
     for (let end = 1; end <= written.length; end++) {
       const heard = { text: written.slice(0, end), selectionStart: end, selectionEnd: end };
       await cdp().send("Input.imeSetComposition" as never, heard as never);
@@ -151,13 +151,13 @@ describe("numbers", () => {
 
   it("begin with a comma also where it replaces another number", async () => {
     const field = show("klor.field.currency", { value: 12.5 });
-    await userEvent.click(field.input);
+    await userEvent.click(field.__input);
     await userEvent.keyboard("{Control>}a{/Control},5");
     expect(field.getValue()).toBe(0.5);
   });
 
   it("take no letters and blanks, also in browsers that would", () => {
-    const { input } = show("klor.field.number", {});
+    const { __input: input } = show("klor.field.number", {});
     const isTaken = (data: string) => input.dispatchEvent(new InputEvent("beforeinput", { data, cancelable: true }));
     expect([..."1x -"].map(isTaken)).toEqual([true, false, false, true]);
   });
@@ -166,7 +166,7 @@ describe("numbers", () => {
     const usual = { ...numberFormat };
     Object.assign(numberFormat, arabic);
     const field = show("klor.field.currency", { value: 12.5 });
-    await userEvent.click(field.input);
+    await userEvent.click(field.__input);
     await userEvent.keyboard("{End}{Backspace}5");
     Object.assign(numberFormat, usual);
     expect(field.getValue()).toBe(12.55);
@@ -174,7 +174,7 @@ describe("numbers", () => {
 
   it("keep their thousands when a digit among them is corrected, and forget them with the next number", async () => {
     const field = show("klor.field.currency", {});
-    await userEvent.click(field.input);
+    await userEvent.click(field.__input);
     await userEvent.keyboard("2,002{Backspace}7,983");
     expect(field.getValue()).toBe(2007983);
     await userEvent.keyboard("{Control>}a{/Control}2007,5");
@@ -190,35 +190,35 @@ describe("numbers", () => {
     [12.5, "{Delete}{Delete}{Delete}.", 0.5],
   ])("such as %d keep their decimal point when %s is typed before it", async (value, typed, expected) => {
     const field = show("klor.field.double", { value });
-    await userEvent.click(field.input);
+    await userEvent.click(field.__input);
     await userEvent.keyboard(`{Home}${typed}`);
     expect(field.getValue()).toBe(expected);
   });
 
   it("give way to one that is typed behind their decimals", async () => {
     const field = show("klor.field.currency", { value: 1 });
-    await userEvent.click(field.input);
+    await userEvent.click(field.__input);
     await userEvent.keyboard("{End}2.567");
-    expect([field.input.value, field.getValue()]).toEqual(["2.56", 2.56]);
+    expect([field.__input.value, field.getValue()]).toEqual(["2.56", 2.56]);
   });
 
   it("are typed on while the page writes its values back", async () => {
     const field = show("klor.field.currency", {});
-    await userEvent.click(field.input);
+    await userEvent.click(field.__input);
     await userEvent.keyboard("0.0");
     field.setValue(field.getValue());
     await userEvent.keyboard("5");
     expect(field.getValue()).toBe(0.05);
     field.setValue(7);
-    expect(field.input.value).toBe("7");
+    expect(field.__input.value).toBe("7");
   });
 
   it.each(["5.5", "5-"])("that are none, such as %s, can be cleared", async (typed) => {
     const field = show("klor.field.number", {});
-    await userEvent.type(field.input, typed);
+    await userEvent.type(field.__input, typed);
     expect(field.isValid().isInvalid).toBe(true);
     await userEvent.click(field.element.querySelector(".x-clear-icon")!);
-    expect([field.isValid().isInvalid, field.input.value]).toEqual([false, ""]);
+    expect([field.isValid().isInvalid, field.__input.value]).toEqual([false, ""]);
   });
 
   it("are counted up and down by the arrows, within their limits, and their page hears of it", async () => {
@@ -227,11 +227,11 @@ describe("numbers", () => {
     field.element.parentElement!.addEventListener("input", () => written.push(field.getValue()));
     field.focus();
     await userEvent.keyboard("{ArrowUp}{ArrowUp}{ArrowDown}");
-    expect([field.input.value, written]).toEqual(["9", [9.5, 10, 9]]);
+    expect([field.__input.value, written]).toEqual(["9", [9.5, 10, 9]]);
     await userEvent.keyboard("0");
     expect(field.isValid().isInvalid).toBe(true);
     await userEvent.keyboard("{ArrowDown}");
-    expect([field.input.value, field.isValid().isInvalid]).toEqual(["10", false]);
+    expect([field.__input.value, field.isValid().isInvalid]).toEqual(["10", false]);
   });
 
   it("stay when something else is scanned, and go when a formula finds none", () => {
@@ -239,15 +239,15 @@ describe("numbers", () => {
     field.setValue("Valve V-10");
     expect(field.getValue()).toBe(3);
     field.setValue(Number.NaN);
-    expect([field.getValue(), field.input.value]).toEqual([undefined, ""]);
+    expect([field.getValue(), field.__input.value]).toEqual([undefined, ""]);
   });
 
   it("make room for typing where there is a 0, and bring it back to who types nothing", async () => {
     const field = show("klor.field.number", { value: 0 });
-    await userEvent.click(field.input);
-    expect(field.input.value).toBe("");
-    field.input.blur();
-    expect([field.input.value, field.getValue()]).toEqual(["0", 0]);
+    await userEvent.click(field.__input);
+    expect(field.__input.value).toBe("");
+    field.__input.blur();
+    expect([field.__input.value, field.getValue()]).toEqual(["0", 0]);
   });
 });
 
@@ -261,11 +261,11 @@ describe("telephone numbers", () => {
     ["04 50 12 34 56", "04 50 12 34 56", "04 50 12 34 56"],
   ])("%s are shown as %s, edited as they are and saved whole", async (value, shown, saved) => {
     const field = show("klor.field.phone", { value });
-    expect([field.input.value, field.getValueHandler()]).toEqual([shown, saved]);
-    await userEvent.click(field.input);
-    expect(field.input.value).toBe(value);
+    expect([field.__input.value, field.getValueHandler()]).toEqual([shown, saved]);
+    await userEvent.click(field.__input);
+    expect(field.__input.value).toBe(value);
     await userEvent.keyboard("{End}{Backspace}5");
-    field.input.blur();
+    field.__input.blur();
     expect(field.getValueHandler()).toBe(`${saved.slice(0, -1)}5`);
   });
 
@@ -291,20 +291,20 @@ interface Heard {
 describe("every field", () => {
   it("reads as text when it can't be edited, without taking it for markup", () => {
     const field = show("klor.field.text", { value: "<b>5 > 3</b>", readOnly: true, emptyReadonlyTag: "None" });
-    expect([readOnlyText(field), field.input.checkVisibility()]).toEqual(["<b>5 > 3</b>", false]);
+    expect([readOnlyText(field), field.__input.checkVisibility()]).toEqual(["<b>5 > 3</b>", false]);
     field.setValue("");
     expect(readOnlyText(field)).toBe("None");
     field.setReadOnly(false);
-    expect(field.input.checkVisibility()).toBe(true);
+    expect(field.__input.checkVisibility()).toBe(true);
   });
 
   it("takes what is typed as a derived class corrects it", async () => {
     const base = KLOR.getClass("com.tarvonel.client.ui.components.modern.controls.form.KLORTextField")!;
     KLOR.Package("com.example").Class("Serial", base, { reformat: (value: string) => value.toUpperCase() });
     const field = show("com.example.Serial" as "klor.field.text");
-    await userEvent.fill(field.input, "fm-20");
-    field.input.blur();
-    expect([field.getValue(), field.input.value]).toEqual(["FM-20", "FM-20"]);
+    await userEvent.fill(field.__input, "fm-20");
+    field.__input.blur();
+    expect([field.getValue(), field.__input.value]).toEqual(["FM-20", "FM-20"]);
   });
 
   it("shows its value in the label that a derived class brings", () => {
@@ -331,11 +331,11 @@ describe("every field", () => {
     const field = show(value === 0 ? "klor.field.number" : "klor.field.text", { value });
     const heard = vi.fn();
     field.on("change", () => heard(field.getValue()));
-    await userEvent.click(field.input);
+    await userEvent.click(field.__input);
     await userEvent.keyboard(`{End}${typed}`);
     field.setValue(computed);
     await userEvent.keyboard(`{End}${corrected}`);
-    field.input.blur();
+    field.__input.blur();
     expect([field.getValue(), heard.mock.lastCall]).toEqual([expected, [expected]]);
   });
 
@@ -380,7 +380,7 @@ describe("every field", () => {
     const field = show(type, { value: "SK-1", isBarCodeAppendEnabled: type === "klor.field.textarea" });
     const heard: unknown[] = [];
     field.element.parentElement!.addEventListener("input", () => heard.push(field.getValue()), {
-      signal: field.lifetime,
+      signal: field.__lifetime,
     });
     field.scanBarcode!();
     expect([field.getValue(), heard]).toEqual([expected, scanned ? [expected] : []]);
@@ -406,7 +406,7 @@ describe("every field", () => {
     await userEvent.click(button);
     expect([field.getValue(), button.ariaLabel]).toEqual(["Pump", "Clear"]);
     await userEvent.click(button);
-    await userEvent.type(field.input, "V");
+    await userEvent.type(field.__input, "V");
     await userEvent.click(button);
     expect(field.getValue()).toBe("");
   });
@@ -421,7 +421,7 @@ describe("every field", () => {
 
   it("can be read to its end, but not changed, while it is disabled", async () => {
     const field = show("klor.field.textarea", { value: "Line\n".repeat(50), disabled: true });
-    const { input } = field;
+    const { __input: input } = field;
     await userEvent.wheel(input, { delta: { y: 300 } });
     await vi.waitFor(() => expect(input.scrollTop).toBeGreaterThan(0));
     await userEvent.click(input, { force: true });
@@ -462,8 +462,8 @@ describe("every field", () => {
 
   it("keeps its number when the page is scrolled over it", async () => {
     const field = show("klor.field.number", { value: 3 });
-    await userEvent.click(field.input);
-    await userEvent.wheel(field.input, { delta: { y: 100 }, times: 3 });
+    await userEvent.click(field.__input);
+    await userEvent.wheel(field.__input, { delta: { y: 100 }, times: 3 });
     expect(field.getValue()).toBe(3);
   });
 
@@ -492,16 +492,16 @@ describe("choices", () => {
 
   it("open with a tap or a key and take what is tapped", async () => {
     const field = show("klor.field.picklist", { label: "Colour", options, value: "r" });
-    field.input.focus();
+    field.__input.focus();
     await userEvent.keyboard("{Enter}");
     await vi.waitFor(() => expect(document.activeElement?.textContent).toContain("Red"));
     await userEvent.keyboard("{ArrowDown}{Enter}");
-    expect([field.getValue(), field.input.value]).toEqual(["b", "Blue"]);
-    expect(document.activeElement).toBe(field.input);
-    const box = field.input.parentElement!;
+    expect([field.getValue(), field.__input.value]).toEqual(["b", "Blue"]);
+    expect(document.activeElement).toBe(field.__input);
+    const box = field.__input.parentElement!;
     await userEvent.click(box, { position: { x: box.offsetWidth - 20, y: 20 } }); // the arrow
     await userEvent.click(document.querySelector(".klor-picklist-overlay [data-index='2']")!);
-    expect([field.input.value, field.input.placeholder]).toEqual(["", "--None--"]);
+    expect([field.__input.value, field.__input.placeholder]).toEqual(["", "--None--"]);
     field.setReadOnly(true);
     expect([field.getValue(), readOnlyText(field)?.trim()]).toEqual(["noValue", ""]);
   });
@@ -514,19 +514,19 @@ describe("choices", () => {
     const handled = show("klor.field.picklist", { options, value: "r" });
     handled.setValueHandler({ value: "old" });
     for (const field of [created, set, handled]) {
-      expect([field.getValue(), field.input.value, field.getReadOnlyValue()]).toEqual(["old", "old", "old"]);
+      expect([field.getValue(), field.__input.value, field.getReadOnlyValue()]).toEqual(["old", "old", "old"]);
       expect(field.getValueHandler()).toEqual({ key: "old", value: "old" });
     }
   });
 
   it("of several values keep codes as they came, and order what is chosen", async () => {
     const field = show("klor.field.multipicklist", { options, value: "r;b;gone" });
-    expect([field.getValue(), field.input.value]).toEqual([["r", "b", "gone"], "Red;Blue"]);
+    expect([field.getValue(), field.__input.value]).toEqual([["r", "b", "gone"], "Red;Blue"]);
     const take = async (codes: string[]) => {
       await userEvent.click(document.querySelector(".klor-multipick-apply-button")!);
       await vi.waitFor(() => expect(field.getValue()).toEqual(codes));
     };
-    await userEvent.click(field.input);
+    await userEvent.click(field.__input);
     await take(["b", "gone", "r"]); // nobody has removed "gone"
     field.showPicker();
     await userEvent.click(page.getByRole("option", { name: "gone" }));
@@ -577,7 +577,7 @@ describe("references", () => {
     const heard = vi.fn();
     field.on("ontap", (_field, reference) => heard(reference));
     field.setValueHandler({ key: "a01", value: "Hotel <A>" });
-    await userEvent.click(field.input);
+    await userEvent.click(field.__input);
     field.setReadOnly(true);
     await userEvent.click(field.__readOnlyLabel!);
     expect(readOnlyText(field)).toBe("Hotel <A>");
@@ -597,7 +597,7 @@ describe("references", () => {
     await userEvent.keyboard("{Delete}");
     expect(field.getValue()).toBe("");
     await userEvent.keyboard("{Control>}z{/Control}");
-    expect([text.getValue(), field.input.value]).toEqual(["Gate 2", "Hotel"]);
+    expect([text.getValue(), field.__input.value]).toEqual(["Gate 2", "Hotel"]);
   });
 });
 
@@ -629,11 +629,11 @@ describe("a form", () => {
 
     const heard = vi.fn();
     form.on("isdirty", (_form, flag) => heard(flag));
-    await userEvent.type((form.editors[0] as TextField).input, " 2");
+    await userEvent.type((form.editors[0] as TextField).__input, " 2");
     await vi.waitFor(() => expect(heard.mock.calls).toEqual([[true]]));
 
     form.writeOption("data", second);
-    await userEvent.fill((form.editors[0] as TextField).input, "Tap");
+    await userEvent.fill((form.editors[0] as TextField).__input, "Tap");
     await userEvent.keyboard("{Enter}");
     expect([first.getData(), second.getData()]).toMatchObject([
       { id: 1, name: "Pump" },

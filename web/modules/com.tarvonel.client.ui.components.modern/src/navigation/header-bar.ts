@@ -24,14 +24,14 @@ const PARTS: Item[] = [
 export class KLORHeaderBar extends KLORHorizPanel<HeaderBarOptions> {
   static override readonly options: Defaults<KLORHeaderBar> = { ...KLORHorizPanel.options, baseCls: "klor-header-bar" };
 
-  protected override prepare(settings: HeaderBarOptions): HeaderBarOptions {
+  protected override __prepare(settings: HeaderBarOptions): HeaderBarOptions {
     const { leftItem: _left, centerItem: _center, rightItem: _right, ...others } = settings;
-    return super.prepare({ halign: "full", valign: "full", ...others, items: PARTS });
+    return super.__prepare({ halign: "full", valign: "full", ...others, items: PARTS });
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    const { leftItem = [], centerItem = [], rightItem = [] } = this.settings;
+    const { leftItem = [], centerItem = [], rightItem = [] } = this.__settings;
     this.setLeftItem(leftItem);
     this.setCenterItem(centerItem);
     this.setRightItem(rightItem);

@@ -57,7 +57,7 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
 
   constructor(settings: NavContainerOptions) {
     super(settings);
-    const { contentScrollable = "vertical", flexLeft = 1, flexRight = 4 } = this.settings;
+    const { contentScrollable = "vertical", flexLeft = 1, flexRight = 4 } = this.__settings;
     const layout = "vbox" as const;
     this.#links = KLORContainer.create({ layout, scrollable: "vertical", flex: flexLeft, cls: "klor-nav-links" });
     this.#content = KLORContainer.create({
@@ -68,18 +68,18 @@ export class KLORNavContainer extends KLORContainer<NavContainerOptions> {
     });
   }
 
-  protected override prepare(settings: NavContainerOptions): NavContainerOptions {
+  protected override __prepare(settings: NavContainerOptions): NavContainerOptions {
     const { contentScrollable: _, flexLeft: _left, flexRight: _right, items: _items, ...others } = settings;
     return { ...others, items: [this.#links, this.#content] };
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.addPanels([this.settings.items ?? []].flat());
-    joinTabStops(this.#links.innerElement, this.lifetime);
+    this.addPanels([this.__settings.items ?? []].flat());
+    joinTabStops(this.#links.innerElement, this.__lifetime);
     this.#links.innerElement.tabIndex = -1; // the links are made together with the sections
     const { innerElement } = this.#content;
-    const options = { passive: true, signal: this.lifetime };
+    const options = { passive: true, signal: this.__lifetime };
     for (const event of ["pointerdown", "wheel", "keydown"]) {
       innerElement.addEventListener(event, () => (this.#isChosen = false), options);
     }

@@ -81,7 +81,7 @@ describe("a message", () => {
   });
 
   it("isn't answered by who goes on typing below it", async () => {
-    const { input } = show("klor.field.text");
+    const { __input: input } = show("klor.field.text");
     await userEvent.type(input, "The pump");
     const typeOn = () =>
       document.activeElement!.dispatchEvent(

@@ -14,7 +14,7 @@ declare module "#lib/utils" {
 
 /** Goes back, unless its screen handles the tap. */
 export class KLORBackButton extends KLORButton {
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.on("tap", () => this.getHandler() || goBack(), undefined, { own: true });
   }

@@ -37,27 +37,27 @@ export class KLORDateTimePicker extends MomentPicker {
   /** The time of day that was given or chosen. It is kept while a day rolls by on which the clock skips it. */
   #time: [hours: number, minutes: number] = [0, 0];
 
-  protected override initialize(): void {
+  override initialize(): void {
     const parts = this.getDateOnly() ? this.#partsOfDay() : this.#partsOfMoment();
     this.#slots = parts.map((part) => [part, this.add<PickerSlot>(this.#createSlot(part))]);
     super.initialize();
-    this.setValue(this.settings.value);
-    this.floating.side = "bottom";
+    this.setValue(this.__settings.value);
+    this.__floating.side = "bottom";
     this.on("show", this.#centerSlots, this, { own: true });
     const finish = ({ key, target }: KeyboardEvent) =>
       key === "Enter" && !(target as Element).matches("button") && this.onDoneButtonTap();
-    this.innerElement.addEventListener("keydown", finish, { signal: this.lifetime });
+    this.innerElement.addEventListener("keydown", finish, { signal: this.__lifetime });
   }
 
   #centerSlots(): void {
-    for (const [, slot] of this.#slots) slot.center();
+    for (const [, slot] of this.#slots) slot.__center();
   }
 
   #createSlot({ title, flex, textOf = String, write, goFar }: Part): PickerSlot {
-    const slot = PickerSlot.create({ title, hasTitle: this.settings.useTitles, flex, textOf, goFar });
+    const slot = PickerSlot.create({ title, hasTitle: this.__settings.useTitles, flex, textOf, goFar });
     slot.on("slotpick", (_slot, value: number) => {
-      write(this.local, value);
-      this.showTime(slot); // some months have fewer days, and one day has no hour from two to three
+      write(this.__local, value);
+      this.__showTime(slot); // some months have fewer days, and one day has no hour from two to three
     });
     return slot;
   }
@@ -66,31 +66,31 @@ export class KLORDateTimePicker extends MomentPicker {
    * Without a value the picker starts with the exact minute. If it started with the last step of five minutes, work that has
    * just begun would end before its start.
    */
-  protected override take(value: unknown): void {
-    super.take(value);
+  protected override __take(value: unknown): void {
+    super.__take(value);
     this.#isEmpty = !value;
-    if (this.#isEmpty) this.local.setSeconds(0, 0);
-    this.#given = new Date(this.local);
+    if (this.#isEmpty) this.__local.setSeconds(0, 0);
+    this.#given = new Date(this.__local);
     this.#near = this.#given;
-    this.#day = this.local.getDate();
+    this.#day = this.__local.getDate();
     // if the clocks skip midnight, the day begins at one o'clock
-    const isMidnight = startOfDay(this.local) === this.local.getTime();
-    this.#time = isMidnight ? [0, 0] : [this.local.getHours(), this.local.getMinutes()];
+    const isMidnight = startOfDay(this.__local) === this.__local.getTime();
+    this.#time = isMidnight ? [0, 0] : [this.__local.getHours(), this.__local.getMinutes()];
   }
 
   /** Shows the time in all slots but the one that is still rolling. */
-  protected showTime(moved?: PickerSlot): void {
-    for (const [{ values, read }, slot] of this.#slots) if (slot !== moved) slot.take(values(), read(this.local));
+  protected __showTime(moved?: PickerSlot): void {
+    for (const [{ values, read }, slot] of this.#slots) if (slot !== moved) slot.__take(values(), read(this.__local));
   }
 
   override onDoneButtonTap(): void {
-    if (this.#isEmpty || this.isMoved) super.onDoneButtonTap();
+    if (this.#isEmpty || this.__isMoved) super.onDoneButtonTap();
     else this.hide();
   }
 
   #partsOfMoment(): Part[] {
-    const { minuteInterval = 5, rangeBefore = 60, rangeAfter = 365, ampmText = "AM/PM" } = this.settings;
-    const { dateText, hourText, minuteText } = this.settings;
+    const { minuteInterval = 5, rangeBefore = 60, rangeAfter = 365, ampmText = "AM/PM" } = this.__settings;
+    const { dateText, hourText, minuteText } = this.__settings;
     const date: Part = {
       title: dateText ?? translate("IPAD006_TAG231", "Date"),
       flex: 3,
@@ -108,14 +108,14 @@ export class KLORDateTimePicker extends MomentPicker {
         time.setFullYear(day.getFullYear(), day.getMonth(), this.#day);
         time.setHours(...this.#time);
       },
-      goFar: () => MonthChoice.open(this.element, this.local, (month) => this.#goTo(month)),
+      goFar: () => MonthChoice.open(this.element, this.__local, (month) => this.#goTo(month)),
     };
     const hour: Part = {
       title: hourText ?? translate("IPAD006_TAG233", "Hour"),
       flex: 1,
-      values: () => (this.is24Hours ? range(0, 23) : range(1, 12)),
-      read: (time) => (this.is24Hours ? time.getHours() : time.getHours() % 12 || 12),
-      write: (time, value) => this.#setHour(time, this.is24Hours ? value : (value % 12) + 12 * halfOfDay(time)),
+      values: () => (this.__is24Hours ? range(0, 23) : range(1, 12)),
+      read: (time) => (this.__is24Hours ? time.getHours() : time.getHours() % 12 || 12),
+      write: (time, value) => this.#setHour(time, this.__is24Hours ? value : (value % 12) + 12 * halfOfDay(time)),
     };
     const minute: Part = {
       title: minuteText ?? translate("IPAD006_TAG234", "Minute"),
@@ -133,14 +133,14 @@ export class KLORDateTimePicker extends MomentPicker {
       read: halfOfDay,
       write: (time, value) => this.#setHour(time, (time.getHours() % 12) + 12 * value),
     };
-    return this.is24Hours ? [date, hour, minute] : [date, hour, minute, half];
+    return this.__is24Hours ? [date, hour, minute] : [date, hour, minute, half];
   }
 
   #goTo(month: Date): void {
-    this.#moveToMonth(this.local, month.getFullYear(), month.getMonth());
-    this.local.setHours(...this.#time);
-    this.#near = new Date(this.local);
-    this.showTime();
+    this.#moveToMonth(this.__local, month.getFullYear(), month.getMonth());
+    this.__local.setHours(...this.#time);
+    this.#near = new Date(this.__local);
+    this.__showTime();
   }
 
   #setHour(time: Date, hours: number, minutes = time.getMinutes()): void {
@@ -150,11 +150,11 @@ export class KLORDateTimePicker extends MomentPicker {
 
   /** The slots of a day, in the order in which the user writes dates. */
   #partsOfDay(): Part[] {
-    const { yearFrom = THIS_YEAR - 5, yearTo = THIS_YEAR + 5, dayText, monthText, yearText } = this.settings;
+    const { yearFrom = THIS_YEAR - 5, yearTo = THIS_YEAR + 5, dayText, monthText, yearText } = this.__settings;
     const day: Part = {
       title: dayText ?? translate("IPAD006_TAG232", "Day"),
       flex: 1,
-      values: () => range(1, daysOfMonth(this.local.getFullYear(), this.local.getMonth())),
+      values: () => range(1, daysOfMonth(this.__local.getFullYear(), this.__local.getMonth())),
       read: (time) => time.getDate(),
       write: (time, value) => {
         this.#day = value;

@@ -82,7 +82,7 @@ describe("rolling slots", () => {
     await roll("AM/PM", "PM");
     await roll("Hour", "12");
     await press("Done");
-    expect([field.input.value, field.getValue()]).toEqual(["2026-01-31 12:07 PM", "2026-01-31 06:37:00"]);
+    expect([field.__input.value, field.getValue()]).toEqual(["2026-01-31 12:07 PM", "2026-01-31 06:37:00"]);
   });
 
   it("go on with each quick tap on the next value", async () => {
@@ -107,7 +107,7 @@ describe("rolling slots", () => {
     await roll("Date", "March 30, 2026");
     expect(chosen().slice(1)).toEqual(["2", "30"]);
     await press("Done");
-    expect(field.input.value).toBe("2026-03-30 02:30");
+    expect(field.__input.value).toBe("2026-03-30 02:30");
   });
 
   it("reach days of long ago by month and year", async () => {

@@ -32,7 +32,7 @@ it("adds up what is typed into fields for numbers", async () => {
     total += value;
   };
   for (const type of ["klor.field.number", "klor.field.currency", "klor.field.numberspinner"] as const) {
-    const { input } = show(type, { listeners: { change } });
+    const { __input: input } = show(type, { listeners: { change } });
     await userEvent.fill(input, "5");
     input.blur();
   }
@@ -43,15 +43,15 @@ it("refuses a percentage above 100 until it is replaced, also by code", () => {
   const field = show("klor.field.percent", { value: 150 });
   expect(field.isValid().isInvalid).toBe(true);
   field.setValue(50);
-  expect([field.getValue(), field.input.value, field.isValid().isInvalid]).toEqual([50, "50.00", false]);
+  expect([field.getValue(), field.__input.value, field.isValid().isInvalid]).toEqual([50, "50.00", false]);
 });
 
 it("tells a typed date as a date, like one that is chosen", async () => {
   const heard = vi.fn();
   const field = show("klor.field.datetime", { format: "YYYY-MM-DD HH:mm" });
   field.on("change", (_field, value) => heard(value));
-  await userEvent.fill(field.input, "2026-05-05 10:11");
-  field.input.blur();
+  await userEvent.fill(field.__input, "2026-05-05 10:11");
+  field.__input.blur();
   expect(heard.mock.calls).toEqual([[new Date("2026-05-05T10:11:00Z")]]);
 });
 

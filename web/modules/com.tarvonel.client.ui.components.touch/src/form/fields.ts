@@ -15,16 +15,16 @@ class KLORNumberField extends shared.KLORNumberField {
     return numberIn(this.getRawValue());
   }
 
-  protected override toldAs(value: unknown): unknown {
+  protected override __toldAs(value: unknown): unknown {
     return numberIn(value);
   }
 
   /** Also replaces a number out of range, unless somebody is correcting it. */
   override setValue(value: unknown): void {
-    const isLeft = this.getIsInvalid() && document.activeElement !== this.input;
-    if (isLeft) this.input.value = "";
+    const isLeft = this.getIsInvalid() && document.activeElement !== this.__input;
+    if (isLeft) this.__input.value = "";
     super.setValue(value);
-    if (isLeft) this.showValue(this.getRawValue());
+    if (isLeft) this.__showValue(this.getRawValue());
   }
 }
 
@@ -51,7 +51,7 @@ class KLORPercentField extends KLORDoubleField {
 }
 
 class KLORNumberSpinnerField extends shared.KLORNumberSpinnerField {
-  protected override toldAs(value: unknown): unknown {
+  protected override __toldAs(value: unknown): unknown {
     return numberIn(value);
   }
 }
@@ -67,20 +67,20 @@ class KLORDateTimeField extends shared.KLORDateTimeField {
     return super.getValue() ?? (this.getReturnType() === "string" ? "" : undefined);
   }
 
-  protected override toldAs(value: unknown): unknown {
-    return this.readDate(value);
+  protected override __toldAs(value: unknown): unknown {
+    return this.__readDate(value);
   }
 
-  protected override readDate(value: unknown): Date | undefined {
+  protected override __readDate(value: unknown): Date | undefined {
     if (!value || !(value instanceof Date || typeof value === "string")) return undefined;
-    return this.getDateOnly() ? super.readDate(value) : DatetimeUtil.parseGMTDate(value);
+    return this.getDateOnly() ? super.__readDate(value) : DatetimeUtil.parseGMTDate(value);
   }
 }
 
 class KLORDateField extends KLORDateTimeField {
   static override readonly options: Defaults<KLORDateField> = shared.KLORDateField.options;
 
-  protected override get defaultFormat(): string {
+  protected override get __defaultFormat(): string {
     return DatetimeUtil.getDefaultDateFormat();
   }
 }

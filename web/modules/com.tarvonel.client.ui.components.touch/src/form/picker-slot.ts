@@ -32,30 +32,30 @@ export class PickerSlot extends Component<PickerSlotOptions> {
   #values: number[] = [];
   #position = -1;
 
-  protected override construct(): void {
-    const { title, hasTitle = true } = this.settings;
+  protected override __construct(): void {
+    const { title, hasTitle = true } = this.__settings;
     this.element.classList.add("x-picker-slot");
     if (hasTitle) this.element.append(this.#createTitle());
     this.element.append(this.#window);
     this.#window.role = "listbox";
     this.#window.ariaLabel = title;
-    super.construct();
+    super.__construct();
   }
 
   #createTitle(): HTMLElement {
-    const { title, goFar } = this.settings;
+    const { title, goFar } = this.__settings;
     const name = { className: "x-picker-title", textContent: title };
     if (!goFar) return Object.assign(document.createElement("div"), name);
     const way = Object.assign(document.createElement("button"), name, { type: "button" });
     way.classList.add("goto-month");
-    way.addEventListener("click", goFar, { signal: this.lifetime });
+    way.addEventListener("click", goFar, { signal: this.__lifetime });
     this.#window.autofocus = true; // otherwise the title would get the focus first
     return way;
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    const { lifetime: signal } = this;
+    const { __lifetime: signal } = this;
     this.#window.addEventListener("scroll", () => this.#followScroll(), { signal });
     this.#window.addEventListener("click", (event) => this.#roll(this.#rows.indexOf(event.target as Element)), {
       signal,
@@ -68,24 +68,24 @@ export class PickerSlot extends Component<PickerSlotOptions> {
   }
 
   /** Sets the values and the chosen one, without events. */
-  take(values: number[], chosen: number): void {
+  __take(values: number[], chosen: number): void {
     const isSame = values.join() === this.#values.join();
     if (isSame && values[this.#position] === chosen) return; // it may still be rolling
     if (!isSame) this.#window.replaceChildren(...values.map((value) => this.#createRow(value)));
     this.#values = values;
     this.#mark(values.indexOf(chosen));
-    this.center();
+    this.__center();
   }
 
   #createRow(value: number): HTMLElement {
     const row = Object.assign(document.createElement("div"), { className: "x-picker-value" });
     row.role = "option";
-    row.textContent = this.settings.textOf(value);
+    row.textContent = this.__settings.textOf(value);
     return row;
   }
 
   /** Scrolls to the chosen value again: a slot that was off the screen has lost its scroll position. */
-  center(): void {
+  __center(): void {
     this.#window.scrollTop = this.#position * this.#rowHeight;
   }
 
@@ -103,7 +103,7 @@ export class PickerSlot extends Component<PickerSlotOptions> {
       event.preventDefault();
       this.#roll(Math.min(Math.max(this.#position + step, 0), this.#values.length - 1));
     } else if (isWriting(event)) {
-      const texts = this.#values.map(this.settings.textOf);
+      const texts = this.#values.map(this.__settings.textOf);
       this.#roll(this.#typeAhead.find(event, texts, this.#position) ?? -1);
     }
   }
@@ -112,7 +112,7 @@ export class PickerSlot extends Component<PickerSlotOptions> {
   #roll(position: number): void {
     if (!(position in this.#values)) return;
     this.#pick(position);
-    this.center();
+    this.__center();
   }
 
   #pick(position: number): void {

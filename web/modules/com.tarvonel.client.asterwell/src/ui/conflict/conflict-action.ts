@@ -33,10 +33,10 @@ export class ConflictAction extends SelectField<Options> {
     cls: "klor-picklist-field",
   };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.setPlaceHolder(`${translateWords("Select action")}...`);
-    this.setOptions(choicesFor(this.settings.record.getData() as unknown as SyncConflict) as object[] as never);
+    this.setOptions(choicesFor(this.__settings.record.getData() as unknown as SyncConflict) as object[] as never);
   }
 }
 

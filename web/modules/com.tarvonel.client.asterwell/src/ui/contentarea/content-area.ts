@@ -23,16 +23,16 @@ export class ContentArea extends Container<ScreenOptions> {
   };
 
   readonly meta!: Metamodel;
-  readonly tree = IBTree.create({ meta: this.settings.meta });
+  readonly tree = IBTree.create({ meta: this.__settings.meta });
   readonly #information = RecordInformation.create();
   readonly #record = RecordPage.create({
-    meta: this.settings.meta,
+    meta: this.__settings.meta,
     tree: this.tree,
     parentPanelContext: this.#information,
   });
   #details?: RecordDetails;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.#record.on("entitled", (kind?: NodeType) => this.#information.showKind(kind));
     this.#information.tabPanel.add(this.#record);

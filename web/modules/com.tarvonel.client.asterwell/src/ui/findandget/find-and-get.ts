@@ -48,7 +48,7 @@ export class FindAndGet extends Panel<ScreenOptions> {
   #kind = "FIND_BY_IB";
   readonly #fill = fillByText(this.#grid, (text) => this.#askOrg(text));
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     const title = translate("GRLENS001_TAG027");
     const bar = TitleBar.create({ cls: "dpx-console-titlebar explorer-title", title, docked: "top" });
@@ -156,7 +156,7 @@ export class FindAndGet extends Panel<ScreenOptions> {
   async #startSync(): Promise<void> {
     const IBs = this.#grid.getSelections().map((machine) => String(machine.get("Id")));
     const syncType = (await isFilled()) ? this.#syncType : "initial";
-    application().getRootContainer().syncs.startSync(syncType, { IBs });
+    application().getRootContainer().__syncs.startSync(syncType, { IBs });
   }
 }
 

@@ -21,12 +21,12 @@ export class Home extends Panel<HomeOptions> {
 
   readonly meta!: Metamodel;
   readonly root!: Root;
-  readonly #contentArea = ContentArea.create({ meta: this.settings.meta });
+  readonly #contentArea = ContentArea.create({ meta: this.__settings.meta });
   readonly tree = this.#contentArea.tree;
   /** Missing inside the application, whose window has its own bar there. */
   #title?: Title;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.add([ToolBarItems.create({ meta: this.meta, contentarea: this.#contentArea }), this.#contentArea]);
     if (!application().isAppEmbedded()) this.#addTitle();
@@ -59,7 +59,7 @@ export class Home extends Panel<HomeOptions> {
   #followSync({ data }: Event<SyncStatus>): void {
     const isStart = data?.type === "start";
     if (isStart || data?.type === "complete" || data?.type === "canceled") {
-      this.#title!.entry("syncData").setDisabled(isStart);
+      this.#title!.__entry("syncData").setDisabled(isStart);
     }
   }
 

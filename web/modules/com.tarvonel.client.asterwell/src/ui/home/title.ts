@@ -18,11 +18,11 @@ export class Title extends TitleBar<TitleOptions> {
   readonly #ring = sign("logo spinner x-spinner");
   #menu!: MenuButton;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.element.querySelector(".x-title")!.append(this.#logo, this.#ring);
     this.showLoading(false);
-    const { entries: menuItems } = this.settings;
+    const { entries: menuItems } = this.__settings;
     this.#menu = this.add(
       MenuButton.create({ ariaLabel: translateWords("Menu"), iconCls: "menu", ui: "klor-default", menuItems }),
     );
@@ -38,8 +38,8 @@ export class Title extends TitleBar<TitleOptions> {
     return this.#menu.getMenu();
   }
 
-  entry(itemId: string): Component {
-    return this.#menu.entries.find((entry) => entry.getItemId() === itemId)!;
+  __entry(itemId: string): Component {
+    return this.#menu.__entries.find((entry) => entry.getItemId() === itemId)!;
   }
 }
 

@@ -59,7 +59,7 @@ export class IBSearch extends Panel<ScreenOptions> {
   /** The customer whose machines are listed. The tree may already be changing to another one. */
   #accountId?: string;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     const items = [
       Label.create({ text: translate("GRLENS001_TAG053") }),
@@ -128,7 +128,7 @@ export class IBSearch extends Panel<ScreenOptions> {
 
   /** In a field with text, the Escape key only clears the text. */
   #leaveByKey({ key, target, defaultPrevented }: KeyboardEvent): void {
-    const isForText = target === this.#field.input && textOf(this.#field) !== "";
+    const isForText = target === this.#field.__input && textOf(this.#field) !== "";
     if (key === "Escape" && !defaultPrevented && !isForText) this.#leave();
   }
 

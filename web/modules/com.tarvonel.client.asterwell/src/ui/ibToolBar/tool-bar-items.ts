@@ -23,7 +23,7 @@ export class ToolBarItems extends Container<ToolBarOptions> {
   readonly meta!: Metamodel;
   readonly contentarea!: ContentArea;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.add([
       Button.create({

@@ -67,7 +67,7 @@ export class TreeChanges {
       const parent = this.#find(node?.parentId);
       // a filter may hide any of them
       for (const next of [parent ?? [], installedBase.top].flat()) if (await this.tree.selectTreeNode(next.id)) return;
-      this.tree.choice.forget();
+      this.tree.__choice.forget();
     });
   }
 

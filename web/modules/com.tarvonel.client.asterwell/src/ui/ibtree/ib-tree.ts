@@ -46,23 +46,23 @@ export class IBTree extends TreeMembers {
   readonly meta!: Metamodel;
   /** The nodes of the tree, for other screens to find and change. */
   readonly installedBase = new InstalledBase();
-  readonly changes = new TreeChanges(this);
-  readonly head = TreeHead.create();
+  readonly __changes = new TreeChanges(this);
+  readonly __head = TreeHead.create();
   readonly filters = TreeFilters.create();
   readonly view = NodeView.create({ installedBase: this.installedBase });
   readonly #reader = new TreeReader(this.installedBase, {
     isOpen: (node) => this.view.isExpanded(node),
-    filters: () => this.filters.expressions,
+    filters: () => this.filters.__expressions,
   });
-  readonly choice = new TreeChoice(this, this.view, this.#reader);
+  readonly __choice = new TreeChoice(this, this.view, this.#reader);
   /** Only the tree that was requested last is shown. */
   #latestLoad = 0;
   #latestMessage?: LaunchMessage;
   #runningActions = 0;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.add([this.head, this.filters, this.view]);
+    this.add([this.__head, this.filters, this.view]);
     this.installedBase.on("change", () => this.view.showNodes());
     this.installedBase.on("loaded", (parts: IBNode[]) => {
       const rows = parts.map(({ id: Id, text: Name }) => ({ Id, Name }));
@@ -71,14 +71,14 @@ export class IBTree extends TreeMembers {
     // if the parts can't be read, the machine closes, so that the technician can open it again for another try
     this.view.on("afteritemexpand", (node: IBNode) => this.loadParts(node).catch(() => this.view.collapseNode(node)));
     this.view.on("move", async (node: IBNode, target: IBNode) => {
-      await this.changes.move(node, target);
+      await this.__changes.move(node, target);
       this.view.expandNode(target);
     });
-    this.head.on("account", () => void this.#load("first place"));
-    this.head.on("customer", () => this.choice.chooseCustomer());
-    this.head.on("options", () => this.toggleOptions());
+    this.__head.on("account", () => void this.#load("first place"));
+    this.__head.on("customer", () => this.__choice.chooseCustomer());
+    this.__head.on("options", () => this.toggleOptions());
     this.filters.on("change", () => this.#followFilters());
-    this.meta.bind("MODEL.UPDATE", () => this.filters.offer(this.meta.filters, this.meta.state.filters));
+    this.meta.bind("MODEL.UPDATE", () => this.filters.__offer(this.meta.filters, this.meta.state.filters));
     this.#followOthers();
   }
 
@@ -110,12 +110,12 @@ export class IBTree extends TreeMembers {
   }
 
   getSelectedNode(): IBNode | undefined {
-    return this.installedBase.find(this.choice.node?.id);
+    return this.installedBase.find(this.__choice.node?.id);
   }
 
   /** The target of actions: the chosen node, or the customer if none is chosen. */
   getTarget(): IBNode | undefined {
-    return this.choice.node ? this.getSelectedNode() : this.#customer;
+    return this.__choice.node ? this.getSelectedNode() : this.#customer;
   }
 
   /** A node and everything above it, up to the customer. */
@@ -190,12 +190,12 @@ export class IBTree extends TreeMembers {
     if (!accountId) {
       if (isFromFerrodesk) application().getAppFocus();
       application().showQuickMessage("error", translate("GRLENS001_TAG119"));
-      if (!this.head.accountId) await this.#load();
+      if (!this.__head.accountId) await this.#load();
       return;
     }
     if (isFromFerrodesk) this.filters.removeOrders();
     this.filters.clear();
-    this.head.accountId = accountId;
+    this.__head.accountId = accountId;
     if (isOrder(message) && sourceRecordName) {
       this.filters.tickOrder(sourceRecordName, { accountId, recordIds: [...recordIds] });
     }
@@ -211,7 +211,7 @@ export class IBTree extends TreeMembers {
   /** A work order's machines may belong to another customer. */
   #followFilters(): void {
     const { shownAlone } = this.filters;
-    if (shownAlone) this.head.accountId = shownAlone.accountId;
+    if (shownAlone) this.__head.accountId = shownAlone.accountId;
     void this.#load(shownAlone && { recordIds: shownAlone.recordIds });
   }
 
@@ -226,20 +226,20 @@ export class IBTree extends TreeMembers {
     // even a cancelled data sync may have removed records
     const mayShowRemoved = type === "canceled" && syncType === "incremental" && this.installedBase.top.length > 0;
     if (!mayShowRemoved && (type !== "complete" || !CHANGING.includes(syncType))) return;
-    if (syncType === "initial") this.head.accountId = undefined;
+    if (syncType === "initial") this.__head.accountId = undefined;
     if (syncType === "purge" || syncType === "reset") this.filters.removeOrders();
     this.#showNews();
   }
 
   /** Shows what has changed in the records, but nothing over text that is being typed. */
   #showNews(): void {
-    this.choice.followSync();
+    this.__choice.followSync();
     void this.readAnew();
   }
 
   /** Reads another tree while the technician waits. Without a wish, the choice stays. */
   async #load(wish?: Wish): Promise<void> {
-    if (wish) this.choice.wishFor(wish);
+    if (wish) this.__choice.wishFor(wish);
     application().blockUI();
     try {
       await this.#read(false);
@@ -258,7 +258,7 @@ export class IBTree extends TreeMembers {
     const isLatest = () => load === this.#latestLoad;
     try {
       const { revision } = this.installedBase;
-      const accountId = await this.head.findAccount(isAfterSync);
+      const accountId = await this.__head.findAccount(isAfterSync);
       this.view.renewIds(currentIdOf);
       const { top, records } = await this.#reader.read(accountId);
       if (!isLatest()) return;
@@ -274,12 +274,12 @@ export class IBTree extends TreeMembers {
         this.view.narrowTo(shownAlone);
       });
       this.#tellAccount(accountId);
-      this.view.setAriaLabel(this.head.showAccount(records.accounts));
-      this.head.showFilters(this.filters);
-      this.lockAccount();
+      this.view.setAriaLabel(this.__head.showAccount(records.accounts));
+      this.__head.showFilters(this.filters);
+      this.__lockAccount();
       for (const id of shownAlone ?? []) await this.#reader.find(id);
       await this.#reader.findIncomplete();
-      if (isLatest()) await this.choice.settle(isLatest, { wasOpen, isAfterSync });
+      if (isLatest()) await this.__choice.settle(isLatest, { wasOpen, isAfterSync });
     } catch (reason) {
       // records that can't be read aren't gone, so the tree stays as it is
       KLOR.getLoggingService().getLogger("IBTREE").error(reason);

@@ -8,7 +8,7 @@ import { MovableTree } from "./movable-tree.ts";
 
 /** Nodes with an even number accept others. */
 class Shelves extends MovableTree {
-  protected override canTake(target: TreeNode, node: TreeNode): boolean {
+  protected override __canTake(target: TreeNode, node: TreeNode): boolean {
     return target !== node && Number(target.id) % 2 === 0;
   }
 }

@@ -38,10 +38,10 @@ export abstract class MovableTree<Options extends TreeOptions = TreeOptions> ext
   #pointer = { x: 0, y: 0 };
 
   /** Whether `node` may be put into `target`. */
-  protected abstract canTake(target: TreeNode, node: TreeNode): boolean;
+  protected abstract __canTake(target: TreeNode, node: TreeNode): boolean;
 
-  protected override initializeRows(): void {
-    super.initializeRows();
+  protected override __initializeRows(): void {
+    super.__initializeRows();
     const gestures = {
       longpress: (start: PointerEvent) => this.#lift(start),
       dragstart: (start: PointerEvent) => {
@@ -51,11 +51,11 @@ export abstract class MovableTree<Options extends TreeOptions = TreeOptions> ext
       drag: (_move: unknown, event: PointerEvent) => this.#carry(event),
       dragend: (_move: unknown, { type }: PointerEvent) => type === "pointerup" && this.#letGo(),
     };
-    listenToGestures(this.bodyElement, gestures, this.lifetime);
+    listenToGestures(this.__bodyElement, gestures, this.__lifetime);
   }
 
   #lift(start: PointerEvent): void {
-    const row = this.rowOf(start.target);
+    const row = this.__rowOf(start.target);
     const node = (row?.record as NodeRecord | undefined)?.node;
     if (!row || node?.id === undefined || this.#carried) return;
     const label = document.createElement("div");
@@ -71,7 +71,7 @@ export abstract class MovableTree<Options extends TreeOptions = TreeOptions> ext
     const { signal } = way;
     for (const end of ["pointerup", "pointercancel"]) window.addEventListener(end, putDown, { signal });
     window.addEventListener("keydown", ({ key }) => key === "Escape" && putDown(), { signal });
-    this.lifetime.addEventListener("abort", putDown, { signal });
+    this.__lifetime.addEventListener("abort", putDown, { signal });
     this.element.append(label);
     this.element.closest(".explorer-tree")?.classList.add("explorer-dragging");
     this.#carry(start);
@@ -88,13 +88,13 @@ export abstract class MovableTree<Options extends TreeOptions = TreeOptions> ext
     const { node, label } = this.#carried!;
     const { x, y } = this.#pointer;
     const touched = document.elementFromPoint(x, y);
-    const row = this.bodyElement.contains(touched) ? this.rowOf(touched) : undefined;
+    const row = this.__bodyElement.contains(touched) ? this.__rowOf(touched) : undefined;
     const below = (row?.record as NodeRecord | undefined)?.node;
-    this.#target = below && this.canTake(below, node) ? below : undefined;
+    this.#target = below && this.__canTake(below, node) ? below : undefined;
     const { width, height } = label.getBoundingClientRect();
     const top = (row?.element.getBoundingClientRect().top ?? y) - height - 2;
     Object.assign(label.style, { left: `${Math.max(x - width / 2, 8)}px`, top: `${Math.max(top, 0)}px` });
-    this.draw();
+    this.__draw();
   }
 
   #scrollAtEdges(step = STEP): void {
@@ -126,13 +126,13 @@ export abstract class MovableTree<Options extends TreeOptions = TreeOptions> ext
     this.#carried = undefined;
     this.#target = undefined;
     this.element.closest(".explorer-tree")?.classList.remove("explorer-dragging");
-    this.draw();
+    this.__draw();
   }
 
-  protected override rowClassesOf(record: Model): string[] {
+  protected override __rowClassesOf(record: Model): string[] {
     const { node } = record as NodeRecord;
-    const takes = this.#carried && this.canTake(node, this.#carried.node);
+    const takes = this.#carried && this.__canTake(node, this.#carried.node);
     const isTarget = node === this.#target;
-    return [...super.rowClassesOf(record), takes ? "explorer-takes" : "", isTarget ? "explorer-target" : ""];
+    return [...super.__rowClassesOf(record), takes ? "explorer-takes" : "", isTarget ? "explorer-target" : ""];
   }
 }

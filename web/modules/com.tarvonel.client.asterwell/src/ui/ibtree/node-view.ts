@@ -44,9 +44,9 @@ export class NodeView extends MovableTree<NodeViewOptions> {
   /** The nodes above the wanted records, which are shown as well. */
   #aboveWanted = new Set<string>();
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    const { lifetime: signal } = this;
+    const { __lifetime: signal } = this;
     matchMedia("(orientation: portrait)").addEventListener("change", () => this.centerChoice(), { signal });
   }
 
@@ -93,7 +93,7 @@ export class NodeView extends MovableTree<NodeViewOptions> {
   /** Scrolls so that the chosen node and the nodes in it can be seen. */
   centerChoice(): void {
     const [chosen] = this.getSelections();
-    if (chosen && this.isChoiceOpen) this.showRow(this.getStore()!.indexOf(chosen), "center");
+    if (chosen && this.isChoiceOpen) this.__showRow(this.getStore()!.indexOf(chosen), "center");
   }
 
   /** Focuses the chosen node, so that the arrow keys continue from there. */
@@ -108,13 +108,13 @@ export class NodeView extends MovableTree<NodeViewOptions> {
     super.showNodes();
   }
 
-  protected override childrenOf(node?: IBNode): TreeNode[] {
+  protected override __childrenOf(node?: IBNode): TreeNode[] {
     const children = this.#allIn(node);
     if (!this.hidesKinds) return children;
     const isHidden = (child: TreeNode) => [...this.#nodeFilters].some((name) => NODE_FILTERS[name](child as IBNode));
     return children.flatMap((child) => {
       if (!isHidden(child)) return child;
-      return (child as IBNode).isSwapped ? [] : this.childrenOf(child as IBNode);
+      return (child as IBNode).isSwapped ? [] : this.__childrenOf(child as IBNode);
     });
   }
 
@@ -138,22 +138,22 @@ export class NodeView extends MovableTree<NodeViewOptions> {
     return waiting;
   }
 
-  protected override canTake(target: TreeNode, node: TreeNode): boolean {
+  protected override __canTake(target: TreeNode, node: TreeNode): boolean {
     const { installedBase } = this;
     const carried = installedBase.find((node as IBNode).id); // a sync may have changed its id, or removed it
     return carried !== undefined && canMove(installedBase.pathOf(carried), installedBase.pathOf(target as IBNode));
   }
 
-  protected override describeRow(row: HTMLElement, node: TreeNode): void {
+  protected override __describeRow(row: HTMLElement, node: TreeNode): void {
     row.dataset["kind"] = (node as IBNode).nodeType;
   }
 
   /** The placeholder for unread parts can't be chosen. */
-  protected override doItemSelect(record: Model): void {
+  override doItemSelect(record: Model): void {
     if ((record as NodeRecord).node.id !== undefined) super.doItemSelect(record);
   }
 
-  protected override drawIcon(node: TreeNode): TemplateResult {
+  protected override __drawIcon(node: TreeNode): TemplateResult {
     const { picture } = node as IBNode;
     if (!picture || this.#missingPictures.has(picture)) return html`<span class="x-tree-icon"></span>`;
     return html`<img class="x-tree-icon" alt="" src=${picture} @error=${() => this.#dropPicture(picture)} />`;
@@ -162,16 +162,16 @@ export class NodeView extends MovableTree<NodeViewOptions> {
   /** If the device doesn't have a picture, the icon for the kind of node is shown. */
   #dropPicture(picture: string): void {
     this.#missingPictures.add(picture);
-    this.draw();
+    this.__draw();
   }
 
-  protected override textOf(node: TreeNode): unknown {
+  protected override __textOf(node: TreeNode): unknown {
     return this.installedBase.isMarked(node as IBNode) ? `${node.text}*` : node.text;
   }
 
-  protected override drawRow(record: Model): TemplateResult {
+  protected override __drawRow(record: Model): TemplateResult {
     const isIncomplete = this.installedBase.isIncomplete((record as NodeRecord).node as IBNode);
     const sign = isIncomplete ? html`<span class="x-sign icon-warning" aria-hidden="true"></span>` : nothing;
-    return html`${super.drawRow(record)}${sign}`;
+    return html`${super.__drawRow(record)}${sign}`;
   }
 }

@@ -52,25 +52,25 @@ export class TreeFilters extends Container {
   };
 
   #configured: ConfiguredFilter[] = [];
-  orders: TransientFilter[] = [];
+  __orders: TransientFilter[] = [];
 
   /** The conditions of the office's ticked filters. */
-  get expressions(): FilterExpression[] {
+  get __expressions(): FilterExpression[] {
     return this.#configured.filter(({ box }) => box.isChecked()).flatMap(({ filter }) => filter.expression ?? []);
   }
 
   /** The only machines to show, if a work order's filter is ticked. */
   get shownAlone(): OrderMachines | undefined {
-    return this.orders.find((order) => order.isChecked())?.machines;
+    return this.__orders.find((order) => order.isChecked())?.machines;
   }
 
   get isTicked(): boolean {
-    return this.expressions.length > 0 || this.shownAlone !== undefined;
+    return this.__expressions.length > 0 || this.shownAlone !== undefined;
   }
 
   /** Offers the office's filters. Those with the same name as before keep their ticks. */
-  offer(filters: TreeFilter[] = [], saved: Record<string, boolean> = {}): void {
-    const before = JSON.stringify(this.expressions);
+  __offer(filters: TreeFilter[] = [], saved: Record<string, boolean> = {}): void {
+    const before = JSON.stringify(this.__expressions);
     const ticks = Object.fromEntries(this.#configured.map(({ filter, box }) => [filter.name, box.isChecked()]));
     for (const { box } of this.#configured) this.remove(box);
     this.#configured = filters.map((filter) => ({
@@ -79,17 +79,17 @@ export class TreeFilters extends Container {
     }));
     const boxes = this.#configured.map(({ box }) => box);
     this.insert(0, boxes);
-    if (JSON.stringify(this.expressions) !== before) this.fire("change", this);
+    if (JSON.stringify(this.__expressions) !== before) this.fire("change", this);
   }
 
   /** Ticks the filter of a work order, by the order's number. Creates the filter if it doesn't exist yet. */
   tickOrder(name: string, machines: OrderMachines): void {
-    let order = this.orders.find((each) => each.getAlias() === name);
+    let order = this.__orders.find((each) => each.getAlias() === name);
     if (order) order.machines = machines;
     else {
       order = new TransientFilter(this.#createBox(name, false), machines);
       order.box.addCls("explorer-order");
-      this.orders.push(order);
+      this.__orders.push(order);
       this.add(order.box);
       if (!matchMedia(LOW).matches) this.show();
     }
@@ -98,7 +98,7 @@ export class TreeFilters extends Container {
 
   /** Fires no "change", since the technician hasn't tapped these boxes. */
   #tickOnly(order?: CheckField): void {
-    for (const { box } of this.orders) box.quietly(() => box.setChecked(box === order));
+    for (const { box } of this.__orders) box.quietly(() => box.setChecked(box === order));
   }
 
   /** Unticks all filters, so that the technician sees everything. */
@@ -108,15 +108,15 @@ export class TreeFilters extends Container {
   }
 
   removeOrders(): void {
-    if (this.orders.length > 0) this.hide(); // the filters of work orders had opened the panel
-    for (const { box } of this.orders) this.remove(box);
-    this.orders = [];
+    if (this.__orders.length > 0) this.hide(); // the filters of work orders had opened the panel
+    for (const { box } of this.__orders) this.remove(box);
+    this.__orders = [];
   }
 
   #createBox(label: string, checked: boolean): CheckField {
     const box = CheckField.create({ label, checked, labelAlign: "right", width: "100%" });
     box.on("change", () => {
-      if (box.isChecked() && this.orders.some((order) => order.box === box)) this.#tickOnly(box);
+      if (box.isChecked() && this.__orders.some((order) => order.box === box)) this.#tickOnly(box);
       this.fire("change", this);
     });
     return box;

@@ -42,7 +42,7 @@ export class TreeHead extends Container {
     handler: () => this.fire("options"),
   });
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.add([this.#menu, this.#filter]);
     this.#menu.on("open", () => this.#offerAccounts());
@@ -89,7 +89,7 @@ export class TreeHead extends Container {
     this.#offered = offered;
     this.#menu.setMenuItems(accounts.map((account) => this.#entryOf(account)));
     const current = accounts.findIndex(({ Id }) => Id === this.accountId);
-    this.#menu.entries[current]?.element.setAttribute("aria-current", "true");
+    this.#menu.__entries[current]?.element.setAttribute("aria-current", "true");
   }
 
   #entryOf(account: StoredRecord) {

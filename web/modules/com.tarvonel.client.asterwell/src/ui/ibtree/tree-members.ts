@@ -13,8 +13,8 @@ import type { TreeHead } from "./tree-head.ts";
 /** The tree's methods for other modules and an office's own code. */
 export abstract class TreeMembers extends Container<ScreenOptions> {
   abstract readonly installedBase: InstalledBase;
-  abstract readonly changes: TreeChanges;
-  abstract readonly head: TreeHead;
+  abstract readonly __changes: TreeChanges;
+  abstract readonly __head: TreeHead;
   abstract readonly filters: TreeFilters;
   abstract readonly view: NodeView;
 
@@ -31,7 +31,7 @@ export abstract class TreeMembers extends Container<ScreenOptions> {
 
   toggleOptions(): void {
     this.filters.setHidden(!this.filters.isHidden());
-    this.head.showFilters(this.filters);
+    this.__head.showFilters(this.filters);
   }
 
   getOptionsPanel(): Container {
@@ -40,11 +40,11 @@ export abstract class TreeMembers extends Container<ScreenOptions> {
 
   /** The conditions of the office's ticked filters. */
   getFilterExpressions(): FilterExpression[] {
-    return this.filters.expressions;
+    return this.filters.__expressions;
   }
 
   getTransientFilters(): TransientFilter[] {
-    return this.filters.orders;
+    return this.filters.__orders;
   }
 
   deleteTransientFilters(): void {
@@ -70,38 +70,38 @@ export abstract class TreeMembers extends Container<ScreenOptions> {
   }
 
   #narrow(filter: string, isNarrowed: boolean): void {
-    const order = this.filters.orders.find((each) => each.getAlias() === filter);
+    const order = this.filters.__orders.find((each) => each.getAlias() === filter);
     order?.setChecked(isNarrowed);
     if (isNodeFilter(filter)) this.view.hideKind(filter, isNarrowed);
-    this.lockAccount();
+    this.__lockAccount();
   }
 
   enableAccountsMenuBarButton(): void {
-    this.head.lockAccount(false);
+    this.__head.lockAccount(false);
   }
 
   disableAccountsMenuBarButton(): void {
-    this.head.lockAccount(true);
+    this.__head.lockAccount(true);
   }
 
   /** All machines of a work order belong to one customer, so no other one can be chosen meanwhile. */
-  protected lockAccount(): void {
-    this.head.lockAccount(this.filters.shownAlone !== undefined || this.view.hidesKinds);
+  protected __lockAccount(): void {
+    this.__head.lockAccount(this.filters.shownAlone !== undefined || this.view.hidesKinds);
   }
 
   /** Adds a machine for each product, or one place. */
   async addToTree(products: readonly Values[], parent: IBNode, nodeType: NodeType): Promise<void> {
-    if (nodeType === "IB") await this.changes.addMachines(products, parent);
-    else if (nodeType !== "ACCOUNT") await this.changes.addPlace(nodeType, parent);
+    if (nodeType === "IB") await this.__changes.addMachines(products, parent);
+    else if (nodeType !== "ACCOUNT") await this.__changes.addPlace(nodeType, parent);
   }
 
   /** Shows a copy that has already been stored, next to its original. */
   async addClonedToTree(copy: StoredRecord, original: IBNode, _nodeType: "IB", cascade: boolean): Promise<void> {
-    return this.changes.showCopy(copy, original, cascade);
+    return this.__changes.showCopy(copy, original, cascade);
   }
 
   async deleteFromTree(node: IBNode): Promise<void> {
-    return this.changes.delete(node);
+    return this.__changes.delete(node);
   }
 
   updateRecordName(recordId: string, name: string): void {

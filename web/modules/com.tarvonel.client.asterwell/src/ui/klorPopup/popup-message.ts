@@ -9,7 +9,7 @@ interface PopupOptions extends MessageBoxOptions {
 class PopupMessage extends MessageBox<PopupOptions> {
   #closed: { close(): void } = this;
 
-  protected override prepare({ title, text }: PopupOptions): PopupOptions {
+  protected override __prepare({ title, text }: PopupOptions): PopupOptions {
     const items = [Label.create({ itemId: "msglblId", padding: 8, text })];
     const handler = () => this.#closed.close();
     const buttons = [{ itemId: "okBtnId", text: translate("GRLENS001_TAG112"), cls: "x-main-button", handler }];

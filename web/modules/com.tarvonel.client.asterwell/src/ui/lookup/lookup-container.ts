@@ -17,7 +17,7 @@ class LookupContainer extends Container<LookupContainerOptions> {
   readonly #field = this.#createField();
 
   #createField(): ReferenceField {
-    const { label, objectName, columns, searchColumns, mvcEvent, fld } = this.settings;
+    const { label, objectName, columns, searchColumns, mvcEvent, fld } = this.__settings;
     const settings: ReferenceOptions = {
       label,
       labelAlign: "top",
@@ -31,7 +31,7 @@ class LookupContainer extends Container<LookupContainerOptions> {
     return ReferenceField.create(settings);
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.add(this.#field);
   }

@@ -40,7 +40,7 @@ const WHOSE: [kind: NodeType, fields: string[]][] = [
  * that the field always refers to a real record.
  */
 export class ReferenceField extends KLORLookupField implements RecordField {
-  declare readonly settings: ReferenceOptions;
+  declare readonly __settings: ReferenceOptions;
   readonly describe!: FieldDescribe;
   #id = "";
   #recordId = "";
@@ -49,13 +49,13 @@ export class ReferenceField extends KLORLookupField implements RecordField {
   /** The value before the field was cleared. */
   #cleared: Values = {};
 
-  protected override prepare(settings: ReferenceOptions): ReferenceOptions {
+  protected override __prepare(settings: ReferenceOptions): ReferenceOptions {
     const { label, fld } = settings;
     const describe = { name: label ?? "", label, referenceTo: fld?.referenceTo ?? undefined };
-    return super.prepare({ describe, ...settings }) as ReferenceOptions;
+    return super.__prepare({ describe, ...settings }) as ReferenceOptions;
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.on("ontap", () => void this.#choose());
   }
@@ -101,8 +101,8 @@ export class ReferenceField extends KLORLookupField implements RecordField {
 
   /** Fires no "change", since this isn't an edit by the technician. */
   #show(name: string): void {
-    this.keepOption("value", name);
-    this.showValue(name);
+    this.__keepOption("value", name);
+    this.__showValue(name);
     this.updateReadOnlyValue();
   }
 
@@ -122,7 +122,7 @@ export class ReferenceField extends KLORLookupField implements RecordField {
 
   get #lookup(): Lookup {
     const { describe } = this;
-    const { meta, columns, searchColumns, mvcEvent } = this.settings;
+    const { meta, columns, searchColumns, mvcEvent } = this.__settings;
     const [objectName = ""] = describe.referenceTo ?? [];
     const title = `${describe.label} ${translate("IPAD014_TAG136", "Lookup")}`;
     const find: Lookup["find"] = (question) => findBy(mvcEvent || "GET_RECORDS", { ...question, doQueryQDL: true });
@@ -133,7 +133,7 @@ export class ReferenceField extends KLORLookupField implements RecordField {
     return { title, objectName, columns: meta.productDisplayFields, searchColumns: meta.productSearchFields, find };
   }
 
-  protected override doClearIconTap(): void {
+  override doClearIconTap(): void {
     this.#take({});
   }
 

@@ -36,7 +36,7 @@ export class Progress extends Panel<ScreenOptions> {
   readonly #sync = explorerSync();
   #stepCount = 0;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     const pictures = KLORCarousel.create({ cls: "explorer-pictures", flex: 1 });
     pictures.setContent("<i></i><i></i><i></i>");

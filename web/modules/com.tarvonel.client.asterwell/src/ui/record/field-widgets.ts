@@ -47,7 +47,7 @@ export function createWidget({ describe, readOnly, required }: PageField, contex
   if (name === "RecordTypeId") {
     const field = create("RecordTypeField", { recordTypeMappings: recordTypes }) as ChoiceField;
     // the record's type is shown even if the technician can't choose it
-    field.offer(field.choices.filter(({ value }) => !closedRecordTypes.includes(value)));
+    field.__offer(field.choices.filter(({ value }) => !closedRecordTypes.includes(value)));
     return field;
   }
   if (NUMBER_TYPES.includes(type ?? "")) return KLORNumberField.create({ ...common, ...numberLimits(describe) });
@@ -101,22 +101,22 @@ export class ChoiceField extends KLORPicklistField<ChoiceOptions> {
 
   readonly choices: readonly ChoiceOption[] = [];
 
-  protected override prepare(settings: ChoiceOptions): ChoiceOptions {
+  protected override __prepare(settings: ChoiceOptions): ChoiceOptions {
     const { recordTypeMappings: types, fld } = settings;
     const known = types?.map(({ name: label, recordTypeId: value }) => ({ label, value })) ?? fld?.getListOfValues?.();
-    return super.prepare({ choices: known ?? [], ...settings });
+    return super.__prepare({ choices: known ?? [], ...settings });
   }
 
-  protected override initialize(): void {
-    this.offer(this.choices);
+  override initialize(): void {
+    this.__offer(this.choices);
     super.initialize();
   }
 
-  offer(choices: readonly ChoiceOption[]): void {
+  __offer(choices: readonly ChoiceOption[]): void {
     this.setOptions(optionsOf(choices));
   }
 
-  protected override textOf(value: unknown): unknown {
+  protected override __textOf(value: unknown): unknown {
     return labelOf(value, this.choices);
   }
 }
@@ -129,16 +129,16 @@ interface SeveralChoicesOptions extends MultiPicklistOptions {
 export class SeveralChoicesField extends KLORMultiPicklistField<SeveralChoicesOptions> {
   readonly choices: readonly Choice[] = [];
 
-  protected override initialize(): void {
-    this.offer(this.choices);
+  override initialize(): void {
+    this.__offer(this.choices);
     super.initialize();
   }
 
-  offer(choices: readonly Choice[]): void {
+  __offer(choices: readonly Choice[]): void {
     this.setOptions(optionsOf(choices));
   }
 
-  protected override textOf(value: unknown): string {
+  protected override __textOf(value: unknown): string {
     const chosen = Array.isArray(value) ? value : String(value ?? "").split(this.getDelimiter());
     return chosen.map((each) => labelOf(each, this.choices)).join(this.getDelimiter());
   }
@@ -174,9 +174,9 @@ const WIDGETS: [name: string, typeName: string | undefined, widget: object][] = 
 ];
 for (const [name, typeName, widget] of WIDGETS) {
   class PageWidget extends (widget as typeof KLORTextField) {
-    protected override initialize(): void {
+    override initialize(): void {
       super.initialize();
-      const { fld } = this.settings as { fld?: ForeignField | null };
+      const { fld } = this.__settings as { fld?: ForeignField | null };
       const binding = fld?.getBinding?.();
       if (!binding) return;
       binding.setter = (value) => this.showStored(value);
@@ -185,7 +185,7 @@ for (const [name, typeName, widget] of WIDGETS) {
         return this instanceof KLORDateTimeField ? String(stored).replace(/(.) (.+)/, "$1T$2.000+0000") : stored;
       };
       if (this instanceof ChoiceField) {
-        binding.updateStore = (choices) => this.offer(choices.map(({ display: label, value }) => ({ label, value })));
+        binding.updateStore = (choices) => this.__offer(choices.map(({ display: label, value }) => ({ label, value })));
       }
       fld!.register?.(this);
     }

@@ -41,7 +41,7 @@ export class Findings extends Container {
     handler: () => this.fire("cancel"),
   });
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.element.role = "alert";
     this.element.prepend(this.#sign);
@@ -50,7 +50,7 @@ export class Findings extends Container {
   }
 
   /** Warnings are only shown once there are no errors. */
-  tell({ errors, warnings, okCallBack }: Objections): void {
+  __tell({ errors, warnings, okCallBack }: Objections): void {
     this.#okCallBack = okCallBack;
     const isError = errors.length > 0;
     const messages = isError ? errors : warnings;

@@ -44,11 +44,11 @@ export class RecordView extends Container<RecordViewOptions> {
   #record?: EditedRecord;
   #isShowing = false;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    saveWhileTyping(this.element, () => this.#holdTyped(), this.lifetime);
+    saveWhileTyping(this.element, () => this.#holdTyped(), this.__lifetime);
     // "focusout" because browsers fire no "change" if a text has been typed and then restored
-    this.element.addEventListener("focusout", () => this.takeEdits(), { signal: this.lifetime });
+    this.element.addEventListener("focusout", () => this.takeEdits(), { signal: this.__lifetime });
   }
 
   /** Undefined if the device has no such record, or no describe of its object. */
@@ -92,7 +92,7 @@ export class RecordView extends Container<RecordViewOptions> {
   showErrorConfirmation(findings?: Partial<Objections> | null): void {
     const [errors, warnings] = [findings?.errors ?? [], findings?.warnings ?? []];
     if (!this.#record || errors.length + warnings.length === 0) return;
-    (this.parent as RecordPage).dispute({ ...findings, errors, warnings });
+    (this.parent as RecordPage).__dispute({ ...findings, errors, warnings });
   }
 
   hideErrorConfirmation(): void {
@@ -131,7 +131,7 @@ export class RecordView extends Container<RecordViewOptions> {
   }
 
   /** Takes over the record's values after they have been read again. */
-  renew(row: StoredRecord): void {
+  __renew(row: StoredRecord): void {
     this.#holdTyped();
     this.#record!.renew(row as Values);
   }
@@ -172,7 +172,7 @@ export class RecordView extends Container<RecordViewOptions> {
   }
 
   /** The labels of fields whose text can't be stored, with what the fields take instead. */
-  get unusable(): string[] {
+  get __unusable(): string[] {
     const unusable = this.#fields.filter(({ content }) => content === "unusable");
     return unusable.map(({ label, widget }) => {
       const { demand } = widget.isValid();

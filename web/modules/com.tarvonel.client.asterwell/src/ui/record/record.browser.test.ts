@@ -495,7 +495,7 @@ it("asks nothing about a record that has been deleted, and keeps nothing of it",
   record.tree.fire("node_deleted", "pump");
   await record.showNode(node("seal"));
   expect(held.size).toBe(0);
-  await record.finish(); // would wait for an answer if there were a question
+  await record.__finish(); // would wait for an answer if there were a question
 });
 
 it("keeps an edit whose rules answer after another record has come", async () => {

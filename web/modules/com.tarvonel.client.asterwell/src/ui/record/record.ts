@@ -40,7 +40,7 @@ export class RecordPage extends Container<RecordOptions> {
   /** Questions about records that the page no longer shows. */
   #questions: Promise<unknown> = Promise.resolve();
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.add(this.#findings);
     this.#findings.on("confirm", (by?: OkCallBack) => this.#record && void this.#confirm(this.#record, by));
@@ -49,7 +49,7 @@ export class RecordPage extends Container<RecordOptions> {
     this.tree.on("node_deleted", (id: string) => this.#drop(id));
     this.tree.on("reset", () => this.#reset());
     this.meta.bind("MODEL.UPDATE", this.#rebuild, this);
-    saveOutOfSight(() => this.#saveTyped(), saves, this.lifetime);
+    saveOutOfSight(() => this.#saveTyped(), saves, this.__lifetime);
     for (const record of takeFromLastPage()) void this.#save(record, record.edited);
   }
 
@@ -71,7 +71,7 @@ export class RecordPage extends Container<RecordOptions> {
     const found = await view.read(node.recordId);
     if (this.#node !== node || view.isDestroyed) return true; // another record has been chosen meanwhile
     const isSame = this.#record !== undefined && currentIdOf(this.#record.id) === found?.id;
-    if (isSame) view.renew(found!.row);
+    if (isSame) view.__renew(found!.row);
     else this.#leave();
     const record = isSame ? this.#record : found;
     if (this.#view !== view) this.#view?.hide();
@@ -99,7 +99,7 @@ export class RecordPage extends Container<RecordOptions> {
   }
 
   /** Called before the page closes. Resolves when the technician has seen the outcome of the last edit. */
-  async finish(): Promise<void> {
+  async __finish(): Promise<void> {
     this.#leave();
     await this.#questions;
   }
@@ -155,9 +155,9 @@ export class RecordPage extends Container<RecordOptions> {
   }
 
   /** Called by the view, as is `endDispute`. Shows what the rules object to in its record. */
-  dispute(findings: Objections): void {
+  __dispute(findings: Objections): void {
     const { id, stored } = this.#record!;
-    this.#findings.tell(findings);
+    this.#findings.__tell(findings);
     this.tree.updateRecordWithErrorStar(id, String(stored["Name"] ?? ""));
   }
 
@@ -200,7 +200,7 @@ export class RecordPage extends Container<RecordOptions> {
     const record = this.#record;
     if (!record) return;
     this.#view!.takeEdits();
-    const { unusable, nodeType } = this.#view!;
+    const { __unusable: unusable, nodeType } = this.#view!;
     this.#view!.hideErrorConfirmation();
     this.#record = undefined;
     const settling = async () => {

@@ -54,7 +54,7 @@ export class ShownField {
   /** Removes invalid text and the undo button, which may belong to another record. */
   #forgetEarlier(widget: TextField): void {
     if (this.#isInvalid) {
-      widget.input.value = "";
+      widget.__input.value = "";
       widget.setValue(""); // otherwise it wouldn't show the same value again
     }
     widget.hideUndoIcon();
@@ -66,7 +66,7 @@ export class ShownField {
     const { describe } = this.info;
     if (!describe.dependentPicklist) return;
     const choices = choicesFor(describe, record, this.context.described);
-    if (this.widget instanceof ChoiceField || this.widget instanceof SeveralChoicesField) this.widget.offer(choices);
+    if (this.widget instanceof ChoiceField || this.widget instanceof SeveralChoicesField) this.widget.__offer(choices);
   }
 
   #know(): void {

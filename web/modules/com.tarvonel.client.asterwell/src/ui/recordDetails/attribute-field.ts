@@ -63,9 +63,9 @@ class MeasuredField extends NumberField {
     precision: null,
   };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     const keep = (event: KeyboardEvent) => ["ArrowUp", "ArrowDown"].includes(event.key) && event.preventDefault();
-    this.input.addEventListener("keydown", keep, { signal: this.lifetime });
+    this.__input.addEventListener("keydown", keep, { signal: this.__lifetime });
   }
 }

@@ -17,14 +17,14 @@ export class RecordDetails extends Container {
   #attributes?: MachineAttributes | "none";
   #current: SectionPanel[] = [];
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     const save = () => {
       this.#takeEdits();
       return attributeSaves.end();
     };
-    saveOutOfSight(save, attributeSaves, this.lifetime);
-    saveWhileTyping(this.element, () => this.#takeEdits(), this.lifetime);
+    saveOutOfSight(save, attributeSaves, this.__lifetime);
+    saveWhileTyping(this.element, () => this.#takeEdits(), this.__lifetime);
     for (const left of AttributeChanges.fromLastPage()) void this.#report(left.machine, left.save());
     this.on("show", () => this.#machine && void this.showMachine(this.#machine));
   }
@@ -56,7 +56,7 @@ export class RecordDetails extends Container {
   }
 
   /** Called before the page closes. Resolves when the technician has been told about text that can't be stored. */
-  async finish(): Promise<void> {
+  async __finish(): Promise<void> {
     this.#takeEdits();
     const { text = "" } = this.#machine ?? {};
     const unusable = this.#unusable;
@@ -65,11 +65,11 @@ export class RecordDetails extends Container {
   }
 
   get #unusable(): string[] {
-    return this.#current.flatMap(({ unusable }) => unusable);
+    return this.#current.flatMap(({ __unusable: unusable }) => unusable);
   }
 
   #clear(): void {
-    void this.finish();
+    void this.__finish();
     this.#attributes = undefined;
     this.removeAll();
   }
@@ -131,7 +131,7 @@ export class RecordDetails extends Container {
   }
 
   override destroy(): void {
-    if (!this.isDestroyed) void this.finish();
+    if (!this.isDestroyed) void this.__finish();
     super.destroy();
   }
 }

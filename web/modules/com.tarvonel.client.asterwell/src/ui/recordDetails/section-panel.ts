@@ -16,13 +16,13 @@ export class SectionPanel extends Container<SectionPanelOptions> {
     cls: "explorer-view explorer-attributes",
   };
 
-  readonly #fields = this.settings.sectionDetails.technicalAttributes.map((attribute) => {
-    return new AttributeField(attribute, this.settings.shouldDisableAllFields === true);
+  readonly #fields = this.__settings.sectionDetails.technicalAttributes.map((attribute) => {
+    return new AttributeField(attribute, this.__settings.shouldDisableAllFields === true);
   });
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    const { sectionDetails, shouldDisableAllFields } = this.settings;
+    const { sectionDetails, shouldDisableAllFields } = this.__settings;
     if (shouldDisableAllFields) this.addCls("explorer-past");
     this.element.prepend(headingOf(sectionDetails.title), columnHeads());
     for (const field of this.#fields) {
@@ -38,7 +38,7 @@ export class SectionPanel extends Container<SectionPanelOptions> {
   }
 
   /** The labels of attributes whose text can't be stored. */
-  get unusable(): string[] {
+  get __unusable(): string[] {
     return this.#fields.filter((field) => field.isUnusable).map(({ attribute }) => attribute.label);
   }
 

@@ -17,7 +17,7 @@ export class RecordInformation extends Panel {
 
   readonly tabPanel = TabPanel.create({ cls: "x-tab-panel" });
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.setTitle(NOTHING_CHOSEN());
     this.add(this.tabPanel);

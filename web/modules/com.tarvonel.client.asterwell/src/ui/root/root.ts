@@ -34,21 +34,21 @@ export class Root extends Container<ScreenOptions> {
   };
 
   readonly meta!: Metamodel;
-  readonly home = Home.create({ meta: this.settings.meta, root: this });
-  readonly ibSearch = IBSearch.create({ meta: this.settings.meta });
+  readonly home = Home.create({ meta: this.__settings.meta, root: this });
+  readonly ibSearch = IBSearch.create({ meta: this.__settings.meta });
 
   /** These three are missing inside the application, which syncs for both. */
   readonly #isAlone = !application().isAppEmbedded();
-  readonly findandget = this.#isAlone ? FindAndGet.create({ meta: this.settings.meta }) : undefined;
-  readonly progress = this.#isAlone ? Progress.create({ meta: this.settings.meta }) : undefined;
+  readonly findandget = this.#isAlone ? FindAndGet.create({ meta: this.__settings.meta }) : undefined;
+  readonly progress = this.#isAlone ? Progress.create({ meta: this.__settings.meta }) : undefined;
   readonly conflict = this.#isAlone ? new Conflict() : undefined;
-  readonly syncs = new Syncs(this);
+  readonly __syncs = new Syncs(this);
 
   readonly navigationStack: Component[] = [];
   /** Whether the data on the device belongs to another technician. An initial sync replaces it. */
   #isOthers = false;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.add([this.home, this.findandget, this.progress, this.ibSearch].filter((card) => card !== undefined));
     KLOR.getClient().bind("IB_SEARCH_ACTION_CALL", this.#handleSearch, this);
@@ -125,23 +125,23 @@ export class Root extends Container<ScreenOptions> {
   }
 
   handleConfigSync(): void {
-    this.syncs.startSync("config");
+    this.__syncs.startSync("config");
   }
 
   handleIncrementalSync(): void {
-    this.syncs.handleIncrementalSync();
+    this.__syncs.handleIncrementalSync();
   }
 
   handleInsertRecordsSync(recordIds: string[]): void {
-    this.syncs.startSync("insert_local_records", { recordIds });
+    this.__syncs.startSync("insert_local_records", { recordIds });
   }
 
   handlePurgeSync(): void {
-    void this.syncs.handlePurgeSync();
+    void this.__syncs.handlePurgeSync();
   }
 
   handleResetApplication(): void {
-    void this.syncs.handleResetApplication();
+    void this.__syncs.handleResetApplication();
   }
 
   /** Starts Ferrodesk. Its window opens in front of this one, so this is only done when the technician asks for it. */
@@ -150,11 +150,11 @@ export class Root extends Container<ScreenOptions> {
   }
 
   invokeFDSync(recordIds: string[] = []): void {
-    this.syncs.invokeFDSync(recordIds);
+    this.__syncs.invokeFDSync(recordIds);
   }
 
   invokeFDWithResponse(message: object): void {
-    this.syncs.invokeFDWithResponse(message);
+    this.__syncs.invokeFDWithResponse(message);
   }
 }
 

@@ -36,21 +36,21 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   static readonly confirmCancel = confirmCancel;
 
   /** The page's name in the log. */
-  protected readonly logName: string = "Edit View";
+  protected readonly __logName: string = "Edit View";
 
   // Layout
 
   /** The title bar's text and buttons. */
-  protected abstract getTitleBar(): Navigation;
+  protected abstract __getTitleBar(): Navigation;
 
   protected abstract createSectionContainer(page: DPXPageMetaModel): void;
 
-  protected createIssueIndicator(xtype = "dpx.delivery.issueindicator"): void {
+  createIssueIndicator(xtype = "dpx.delivery.issueindicator"): void {
     this.issueIndicator = this.add<IssueIndicator>({ xtype });
   }
 
   /** The page's own buttons. One without events isn't meant for this device. */
-  protected createActions(page: DPXPageMetaModel): Item[] {
+  protected __createActions(page: DPXPageMetaModel): Item[] {
     if (page.isDisplayOnly) return [];
     const actions = (page.getHeaderMetaModel().getChildNode("actions") ?? []) as DPXPageAction[];
     return actions.flatMap((action, position) =>
@@ -71,7 +71,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   }
 
   /** Resolves with "DISCARD" if the page can be left. */
-  protected async confirmCancel(): Promise<unknown> {
+  async confirmCancel(): Promise<unknown> {
     return this._needConfirmCancel ? confirmCancel() : "DISCARD";
   }
 
@@ -80,16 +80,16 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   protected override updateOptions({ additionalInfo }: ViewOptions): void {
     this.__additionalInfo = additionalInfo as typeof this.__additionalInfo;
     this.__isCreate = this.__additionalInfo?.launchRecordInViewMode === true;
-    this.enter("loading");
+    this.__enter("loading");
     const backText = translatePageWords("Back");
     this.setViewInfo({ windowTitle: "...", subTitle: "", backText, hideContextMenu: true });
   }
 
   #listen(): void {
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.onDataUpdated, this);
-    this.followEngine();
-    this.followSaves();
-    this.unsaved.follow();
+    this.__followEngine();
+    this.__followSaves();
+    this.__unsaved.follow();
     const files = KLOR.getClient().getServiceInstance("com.tarvonel.client.attachmentnotifications");
     this.bind(files, "ATTACHMENTS_CHANGED", this.#watchFiles, this);
   }
@@ -100,10 +100,10 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     const isMade = this.pageModel.makesRecord && !additionalInfo.savedId;
     if (!isMade || data?.request.recordId !== fileOwnerId) return;
     this.dataModel?.noteChange();
-    this.unsaved.check();
+    this.__unsaved.check();
   }
 
-  get draft(): Draft<object> {
+  get __draft(): Draft<object> {
     return this.deliveryEngine.draft;
   }
 
@@ -111,7 +111,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     const { processTitle = "" } = this.pageModel.getRawPageMetaData();
     // a new order gets its name from the server
     const customer = pairOf(this.dataModel?.getHeldValue(packageName("Company__c"))).value;
-    return `${processTitle} ${this.recordName || (customer ?? "")}`.trim();
+    return `${processTitle} ${this.__recordName || (customer ?? "")}`.trim();
   }
 
   takeInput(elsewhere?: Record<string, unknown>): object | undefined {
@@ -120,7 +120,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   }
 
   /** Empty for a new record. */
-  protected get recordName(): string {
+  protected get __recordName(): string {
     const nameField = MetaData.getNameField(this.pageModel.getHeaderMetaModel().objectName);
     return String(this.dataModel?.getRelatedValue(nameField) ?? "");
   }
@@ -130,10 +130,10 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     if (!this.pageModel) this.#listen();
     // if a process can't be opened, the engine uncovers the view, and then loads the previous process again
     if (!this.isApplicationBlocked()) this.blockApplication();
-    this.enter("loading");
+    this.__enter("loading");
     this.__selected = false;
     this.pageModel = this.deliveryEngine.getPageMetaData()!;
-    this.setViewInfo({ disableNavMenu: true, hideContextMenu: true, ...this.getTitleBar() });
+    this.setViewInfo({ disableNavMenu: true, hideContextMenu: true, ...this.__getTitleBar() });
     this.removeAll(true);
     this.createIssueIndicator();
     return this.createSectionContainer(this.pageModel);
@@ -142,14 +142,14 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   onDataUpdated({ data }: Event<DPXPageModel>): void {
     this.dataModel = data;
     for (const event of ["DETAIL_RECORDS_ADDED", "DETAIL_RECORDS_DELETED"]) {
-      this.bind(data?.getData(), event, () => this.unsaved.check());
+      this.bind(data?.getData(), event, () => this.__unsaved.check());
     }
-    this.unsaved.check(); // input from before a power cut may have been restored
-    if (this.phase === "loading") this.enter("ready");
+    this.__unsaved.check(); // input from before a power cut may have been restored
+    if (this.__phase === "loading") this.__enter("ready");
   }
 
   override onShow(): void {
-    this.logger.info(`${this.logName} showing`);
+    this.__logger.info(`${this.__logName} showing`);
     this.__selected = false;
     this.deliveryEngine.blockSyncPopUp();
   }
@@ -159,27 +159,27 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
    * they are only looking at another record in the middle of unsaved work.
    */
   override onHide(): void {
-    this.logger.info(`${this.logName} hiding`);
+    this.__logger.info(`${this.__logName} hiding`);
     const isLeft = this.application.getCurrentView()?.console !== this.console;
-    if (isLeft && !this.unsaved.title) this.deliveryEngine.allowSyncPopUp();
+    if (isLeft && !this.__unsaved.title) this.deliveryEngine.allowSyncPopUp();
   }
 
   override restore(response?: RestoreData): void {
     if (response) takeAnswer(response, this, this.pageModel.getHeaderMetaModel());
-    this.unsaved.check();
+    this.__unsaved.check();
   }
 
   // Leaving
 
   /** Discards unsaved work, if the technician agrees. */
   override async cancel(): Promise<void> {
-    if (this.isSaving || this.phase === "asking" || (await this.#ask()) !== "DISCARD" || this.isDestroyed) return;
+    if (this.isSaving || this.__phase === "asking" || (await this.#ask()) !== "DISCARD" || this.isDestroyed) return;
     // if this is a line's process, the page below still needs these options, for example to show its new record after a save
     if (this.deliveryEngine.getNavigationStack().length === 0) this.__additionalInfo = undefined;
-    this.unsaved.forget();
+    this.__unsaved.forget();
     // a linked page was still loading, and would have uncovered the view
-    if (this.phase === "closed") this.unblockApplication();
-    this.leave();
+    if (this.__phase === "closed") this.unblockApplication();
+    this.__leave();
     this.#giveUpFiles(); // don't leave this to `destroy`: the closed page may stay in memory for a long time
     this.deliveryEngine.closeProcess();
     this.#closeAddedLine();
@@ -187,9 +187,9 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   }
 
   async #ask(): Promise<unknown> {
-    if (this.phase === "ready") this.enter("asking");
+    if (this.__phase === "ready") this.__enter("asking");
     const answer = await this.confirmCancel();
-    if (this.phase === "asking") this.enter("ready"); // a checklist may be saving by now
+    if (this.__phase === "asking") this.__enter("ready"); // a checklist may be saving by now
     return answer;
   }
 
@@ -202,14 +202,14 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   }
 
   #giveUpFiles(): void {
-    deleteFilesOfUnsaved(this.deliveryEngine?.recordId).catch((reason) => this.logger.error(reason));
+    deleteFilesOfUnsaved(this.deliveryEngine?.recordId).catch((reason) => this.__logger.error(reason));
   }
 
   override askToGiveUp(): PromiseLike<boolean> | undefined {
-    const { title } = this.unsaved;
+    const { title } = this.__unsaved;
     if (!title) return undefined;
     return confirmCancel(title).then((answer) => {
-      if (answer === "DISCARD") this.unsaved.forget();
+      if (answer === "DISCARD") this.__unsaved.forget();
       return answer === "DISCARD";
     });
   }
@@ -221,10 +221,10 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
 
   override destroy(): void {
     this.deliveryEngine.allowSyncPopUp();
-    const isKept = this.unsaved.writeAtOnce();
+    const isKept = this.__unsaved.writeAtOnce();
     if (!isKept && !this.isDestroyed && !this.isSaving) this.#giveUpFiles();
     super.destroy();
-    this.unsaved.close(); // a field may have noted input while it was being removed
+    this.__unsaved.close(); // a field may have noted input while it was being removed
   }
 
   // Lines and actions
@@ -238,7 +238,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   async deleteRecord(layoutId: string, rowIndex: number): Promise<void> {
     const line = linesOf(this.deliveryEngine, layoutId)[rowIndex];
     if (!(await askToRemove()) || !line || this.isDestroyed) return;
-    await removeLine(this.deliveryEngine, layoutId, line).catch((reason) => this.tell(reason));
+    await removeLine(this.deliveryEngine, layoutId, line).catch((reason) => this.__tell(reason));
   }
 
   /** Shows the section in which something is wrong. */
@@ -246,7 +246,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     section.scrollIntoView();
   }
 
-  protected showLine(line: WrongLine): void {
+  protected __showLine(line: WrongLine): void {
     const lines = this.down<LineSection>(`#Detail_${line.section}`);
     if (!lines) return;
     this.errorCorrectionhandler(lines);
@@ -254,13 +254,13 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   }
 
   async customAction(action: DPXPageAction): Promise<void> {
-    this.logger.info("Performing Custom Action");
+    this.__logger.info("Performing Custom Action");
     this.blockApplication();
     try {
       await runEvents(this.pageModel, action.events);
     } catch (reason) {
-      this.logger.error(reason);
-      this.tell(reason);
+      this.__logger.error(reason);
+      this.__tell(reason);
     } finally {
       this.onInvokeEventsComplete();
     }
@@ -270,8 +270,8 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   onInvokeEventsComplete(failure?: unknown): void {
     this.unblockApplication();
     if (this.isDestroyed) return;
-    if (failure) this.tell(failure);
-    this.unsaved.check();
+    if (failure) this.__tell(failure);
+    this.__unsaved.check();
   }
 
   /** Called by other modules. The page itself has already noticed. */

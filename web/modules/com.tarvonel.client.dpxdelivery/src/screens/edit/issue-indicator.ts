@@ -74,9 +74,9 @@ export abstract class IssueIndicator extends KLORLabel {
   /** The control that had the focus when the line appeared: the button that saves. */
   #saver?: HTMLElement;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    const { element, lifetime: signal } = this;
+    const { element, __lifetime: signal } = this;
     Object.assign(element, { role: "button", tabIndex: 0, ariaHasPopup: "dialog" });
     element.addEventListener("click", () => this.openList(), { signal });
     const press = (event: KeyboardEvent) => {
@@ -88,18 +88,18 @@ export abstract class IssueIndicator extends KLORLabel {
   }
 
   /** The text of the line. */
-  protected abstract countText(count: number): string;
+  protected abstract __countText(count: number): string;
 
-  protected abstract createItem(issueType: IssueType, issue: Issue, isConfirmed: boolean): ItemSettings;
+  protected abstract __createItem(issueType: IssueType, issue: Issue, isConfirmed: boolean): ItemSettings;
 
   /** The contents of the list; `issues` are its rows. */
-  protected abstract createList(issues: ItemSettings[], text: string): ItemSettings[];
+  protected abstract __createList(issues: ItemSettings[], text: string): ItemSettings[];
 
   /** Where the list opens. */
-  protected abstract readonly listPosition: string;
+  protected abstract readonly __listPosition: string;
 
   openList(): void {
-    this.#panel?.showBy(this, this.listPosition);
+    this.#panel?.showBy(this, this.__listPosition);
   }
 
   closeList(): void {
@@ -121,13 +121,13 @@ export abstract class IssueIndicator extends KLORLabel {
     this.#forgetOthers(warnings);
     this.#hasErrors = errors.length > 0;
     this.toggleCls(ONLY_WARNINGS, !this.#hasErrors);
-    const text = this.countText(errors.length + warnings.length);
+    const text = this.__countText(errors.length + warnings.length);
     this.setText(text);
     this.#panel?.destroy();
     const rows = [
-      ...errors.map((error) => this.createItem("error", error, false)),
+      ...errors.map((error) => this.__createItem("error", error, false)),
       ...warnings.map((warning) =>
-        this.createItem("warning", warning, this.#ticks.get(warning.message ?? "") === true),
+        this.__createItem("warning", warning, this.#ticks.get(warning.message ?? "") === true),
       ),
     ];
     this.#panel = KLOR.create("klor.panel", {
@@ -138,7 +138,7 @@ export abstract class IssueIndicator extends KLORLabel {
       width: "80%",
       scrollable: "vertical",
       layout: { type: "vbox", align: "stretch" },
-      items: this.createList(rows, text),
+      items: this.__createList(rows, text),
     });
     const next = this.#hasErrors ? ".dpx-issue button" : ".dpx-confirm input";
     const beginning = this.#panel!.element.querySelector<HTMLElement>(next);

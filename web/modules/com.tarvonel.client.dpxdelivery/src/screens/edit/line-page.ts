@@ -16,19 +16,19 @@ export abstract class LinePage extends TransactionView {
   #isRemoving = false;
   #isConfirmed = false;
 
-  protected get line(): LineOptions {
+  protected get __line(): LineOptions {
     return this.getOptions() as unknown as LineOptions;
   }
 
   get #row(): Model {
-    const { detailStore, rowIndex } = this.line;
+    const { detailStore, rowIndex } = this.__line;
     const lines = Array.isArray(detailStore) ? detailStore : detailStore?.getRange();
     return lines?.[rowIndex] ?? this.#shownLine ?? this.handOver.editRecordStore!;
   }
 
   /** The line as its section shows it on the page below. */
   get #shownLine(): Model | undefined {
-    return shownLinesOf(this.sectionModel)?.store.getAt(this.line.rowIndex);
+    return shownLinesOf(this.sectionModel)?.store.getAt(this.__line.rowIndex);
   }
 
   get dataModel(): LineRow {
@@ -36,16 +36,16 @@ export abstract class LinePage extends TransactionView {
   }
 
   /** The list that the line stands in, also with lines that are added later. */
-  protected get lines(): Store {
+  get lines(): Store {
     return this.#row.store!;
   }
 
-  protected get rowIndex(): number {
+  get rowIndex(): number {
     return this.lines.indexOf(this.#row);
   }
 
   get sectionModel(): DPXPageDetail {
-    const { detailId } = this.line;
+    const { detailId } = this.__line;
     return this.deliveryEngine.getPageMetaData()!.getDetailMetaModel()!.getDetail(`details.${detailId}`)!;
   }
 
@@ -66,32 +66,32 @@ export abstract class LinePage extends TransactionView {
    * A new line is removed by canceling its view. A new line that was restored after a power cut can always be removed, even if
    * the office doesn't allow removing lines.
    */
-  protected get isRemovable(): boolean {
+  protected get __isRemovable(): boolean {
     return !this.isNew && (this.allowDelete || Boolean(this.dataModel.data["__new"]));
   }
 
   /** Whether the line can only be read or removed. */
-  protected get isLocked(): boolean {
+  protected get __isLocked(): boolean {
     return this.sectionModel.record.isLocked;
   }
 
-  protected get isBusy(): boolean {
+  protected get __isBusy(): boolean {
     return this.isApplicationBlocked() || this.#isRemoving;
   }
 
   /** Puts the editors and the buttons into the empty view. */
-  protected abstract build(): void;
+  protected abstract __build(): void;
 
   override ready(): void {
     // the view was built before, so the page below has loaded another process
     if (this.getInnerItems().length > 0) return void this.done();
-    this.followEngine();
+    this.__followEngine();
     watchTyping(this);
     // lists and dialogs return the focus when something has been chosen in them
-    this.element.addEventListener("focusin", () => this.#noteChoice(), { signal: this.lifetime });
+    this.element.addEventListener("focusin", () => this.#noteChoice(), { signal: this.__lifetime });
     this.sectionModel.setExtendedEditRowBindingContext(this.dataModel); // the line decides whether its fields can be edited
-    this.build();
-    this.showLine();
+    this.__build();
+    this.__showLine();
   }
 
   #noteChoice(): void {
@@ -99,13 +99,13 @@ export abstract class LinePage extends TransactionView {
   }
 
   /** Fills the editors from the line. */
-  protected showLine(): void {
+  protected __showLine(): void {
     this.sectionModel.setExtendedEditRowBindingContext(this.dataModel);
     this.sectionModel.executeBindings();
   }
 
   /** Writes the changes into the line, or returns what is wrong with them. */
-  protected confirmChanges(): Validation[] {
+  protected __confirmChanges(): Validation[] {
     const { record } = this.sectionModel;
     if (record.isChanged && record.isTaken && !record.isLocked) {
       const message = translatePageWords(
@@ -128,7 +128,7 @@ export abstract class LinePage extends TransactionView {
     if (this.isDestroyed || this.#isRemoving) return;
     this.#isRemoving = true;
     try {
-      await removeLine(this.deliveryEngine, this.line.detailId, this.dataModel.data);
+      await removeLine(this.deliveryEngine, this.__line.detailId, this.dataModel.data);
       this.done();
     } catch (reason) {
       this.#isRemoving = false;
@@ -143,7 +143,7 @@ export abstract class LinePage extends TransactionView {
 
   /** Discards the changes to the line. A line that was just added is removed. */
   override async cancel(): Promise<void> {
-    if (this.#isRemoving || !(this.isLocked || (await confirmCancel()) === "DISCARD") || this.isDestroyed) return;
+    if (this.#isRemoving || !(this.__isLocked || (await confirmCancel()) === "DISCARD") || this.isDestroyed) return;
     if (this.isNew) await this.deleteRecordAndUpdate();
     else this.done();
   }
@@ -169,7 +169,7 @@ export abstract class LinePage extends TransactionView {
   #showList(): void {
     const page = this.deliveryEngine.getPageMetaData();
     if (!page?.getDataModel().isOpen) return; // the page is being reloaded, or has closed
-    const list = page.getDataModel().getBindingHash()[`details.${this.line.detailId}`];
+    const list = page.getDataModel().getBindingHash()[`details.${this.__line.detailId}`];
     if (this.#isConfirmed) list?.persistBinding(); // the grid's row has the change
     if (list?.isOpenToRecord) list.executeBinding();
     if (this.#isConfirmed) page.rules.computeAgain().catch(() => undefined); // if this fails, the save tries again

@@ -7,12 +7,12 @@ import { noteInputOver, watchTyping } from "./unsaved-work.ts";
 /** A larger editor for a long text. The field gets the text back when the technician is done. */
 export abstract class LongTextPage extends View {
   /** Puts the editor and the buttons into the view. */
-  protected abstract build(title: string, editor: ItemSettings): void;
+  protected abstract __build(title: string, editor: ItemSettings): void;
 
   override ready(): void {
     watchTyping(this, () => ({ [String(this.getOption("fieldName"))]: this.#editor.getValue() }));
     const title = String(this.getOption("title") ?? "");
-    this.build(title, {
+    this.__build(title, {
       xtype: "dpx.field.textarea",
       itemId: "editor",
       compositionMetamodel: this.getOption("field"),
@@ -24,7 +24,7 @@ export abstract class LongTextPage extends View {
       enableBarcode: KLOR.getClient().isBarCodeEnabled(),
       isBarCodeAppendEnabled: this.getOption("isBarCodeAppendEnabled") === true,
     });
-    this.#editor.input.autofocus = true; // focus at once: the key that opened the dialog may be the text's first letter
+    this.#editor.__input.autofocus = true; // focus at once: the key that opened the dialog may be the text's first letter
     this.#editor.on("painted", () => this.#editor.focusElement.focus(), undefined, { single: true });
   }
 

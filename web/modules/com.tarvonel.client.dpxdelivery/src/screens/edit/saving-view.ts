@@ -97,8 +97,8 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   issueIndicator!: IssueIndicator;
   __additionalInfo?: LaunchDetails & { launchRecordInViewMode?: boolean };
   __isCreate = false;
-  protected readonly logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.editview");
-  protected readonly unsaved = new UnsavedWork(this);
+  protected readonly __logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.editview");
+  protected readonly __unsaved = new UnsavedWork(this);
   /**
    * Which warnings the technician has confirmed, so that nobody has to confirm the same one twice. First come the pages that were
    * left for a linked process, and then the one on screen.
@@ -109,7 +109,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   #waitingSave?: () => void;
 
   /** Stores unsaved work. */
-  abstract readonly draft: Draft<object>;
+  abstract readonly __draft: Draft<object>;
   /**
    * The page's title in messages about unsaved work. If it is empty, the page may close without a message, since its work is
    * still there when it is opened again.
@@ -121,11 +121,11 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
    */
   abstract takeInput(elsewhere?: Record<string, unknown>): object | undefined;
 
-  protected get phase(): Phase {
+  protected get __phase(): Phase {
     return this.#phase;
   }
 
-  protected enter(phase: Phase): void {
+  protected __enter(phase: Phase): void {
     const wasCovered = COVERED.includes(this.#phase);
     const isCovered = COVERED.includes(phase);
     this.#phase = phase;
@@ -134,10 +134,10 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   }
 
   /** After this, the page has no unsaved work that could be lost, whatever is still running. */
-  protected leave(): void {
+  protected __leave(): void {
     this.dataModel = undefined;
     this.#waitingSave = undefined;
-    this.enter("closed");
+    this.__enter("closed");
   }
 
   /** A waiting save counts too, since it would start while the technician is being asked whether to discard. */
@@ -169,7 +169,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   }
 
   /** Listens for everything that can stop a save. */
-  protected followSaves(): void {
+  protected __followSaves(): void {
     const bus = this.deliveryEngine.getEventBus();
     for (const [name, source] of Object.entries(STOPS)) {
       this.bind(bus, name, ({ data }: Event<StoppedSave>) => this.#stop(source, data!));
@@ -180,7 +180,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
 
   save(parameters?: SaveParameters | null): void {
     if (this.#mustWait(() => this.save(parameters))) return;
-    this.logger.info("Performing Save action");
+    this.__logger.info("Performing Save action");
     this.issueIndicator.hide();
     void this.__triggerSaveRecordEvent("save", RESPONDERS.save, parameters);
   }
@@ -188,7 +188,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   /** Saves, and leaves the page open. */
   quickSave(parameters?: SaveParameters | null): void {
     if (this.#mustWait(() => this.quickSave(parameters))) return;
-    this.logger.info("Performing QuickSave action");
+    this.__logger.info("Performing QuickSave action");
     this.issueIndicator.hide();
     void this.__triggerSaveRecordEvent("quick save", RESPONDERS.quickSave, parameters);
   }
@@ -197,7 +197,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   #mustWait(save: () => void): boolean {
     if (!this.isApplicationBlocked()) return false;
     if (this.#phase === "ready") {
-      this.draft.writeWaiting();
+      this.__draft.writeWaiting();
       this.#waitingSave = save;
     }
     return true;
@@ -219,7 +219,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   ): Promise<void> {
     const parameters = given ?? {};
     if (this.#phase === "saving" || !this.dataModel) return;
-    this.draft.writeWaiting(); // the device may go off during the save, which stores no drafts
+    this.__draft.writeWaiting(); // the device may go off during the save, which stores no drafts
     this.#beginSave();
     try {
       // a save that is stopped gets no answer, unless the technician confirms the warnings that `#stop` shows
@@ -228,30 +228,30 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
         sourceRecordId: this.deliveryEngine.getSourceRecordId(),
         metadata: this.pageModel.getRawPageMetaData(),
         deliveryEngine: this.deliveryEngine,
-        draft: this.draft,
+        draft: this.__draft,
         additionalInfo: this._getSaveRecordAdditionalInfo(eventType, parameters),
       });
       await KLOR.create<Responds<SaveState>>(responder, this, "", parameters).result(state);
       if (this.deliveryEngine.holdsRecords) this.#endSave(); // otherwise the page is being left, and stays covered
     } catch (reason) {
-      this.logger.error(reason);
+      this.__logger.error(reason);
       this.#endSave();
-      this.tell(reason);
+      this.__tell(reason);
     }
   }
 
   #beginSave(): void {
     endReadNotice(); // otherwise "Saved" from the last save could still be visible below the issues of this one
-    this.enter("saving");
+    this.__enter("saving");
   }
 
   /** Lets the technician use the page again. */
   #endSave(): void {
-    if (this.#phase === "saving") this.enter("ready");
+    if (this.#phase === "saving") this.__enter("ready");
   }
 
   /** Shows a failure to the technician. */
-  protected tell(reason: unknown): void {
+  protected __tell(reason: unknown): void {
     const text = reason instanceof Error ? reason.message : String(reason);
     this.deliveryEngine.showMessage({ type: "ERROR", text: escapeMarkup(text), buttons: ["OK"] });
   }
@@ -265,10 +265,10 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     if (eventType !== "onload") this.#endSave();
     if (result.errors.length + result.warnings.length === 0) return;
     // messages of the office's own rules stay out of the log
-    if (source === "fields") for (const { message } of result.errors) this.logger.error(message);
+    if (source === "fields") for (const { message } of result.errors) this.__logger.error(message);
     for (const issue of [...result.errors, ...result.warnings]) {
       const { line } = issue;
-      if (line) issue.errorCorrectionhandler = () => this.showLine(line);
+      if (line) issue.errorCorrectionhandler = () => this.__showLine(line);
     }
     const listed = { ...result, ticks: this.#ticks[source] };
     this.issueIndicator.setIssues(listed);
@@ -283,15 +283,15 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   }
 
   /** Takes the technician to the line that breaks a rule. */
-  protected abstract showLine(line: WrongLine): void;
+  protected abstract __showLine(line: WrongLine): void;
 
   /** If there are only warnings, `goOn` saves anyway. */
-  protected showIssues(_issues: ListedIssues, _goOn?: () => void): void {
+  showIssues(_issues: ListedIssues, _goOn?: () => void): void {
     this.issueIndicator.showIssues();
   }
 
   /** Continues the save after the technician has confirmed all warnings, either those of rules or those about fields. */
-  protected confirmValidationWarning({ request, responder }: SaveToConfirm, isBusinessRule: boolean): void {
+  confirmValidationWarning({ request, responder }: SaveToConfirm, isBusinessRule: boolean): void {
     this.issueIndicator.hide();
     this.#beginSave();
     request[isBusinessRule ? "confirmed" : "fieldValidatioConfirmed"] = true;
@@ -303,7 +303,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
 
   async onSaveTargetRecordComplete({ data: state, additionalInfo, error }: SaveOutcome): Promise<void> {
     const parameters = additionalInfo ?? {};
-    this.logger.info("Save action completed");
+    this.__logger.info("Save action completed");
     if (this._needTriggerAddRecentsEvent) this.#addToRecents(state);
     if (!this.#isSaved(error)) return;
     await this.notifyDataChange(state);
@@ -313,7 +313,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   }
 
   async onQuickSaveTargetRecordComplete(state: SaveState): Promise<void> {
-    this.logger.info("Quick Save action completed");
+    this.__logger.info("Quick Save action completed");
     if (!this.#isSaved(state.error)) return;
     await this.notifyDataChange(state);
     this.#endSave();
@@ -322,11 +322,11 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   /** Returns whether the save succeeded. After a failure the page stays as it is, and the technician can use it again. */
   #isSaved(error?: string): boolean {
     if (!error) {
-      this.unsaved.forget();
+      this.__unsaved.forget();
       return true;
     }
     this.#endSave();
-    this.tell(error);
+    this.__tell(error);
     return false;
   }
 
@@ -336,7 +336,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
     const changedData = changedRecordsOf(this.pageModel, syncUpdateRecords);
     const change = { type: "EDIT", engine: this.deliveryEngine, changedData };
     const isTold = ExtensionRunner.run(this, "com.tarvonel.client.onDataChange", change);
-    await withFallback(isTold, (reason) => this.logger.error(reason)); // the record is saved anyway
+    await withFallback(isTold, (reason) => this.__logger.error(reason)); // the record is saved anyway
   }
 
   #addToRecents(state: SaveState): void {
@@ -367,7 +367,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
       await platform().createNavigation({ recordId: this.deliveryEngine.getRecordId()! });
       return true;
     } catch (reason) {
-      this.logger.warning(reason); // the technician has been told
+      this.__logger.warning(reason); // the technician has been told
       return false;
     }
   }
@@ -386,7 +386,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   /** Another page is about to be built here. The view stays covered until that is done. */
   #makeRoom(): void {
     this.blockApplication();
-    this.leave();
+    this.__leave();
     this.#ticksByPage.length = this.deliveryEngine.getNavigationStack().length + 1; // a linked page starts without ticks
     this.removeAll(true);
   }

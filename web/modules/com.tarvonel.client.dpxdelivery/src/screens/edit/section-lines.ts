@@ -164,7 +164,7 @@ export class SectionLines {
 
   #givenTo(row?: Model): FlatLine {
     if (!row) return {};
-    const given = this.#given.get(row) ?? wholeLine(row.settings, this.#typeOf);
+    const given = this.#given.get(row) ?? wholeLine(row.__settings, this.#typeOf);
     this.#given.set(row, given);
     return given;
   }

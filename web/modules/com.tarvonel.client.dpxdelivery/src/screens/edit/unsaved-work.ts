@@ -23,7 +23,7 @@ export class UnsavedWork {
 
   /** Starts listening to the page. */
   follow(): void {
-    const { deliveryEngine, element, lifetime: signal } = this.page;
+    const { deliveryEngine, element, __lifetime: signal } = this.page;
     works.set(deliveryEngine, this);
     element.addEventListener("input", () => this.note(), { signal });
     // lists and dialogs return the focus when something has been chosen in them
@@ -43,11 +43,11 @@ export class UnsavedWork {
     this.#title ??= this.page.titleOfWork;
     if (this.#title) noteOpenWork(this);
     this.#elsewhere = elsewhere;
-    this.page.draft.write(() => this.#take());
+    this.page.__draft.write(() => this.#take());
   }
 
   #take(): object | undefined {
-    const { isDestroyed, isSaving, dataModel, deliveryEngine, draft } = this.page;
+    const { isDestroyed, isSaving, dataModel, deliveryEngine, __draft: draft } = this.page;
     if (isDestroyed || isSaving || !dataModel) return undefined;
     deliveryEngine.saveToModel(false);
     const input = this.page.takeInput(this.#elsewhere);
@@ -59,13 +59,13 @@ export class UnsavedWork {
   forget(): void {
     if (this.#title === undefined) return;
     this.#end();
-    this.page.draft.forget();
+    this.page.__draft.forget();
   }
 
   /** For a page that is about to close. Returns whether there was something to store. */
   writeAtOnce(): boolean {
     const input = this.#title === undefined ? undefined : this.#take();
-    if (input) this.page.draft.writeAtOnce(input);
+    if (input) this.page.__draft.writeAtOnce(input);
     return input !== undefined;
   }
 
@@ -86,7 +86,7 @@ export class UnsavedWork {
 export function watchTyping(view: View, take?: () => Values): void {
   const note = () => noteInputOver(view, take?.());
   for (const event of ["input", "change"]) {
-    view.element.addEventListener(event, note, { signal: view.lifetime });
+    view.element.addEventListener(event, note, { signal: view.__lifetime });
   }
 }
 

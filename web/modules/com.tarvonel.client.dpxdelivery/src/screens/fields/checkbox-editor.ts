@@ -17,9 +17,9 @@ export class CheckboxField extends KLORCheckboxField {
 
   compositionMetamodel?: DPXPageField;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.box.addEventListener("change", () => this.fire("ticked", this), { signal: this.lifetime });
+    this.__box.addEventListener("change", () => this.fire("ticked", this), { signal: this.__lifetime });
     const field = this.compositionMetamodel;
     if (!field) return;
     const tell = () => {

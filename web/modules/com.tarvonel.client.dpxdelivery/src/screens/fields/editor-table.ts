@@ -30,7 +30,7 @@ export const EDITORS: Record<string, EditorRow> = {
   id: ["createText", "dpx.field.text", "TAGTODO1"],
   string: ["createText", "dpx.field.text", "TAGTODO1"],
   datetime: [null, "dpx.field.datetime", "TAGTODO1"],
-  date: ["createDate", "dpx.field.date", "TAGTODO1"],
+  date: ["__createDate", "dpx.field.date", "TAGTODO1"],
   time: [null, "dpx.field.time", "TAGTODO1"],
   picklist: ["createPicklist", "dpx.field.picklist", "TAGTODO2"],
   recordtype: ["createRecordType", "dpx.field.recordtype", "TAGTODO2"],

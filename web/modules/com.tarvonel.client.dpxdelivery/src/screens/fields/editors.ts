@@ -45,10 +45,10 @@ export class TextField extends KLORTextField {
 export class TextAreaField extends KLORTextAreaField {
   compositionMetamodel?: DPXPageField;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.input.addEventListener("beforeinput", (event) => this.#keepInLine(event as InputEvent), {
-      signal: this.lifetime,
+    this.__input.addEventListener("beforeinput", (event) => this.#keepInLine(event as InputEvent), {
+      signal: this.__lifetime,
     });
   }
 

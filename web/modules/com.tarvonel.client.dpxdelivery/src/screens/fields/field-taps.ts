@@ -18,7 +18,7 @@ export abstract class FieldTaps extends Configurable<{ id?: string }> {
   abstract getView(): TransactionView;
 
   /** Opens a long text on a screen of its own, for reading or editing. */
-  protected onTextAreaTap(field: DPXPageField, editor: FieldEditor & { isBarCodeAppendEnabled?: boolean }): void {
+  onTextAreaTap(field: DPXPageField, editor: FieldEditor & { isBarCodeAppendEnabled?: boolean }): void {
     const { fieldLabel: title, fieldName, charLength: maxLength } = field;
     const options = { title, text: editor.getValue(), fieldName };
     const { isBarCodeAppendEnabled } = editor;
@@ -26,24 +26,24 @@ export abstract class FieldTaps extends Configurable<{ id?: string }> {
     else this.#open("edittext", { ...options, field, maxLength, isBarCodeAppendEnabled });
   }
 
-  protected onUrlTap(_field: DPXPageField, editor: FieldEditor): void {
+  onUrlTap(_field: DPXPageField, editor: FieldEditor): void {
     follow(editor, (device, link) => request(device, "DPXDELIVERY.OPEN_BROWSER", { link }));
   }
 
-  protected onTelephoneTap(_field: DPXPageField, editor: FieldEditor): void {
+  onTelephoneTap(_field: DPXPageField, editor: FieldEditor): void {
     follow(editor, (device, phone) => request(device, "DPXDELIVERY.OPEN_TELEPHONE", { phone }));
   }
 
-  protected onSMSTap(_field: DPXPageField, editor: FieldEditor): void {
+  onSMSTap(_field: DPXPageField, editor: FieldEditor): void {
     follow(editor, (device, phone) => request(device, "DPXDELIVERY.OPEN_SMS", { phone }));
   }
 
-  protected onEmailTap(_field: DPXPageField, editor: FieldEditor): void {
+  onEmailTap(_field: DPXPageField, editor: FieldEditor): void {
     follow(editor, (device, address) => request(device, "DPXDELIVERY.OPEN_EMAIL", { address }));
   }
 
   /** Opens the record that the field refers to, or a search if the field can be edited. */
-  protected onLookupTap(field: DPXPageReferenceField, editor: FieldEditor, value?: Pair): void {
+  onLookupTap(field: DPXPageReferenceField, editor: FieldEditor, value?: Pair): void {
     if (!editor.getReadOnly()) {
       const page = this.getView();
       if (!page.__disabled) page.currentLookupField = field;

@@ -14,9 +14,9 @@ export class LookupField extends KLORLookupField {
   compositionMetamodel?: DPXPageField;
   #leadsOn = false;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.input.addEventListener("keydown", (event) => this.#searchByLetter(event), { signal: this.lifetime });
+    this.__input.addEventListener("keydown", (event) => this.#searchByLetter(event), { signal: this.__lifetime });
   }
 
   /** The search opens at once and takes the focus, so that this letter and all further ones go there. */

@@ -22,7 +22,7 @@ export class PicklistField extends KLORPicklistField {
   /** The last choice. If a change of another field takes it away, it comes back as soon as it is offered again. */
   #current: unknown;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     followLeader(this);
   }
@@ -51,7 +51,7 @@ export class PicklistField extends KLORPicklistField {
   }
 
   /** Replaces the choices after a change of another field. The current value stays if it is still among them. */
-  offer(choices: Choice[]): void {
+  __offer(choices: Choice[]): void {
     if (putOnOffer(choices, this)) {
       const current = this.#current;
       this.setValue(choices.some(({ value }) => value === current) ? current : NO_VALUE);
@@ -91,11 +91,11 @@ export class RecordTypeField extends PicklistField {
   }
 
   override getReadOnlyValue(): unknown {
-    return this.textOf(this.getValue());
+    return this.__textOf(this.getValue());
   }
 
   /** Record types are stored as ids, so this finds the name. */
-  protected override textOf(value: unknown): string {
+  protected override __textOf(value: unknown): string {
     return this.compositionMetamodel?.getPicklistEntryLabelFor(value) ?? "";
   }
 }
@@ -105,12 +105,12 @@ export class MultiPicklistField extends KLORMultiPicklistField {
   compositionMetamodel?: DPXPagePicklistField;
   #current: unknown;
 
-  protected override prepare(settings: MultiPicklistOptions): MultiPicklistOptions {
-    const { placeHolder = translatePage("TAG244", "--None--"), ...others } = super.prepare(settings);
+  protected override __prepare(settings: MultiPicklistOptions): MultiPicklistOptions {
+    const { placeHolder = translatePage("TAG244", "--None--"), ...others } = super.__prepare(settings);
     return { placeHolder, ...others };
   }
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     followLeader(this);
   }
@@ -142,7 +142,7 @@ export class MultiPicklistField extends KLORMultiPicklistField {
     this.#current = this.getValue();
   }
 
-  offer(choices: Choice[]): void {
+  __offer(choices: Choice[]): void {
     const offered = choices.filter(({ value }) => value !== NO_VALUE);
     if (!putOnOffer(offered, this) || offered.length === 0) return;
     const current = this.#current;
@@ -151,7 +151,7 @@ export class MultiPicklistField extends KLORMultiPicklistField {
   }
 
   /** Choices that are no longer offered can still be read. */
-  protected override textOf(value: unknown): string {
+  protected override __textOf(value: unknown): string {
     return this.#codes(value)
       .map((code) => this.convertValue([code], this.getValueField()!, this.getDisplayField()!)[0] ?? code)
       .join(this.getDelimiter());
@@ -205,7 +205,7 @@ function followLeader(editor: PicklistField | MultiPicklistField): void {
   const waits = field.isDependentPickList || field.waitsForRecordType;
   const offer = ({ data }: Event<FieldChange>) => {
     if (!editor.getReadOnly() && !field.readOnly) editor.setDisabled(waits && data?.value === NO_VALUE);
-    editor.offer(field.getPicklistValues(data));
+    editor.__offer(field.getPicklistValues(data));
   };
   followField(editor, field, "PARENT_CHANGED", offer);
   followField(editor, field, "AFTER_CHANGED", () => editor.updateCurrentValue());

@@ -45,8 +45,8 @@ const OPENED_BY_TAP = ["reference", "date", "datetime", "textareaextended"];
 export class SectionBuilderPlugin extends FieldTaps implements Plugin {
   id?: string;
   /** Which section is being built. */
-  protected sectionIndex = 0;
-  protected host!: EditorHost;
+  sectionIndex = 0;
+  protected __host!: EditorHost;
 
   /** Which editor each type of field gets. Builders of other modules put an extended copy in its place. */
   get __fieldToEditorMap(): Record<string, EditorRow> {
@@ -54,11 +54,11 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
   }
 
   init(host: Component): void {
-    this.host = host as EditorHost;
+    this.__host = host as EditorHost;
   }
 
   getView(): ReturnType<EditorHost["getView"]> {
-    return this.host.getView();
+    return this.__host.getView();
   }
 
   buildSection(group: FieldGroup, index: number): void {
@@ -76,7 +76,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
         itemId: itemIdOf(group),
         items: editors,
       };
-      this.host.addSectionContent(fieldSet, group, index);
+      this.__host.addSectionContent(fieldSet, group, index);
     } catch (reason) {
       const logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.largemodern.api");
       logger.error(reason);
@@ -92,12 +92,12 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
 
   __createFieldItemForDataType(field: DPXPageField, dataType: string): EditorSettings {
     const [configure, xtype, emptyTag] = this.__fieldToEditorMap[dataType] ?? this.__fieldToEditorMap["string"]!;
-    const isReadOnly = this.host.getReadOnly();
+    const isReadOnly = this.__host.getReadOnly();
     const editor: EditorSettings = {
       xtype,
       label: field.fieldLabel,
       labelAlign: "top",
-      ...this.lock(field),
+      ...this.__lock(field),
       __emptyReadonlyTag: translatePage(emptyTag, "Not Entered"),
       required: !isReadOnly && field.required,
       itemId: `field_${field.fieldName}`,
@@ -107,7 +107,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
       compositionMetamodel: field,
       listeners: {
         initialize: (created: FieldEditor) => this.#bind(field, created),
-        blur: () => this.host.fire("inputblur", this.host, this.host),
+        blur: () => this.__host.fire("inputblur", this.__host, this.__host),
       },
     };
     if (configure) (this as unknown as Record<string, Configure>)[configure]!.call(this, field, editor);
@@ -116,8 +116,8 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
   }
 
   /** How an editor shows that its field can't be changed here. */
-  protected lock({ readOnly }: DPXPageField): { readOnly: boolean; disabled?: boolean } {
-    const isReadOnly = this.host.getReadOnly();
+  protected __lock({ readOnly }: DPXPageField): { readOnly: boolean; disabled?: boolean } {
+    const isReadOnly = this.__host.getReadOnly();
     return { readOnly: isReadOnly, disabled: !isReadOnly && readOnly };
   }
 
@@ -169,25 +169,25 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
 
   // Settings for each kind of editor
 
-  protected createText(field: DPXPageField, editor: EditorSettings): void {
+  createText(field: DPXPageField, editor: EditorSettings): void {
     editor["maxLength"] = field.charLength;
     this.#makeScannable(editor);
   }
 
   /** Without an icon to clear the field: a single tap would delete several lines. */
-  protected createTextArea(field: DPXPageField, editor: EditorSettings): void {
+  createTextArea(field: DPXPageField, editor: EditorSettings): void {
     editor["clearIcon"] = false;
     this.createText(field, editor);
   }
 
-  protected createTextAreaExtended(field: DPXPageField, editor: EditorSettings): void {
+  createTextAreaExtended(field: DPXPageField, editor: EditorSettings): void {
     editor.listeners["onreadonlytap"] = (tapped: FieldEditor) => this.onTextAreaTap(field, tapped);
     editor["moreLink"] = translatePage("TAG0054", "more");
     editor["editLink"] = translatePage("TAG0044", "edit");
     this.createTextArea(field, editor);
   }
 
-  protected createNumber({ precision, scale }: DPXPageField, editor: EditorSettings): void {
+  createNumber({ precision, scale }: DPXPageField, editor: EditorSettings): void {
     editor["precision"] = scale;
     if (scale > 0) editor["stepValue"] = "any";
     editor["len"] = precision - scale;
@@ -195,42 +195,42 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
   }
 
   /** By default, phones offer only a few years. That is enough for an appointment, but a machine may be much older. */
-  protected createDate(_field: DPXPageField, editor: EditorSettings): void {
+  protected __createDate(_field: DPXPageField, editor: EditorSettings): void {
     const year = new Date().getFullYear();
     Object.assign(editor, { yearFrom: year - 50, yearTo: year + 50 });
   }
 
-  protected createUrl(field: DPXPageField, editor: EditorSettings): void {
+  createUrl(field: DPXPageField, editor: EditorSettings): void {
     this.#makeLink(field, editor, (tapped) => this.onUrlTap(field, tapped));
   }
 
-  protected createEmail(field: DPXPageField, editor: EditorSettings): void {
+  createEmail(field: DPXPageField, editor: EditorSettings): void {
     this.#makeLink(field, editor, (tapped) => this.onEmailTap(field, tapped));
   }
 
-  protected createPhone(field: DPXPageField, editor: EditorSettings): void {
+  createPhone(field: DPXPageField, editor: EditorSettings): void {
     this.#makeLink(field, editor, (tapped) => this.onTelephoneTap(field, tapped));
   }
 
-  protected createLookup(field: DPXPageField, editor: EditorSettings): void {
+  createLookup(field: DPXPageField, editor: EditorSettings): void {
     editor.listeners["ontap"] = (tapped: FieldEditor, value?: Pair) =>
       this.onLookupTap(field as DPXPageReferenceField, tapped, value);
   }
 
-  protected createCheckbox(field: DPXPageField, editor: EditorSettings): void {
+  createCheckbox(field: DPXPageField, editor: EditorSettings): void {
     editor["labelAlign"] = editor.readOnly ? "top" : "right";
     editor.listeners["ticked"] = (_ticked: CheckboxField) => void runFieldEvent(field);
   }
 
-  protected createPicklist(field: DPXPageField, editor: EditorSettings): void {
+  createPicklist(field: DPXPageField, editor: EditorSettings): void {
     this._createPicklistWithPLValues(field, editor, choicesOf(field as DPXPagePicklistField));
   }
 
-  protected createRecordType(field: DPXPageField, editor: EditorSettings): void {
+  createRecordType(field: DPXPageField, editor: EditorSettings): void {
     this.createPicklist(field, editor);
   }
 
-  protected createMultiPicklist(field: DPXPageField, editor: EditorSettings): void {
+  createMultiPicklist(field: DPXPageField, editor: EditorSettings): void {
     this._createMultiPicklistWithPLValues(field, editor, choicesOf(field as DPXPagePicklistField));
   }
 

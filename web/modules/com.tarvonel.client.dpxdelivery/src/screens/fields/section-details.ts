@@ -34,7 +34,7 @@ export class SectionDetails extends KLORContainer<SectionDetailsOptions> impleme
     model: undefined,
   };
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.enableBubble("inputblur");
   }

@@ -53,7 +53,7 @@ export class FileStore extends Store {
     this.#tellChoice();
   }
 
-  get chosen(): Attachment[] {
+  get __chosen(): Attachment[] {
     return this.files.filter((file) => this.isChosen(file));
   }
 
@@ -63,7 +63,7 @@ export class FileStore extends Store {
   }
 
   /** Selects a file, or deselects it. */
-  choose(file: Attachment): void {
+  __choose(file: Attachment): void {
     if (!isSelectable(file)) return;
     if (this.isChosen(file)) for (const id of allIdsOf(file.Id)) this.#chosen?.delete(id);
     else this.#chosen?.add(file.Id);

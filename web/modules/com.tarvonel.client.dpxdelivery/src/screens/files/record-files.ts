@@ -98,7 +98,7 @@ export class RecordFiles {
 
   /** Selects the file while files are being selected. Otherwise opens it, or downloads it if it isn't on the device. */
   tap(file: Attachment): void {
-    if (this.store.isChoosing) this.store.choose(file);
+    if (this.store.isChoosing) this.store.__choose(file);
     else if (file.isHere) void openFile(this.screen.deliveryEngine, file.file);
     else void this.#download(file);
   }

@@ -7,7 +7,7 @@ import type { RecordFiles } from "./record-files.ts";
 export class SelectionBar extends KLORToolbar {
   readonly files!: RecordFiles;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     const { files } = this;
     const { store } = files;
@@ -16,11 +16,11 @@ export class SelectionBar extends KLORToolbar {
       {
         ...action("delete", "icon-trashcan", translatePage("TAG0040", "Delete")),
         hidden: !files.options.allowAttachmentDelete,
-        handler: () => void files.delete(store.chosen, true),
+        handler: () => void files.delete(store.__chosen, true),
       },
       {
         ...action("share", "icon-share", translatePageWords("Share")),
-        handler: () => void files.share(store.chosen),
+        handler: () => void files.share(store.__chosen),
       },
     ]);
     store.on("choicechange", this.#showChoice, this);
@@ -30,7 +30,7 @@ export class SelectionBar extends KLORToolbar {
   /** Without a selected file, there is nothing to share or delete. */
   #showChoice(): void {
     const { store } = this.files;
-    const isEmpty = store.chosen.length === 0;
+    const isEmpty = store.__chosen.length === 0;
     this.setHidden(!store.isChoosing);
     for (const name of ["share", "delete"]) {
       const button = this.down<Button>(`#${name}`)!;

@@ -11,15 +11,15 @@ export abstract class LineDetails extends TransactionView {
 
   override ready(): void {
     this.sectionModel = this.deliveryEngine.getMetaModel()!.getDetailMetaModel()!.getDetail(this.#path)!;
-    this.showFields(this.sectionModel);
-    this.showLine(this.#findLine());
+    this.__showFields(this.sectionModel);
+    this.__showLine(this.#findLine());
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.#onDataUpdated, this);
   }
 
   /** Creates the editors, which are then filled with the line's values. */
-  protected abstract showFields(section: DPXPageDetail): void;
+  protected abstract __showFields(section: DPXPageDetail): void;
 
-  protected showLine(line?: FlatLine): void {
+  protected __showLine(line?: FlatLine): void {
     this.dataModel = line;
     this.sectionModel!.setExtendedEditRowBindingContext(line && { data: line });
     this.sectionModel!.executeBindings();
@@ -27,7 +27,7 @@ export abstract class LineDetails extends TransactionView {
 
   #onDataUpdated(): void {
     const line = this.#findLine();
-    if (line) this.showLine(line);
+    if (line) this.__showLine(line);
     else if (this.dataModel) this.done();
   }
 

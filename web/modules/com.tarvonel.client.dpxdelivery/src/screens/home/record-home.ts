@@ -26,9 +26,9 @@ export abstract class RecordHome extends TransactionView {
   dataModel?: DPXPageModel;
   readonly dpw = new WizardEngine();
   /** The actions of the menu. */
-  abstract readonly steps: WizardSteps;
+  abstract readonly __steps: WizardSteps;
   /** The cards that other modules add to the page. */
-  protected cards?: SummaryCards;
+  protected __cards?: SummaryCards;
   #isOutdated = false;
   /** The page is covered until its data are there. */
   #isAwaited = false;
@@ -36,7 +36,7 @@ export abstract class RecordHome extends TransactionView {
   readonly #shown: Navigation = {};
 
   /** Builds the page without its data, which are still loading. */
-  protected abstract createFrame(): void;
+  protected abstract __createFrame(): void;
 
   protected override updateOptions(_options: ViewOptions): void {
     this.setViewInfo({
@@ -45,14 +45,14 @@ export abstract class RecordHome extends TransactionView {
       backText: translatePageWords("Back"),
       disableActionMenu: true,
     });
-    this.createFrame();
+    this.__createFrame();
   }
 
   /** Runs again for each process that is opened in place of this one. */
   override ready(): void {
     if (this.pageModel) {
       this.removeAll(true);
-      this.createFrame();
+      this.__createFrame();
     } else {
       this.#listen();
     }
@@ -66,7 +66,7 @@ export abstract class RecordHome extends TransactionView {
 
   #listen(): void {
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.onDataUpdated, this);
-    this.followEngine();
+    this.__followEngine();
     this.bind(syncManager(), "SYNC_STOPPED", this.#onSyncStopped, this);
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager");
     this.bind(states, "STATE_CHANGE", this.#catchUp, this);
@@ -75,13 +75,13 @@ export abstract class RecordHome extends TransactionView {
 
   onDataUpdated({ data }: Event<DPXPageModel>): void {
     this.dataModel = data;
-    this.showData(data!);
+    this.__showData(data!);
     if (this.#isAwaited) this.unblockApplication();
     this.#isAwaited = false;
   }
 
-  protected showData(data: DPXPageModel): void {
-    this.cards?.update(data);
+  protected __showData(data: DPXPageModel): void {
+    this.__cards?.update(data);
     void this.#findWizards();
   }
 
@@ -121,7 +121,7 @@ export abstract class RecordHome extends TransactionView {
     this.deliveryEngine.notifyDataChange({ recordId: this.deliveryEngine.getRecordId() });
   }
 
-  protected get isShown(): boolean {
+  protected get __isShown(): boolean {
     return this.isCurrent;
   }
 
@@ -133,16 +133,16 @@ export abstract class RecordHome extends TransactionView {
   }
 
   /** The entries of the menu. */
-  protected abstract findActions(wizards: WizardInfoModel): ItemSettings[] | Promise<ItemSettings[]>;
+  protected abstract __findActions(wizards: WizardInfoModel): ItemSettings[] | Promise<ItemSettings[]>;
 
   async dpwDataLoaded({ data }: Event<WizardInfoModel>): Promise<void> {
-    const menuItems = await this.findActions(data!);
+    const menuItems = await this.__findActions(data!);
     if (!this.isDestroyed) this.showInfo({ disableActionMenu: false, menuItems, nameMenuItems: "wizards" });
   }
 
   /** Runs an entry of the menu. */
   wizardClicked(action: MenuAction): void {
-    this.steps.run(action);
+    this.__steps.run(action);
   }
 
   /**

@@ -59,24 +59,24 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
   async #openTransaction(step: DPWActionModel): Promise<void> {
     const process = await this.#findProcess(step);
     if (!process) return;
-    this.openPage("edit", { KLOR_processId: process.process_unique_id, KLOR_action: step.actionType });
+    this.__openPage("edit", { KLOR_processId: process.process_unique_id, KLOR_action: step.actionType });
   }
 
-  protected openPage(view: string, options: object): void {
+  protected __openPage(view: string, options: object): void {
     const KLOR_backButtonText = this.view.getObjectLabel();
     this.view.changeConsoleApp({
       app: "dpxdelivery",
       view,
-      options: { ...this.record, KLOR_backButtonText, ...options },
+      options: { ...this.__record, KLOR_backButtonText, ...options },
     });
   }
 
   async #openDocument(step: DPWActionModel): Promise<void> {
-    if (!this.record.KLOR_recordId) return tell(notSynced());
+    if (!this.__record.KLOR_recordId) return tell(notSynced());
     const process = await this.#findProcess(step);
     if (!process) return;
     this.view.application.launchConsoleApp("dpxopdocdelivery", {
-      ...this.record,
+      ...this.__record,
       KLOR_processId: process.process_unique_id,
       KLOR_processName: process.process_name,
       KLOR_selectTplAtRuntime: packageField(step.getData().actionDef, "Select_Template_At_Runtime__c"),
@@ -123,7 +123,7 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
     }
   }
 
-  protected get record() {
+  protected get __record() {
     const record = this.view.getRecord();
     return { KLOR_recordId: record?.Id, KLOR_record: record };
   }

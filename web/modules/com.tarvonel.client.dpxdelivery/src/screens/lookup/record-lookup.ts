@@ -10,8 +10,8 @@ import { chosenRecordOf, type LookupChoice } from "./chosen-record.ts";
 
 /** Lets the technician search for the record that a field should refer to. The chosen one is passed to the view below. */
 export abstract class RecordLookup extends TransactionView {
-  protected field!: DPXPageReferenceField;
-  protected lookup?: DPXPageLookupModel;
+  field!: DPXPageReferenceField;
+  protected __lookup?: DPXPageLookupModel;
 
   protected override updateOptions({ currentLookupField }: ViewOptions): void {
     this.field = (currentLookupField ?? this.currentLookupField) as DPXPageReferenceField;
@@ -26,42 +26,42 @@ export abstract class RecordLookup extends TransactionView {
   }
 
   getLookupModel(): DPXPageLookupModel | undefined {
-    return this.lookup;
+    return this.__lookup;
   }
 
   override ready(): void {
     // the view was built before, so the page below has loaded another process
-    if (this.lookup) return void this.done();
-    this.lookup = this.field.getLookupModel();
-    this.build();
+    if (this.__lookup) return void this.done();
+    this.__lookup = this.field.getLookupModel();
+    this.__build();
   }
 
-  protected abstract build(): void;
+  protected abstract __build(): void;
 
-  protected createStore(): Store {
+  createStore(): Store {
     return KLOR.create("klor.store", { sorters: [{ property: this.field.nameFieldName }] });
   }
 
-  protected search(search: Search): void {
+  protected __search(search: Search): void {
     endReadNotice(); // it may say that the last search failed
     const userTrunk = this.deliveryEngine.getUserTrunk();
-    void this.lookup!.invoke({ ...search, userTrunk }, { handler: this.renderData, context: this });
+    void this.__lookup!.invoke({ ...search, userTrunk }, { handler: this.renderData, context: this });
   }
 
   /** Shows what the last search has found. */
   renderData(): void {
     if (this.isDestroyed) return;
-    const { hasFailed, __lookupData: answer } = this.lookup!;
+    const { hasFailed, __lookupData: answer } = this.__lookup!;
     if (hasFailed || !answer) {
-      this.tellFailure();
+      this.__tellFailure();
       return;
     }
     const list = this.getList();
     list.setEmptyText(escapeMarkup(this.#reasonForNothing(answer)));
     const hint = answer.isFull ? translateSearch("TAG0020", "Refine search to narrow results") : "";
     list.setEndText(escapeMarkup(hint));
-    const rows = this.lookup!.getResultData();
-    this.showRows(rows);
+    const rows = this.__lookup!.getResultData();
+    this.__showRows(rows);
     tellFound(this, rows.length);
     if (!answer.hasFailedOnline) return;
     KLOR.Msg.toast({ text: translatePageWords("The online search failed. These are the results on this device.") });
@@ -73,14 +73,14 @@ export abstract class RecordLookup extends TransactionView {
     return KLOR.string.substitute(translatePageWords(text), { mistake: `${this.field.fieldLabel}, ${mistake}` });
   }
 
-  protected abstract showRows(rows: Record<string, unknown>[]): void;
+  protected abstract __showRows(rows: Record<string, unknown>[]): void;
 
   /** The results of the previous search stay on screen. */
-  protected tellFailure(): void {
+  protected __tellFailure(): void {
     KLOR.Msg.toast({ text: translatePageWords("The search failed. Please try again.") });
   }
 
-  protected doSelect(row: Model): void {
+  doSelect(row: Model): void {
     this.done(this.getFormFillSafeRawData(row));
   }
 

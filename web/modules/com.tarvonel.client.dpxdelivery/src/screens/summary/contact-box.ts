@@ -31,13 +31,13 @@ export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
 
   override __allowHtmlValue = true;
   #contact?: Contact;
-  readonly #message = phoneButton("icon-message", "Message", () => this.handlePhoneClick(this.settings.smsHandler));
-  readonly #call = phoneButton("icon-phone", "Call", () => this.handlePhoneClick(this.settings.telHandler));
+  readonly #message = phoneButton("icon-message", "Message", () => this.handlePhoneClick(this.__settings.smsHandler));
+  readonly #call = phoneButton("icon-phone", "Call", () => this.handlePhoneClick(this.__settings.telHandler));
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
-    this.bodyElement.append(this.#message.element, this.#call.element);
-    const { value } = this.settings;
+    this.__bodyElement.append(this.#message.element, this.#call.element);
+    const { value } = this.__settings;
     if (value) this.setValue(value as Contact);
   }
 
@@ -72,7 +72,7 @@ export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
 
   override onreadonlytap(): void {
     this.fire("onreadonlytap", this);
-    if (this.#contact?.Id) this.settings.contactHandler?.();
+    if (this.#contact?.Id) this.__settings.contactHandler?.();
   }
 
   async handlePhoneClick(handler?: PhoneHandler): Promise<void> {

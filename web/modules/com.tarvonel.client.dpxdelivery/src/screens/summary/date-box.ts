@@ -16,7 +16,7 @@ export class DeliveryDateBox extends KLORVertPanel {
   readonly #time = KLORLabel.create({ cls: "dpx-summary-time" });
   readonly #day = KLORLabel.create({ cls: "dpx-summary-day" });
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.add([this.#time, this.#day]);
   }

@@ -31,10 +31,10 @@ export class DeliveryLocationBox extends KLORHorizPanel<LocationBoxOptions> {
     iconCls: "icon-map",
     ariaLabel: translatePageWords("Map"),
     hidden: true,
-    handler: () => this.handleLocationClick(this.settings.geoHandler),
+    handler: () => this.handleLocationClick(this.__settings.geoHandler),
   });
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.add([this.#address, this.#map]);
   }

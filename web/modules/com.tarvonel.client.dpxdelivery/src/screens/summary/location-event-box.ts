@@ -20,9 +20,9 @@ export class DeliveryLocationEventBox extends KLORVertPanel<LocationBoxOptions> 
 
   readonly #customer = KLORLabel.create({ cls: "dpx-summary-name" });
   readonly #date = DeliveryDateBox.create();
-  readonly #location = DeliveryLocationBox.create({ geoHandler: this.settings.geoHandler });
+  readonly #location = DeliveryLocationBox.create({ geoHandler: this.__settings.geoHandler });
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     this.add([this.#date, this.#customer, this.#location]);
   }

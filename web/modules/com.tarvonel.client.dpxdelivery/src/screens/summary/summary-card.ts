@@ -42,7 +42,7 @@ export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
   /** The engine of the page that the card belongs to. */
   abstract getDeliveryEngine(): DeliveryEngineImpl;
 
-  protected override initialize(): void {
+  override initialize(): void {
     super.initialize();
     useWeekdaysOfOrg();
     this.#place = DeliveryLocationEventBox.create({ geoHandler: (place: Place) => this.onLocationGEO(place) });
@@ -58,7 +58,7 @@ export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
       labelAlign: "top",
       readOnly: true,
     });
-    this.#problem = this.createProblem({
+    this.#problem = this.__createProblem({
       cls: "dpx-summary-problem",
       label: this.#labelOf("Problem_Description__c"),
       labelAlign: "top",
@@ -68,7 +68,7 @@ export abstract class SummaryCard extends KLORPanel<SummaryCardOptions> {
   }
 
   /** The field for the problem description, which may be long. */
-  protected createProblem(settings: TextFieldOptions): KLORTextAreaField {
+  protected __createProblem(settings: TextFieldOptions): KLORTextAreaField {
     return KLORTextAreaField.create(settings);
   }
 
