@@ -28,8 +28,8 @@ type Status = Message & { success?: boolean | string; response?: Message & { suc
 type Failure = Event<{ xhr?: { statusText?: string; responseText?: string } }>;
 
 export class OnlineRequests extends ModuleActivator {
-  createServiceRequest({ handler, context, options = {} }: ServiceQuestion, owner?: Owner): void {
-    const { type = "REST", endPoint = "" } = options;
+  createServiceRequest({ handler, context, options }: ServiceQuestion, owner?: Owner): void {
+    const { type = "REST", endPoint = "" } = options ?? {};
     // in the application's window, only the application can reach the org
     const { KLOR: connected } = host() ?? { KLOR };
     connected.getClient().getServiceInstanceAsync("com.tarvonel.client.sal.service.factory", {

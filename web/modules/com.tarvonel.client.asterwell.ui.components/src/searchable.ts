@@ -17,8 +17,8 @@ export class KLORGrid extends Grid {
     search(this.getStore(), text);
   }
 
-  addItems(records: Row[] = []): void {
-    this.getStore()?.add(records);
+  addItems(records?: Row[] | null): void {
+    this.getStore()?.add(records ?? []);
   }
 
   getRecords(): Row[] | undefined {

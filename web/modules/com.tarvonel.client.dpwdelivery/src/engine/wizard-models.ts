@@ -23,10 +23,10 @@ export class WizardInfoModel extends BaseObject {
     super();
   }
 
-  processData({ RecordId, Record, availableActions = [], DPWs }: WizardReply): void {
+  processData({ RecordId, Record, availableActions, DPWs }: WizardReply): void {
     this.recordId = RecordId;
     this.record = Record && OfflineRecord.of(Record); // pages of other modules may have a plain row
-    this.availableActions = availableActions;
+    this.availableActions = availableActions ?? [];
     this.#wizards = DPWs.map((entry) => DPWDetailModel.create(this, entry));
   }
 

@@ -151,9 +151,9 @@ export class AbstractConsoleApp extends BaseObject {
 
   setRootContainer(_container: unknown): void {}
 
-  setAppInfo(options: { windowTitle?: string } = {}): void {
-    this.__windowTitle = options.windowTitle ?? null;
-    this.__parent.applyAppInfo(this, options);
+  setAppInfo(options?: { windowTitle?: string } | null): void {
+    this.__windowTitle = options?.windowTitle ?? null;
+    this.__parent.applyAppInfo(this, options ?? {});
   }
 }
 

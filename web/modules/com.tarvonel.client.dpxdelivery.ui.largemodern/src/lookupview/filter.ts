@@ -45,8 +45,8 @@ export class Filter extends DPXMenuButton<FilterOptions> {
     this.#buildMenu(this.getAdvancedFilters() ?? []);
   }
 
-  protected updateAdvancedFilters(filters: LookupFilter[], old?: LookupFilter[]): void {
-    if (old) this.#buildMenu(filters);
+  protected updateAdvancedFilters(filters: LookupFilter[] | null, old?: LookupFilter[] | null): void {
+    if (old) this.#buildMenu(filters ?? []);
   }
 
   /** Without a check box, the condition always applies. */

@@ -325,8 +325,8 @@ export class DPXPageMetaModel extends CompositionMetaModel<PageLayoutDocument> i
     return ruleSets(this._data.page, isFormula);
   }
 
-  setAssociatedViewProcesses(processes: readonly Process[] = []): void {
-    this.associatedViewProcesses = processes.map((process) => DPXPageAssociatedViewProcesses.create(process));
+  setAssociatedViewProcesses(processes?: readonly Process[] | null): void {
+    this.associatedViewProcesses = (processes ?? []).map((process) => DPXPageAssociatedViewProcesses.create(process));
   }
 }
 

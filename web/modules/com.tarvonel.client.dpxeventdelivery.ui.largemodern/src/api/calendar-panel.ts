@@ -100,7 +100,8 @@ export class CalendarPanel extends KLORVertPanel<CalendarPanelOptions> {
   }
 
   /** Names the days above their columns. Without days, the strip is hidden. */
-  setWeekDays(days: ItemSettings[] = []): void {
+  setWeekDays(given?: ItemSettings[] | null): void {
+    const days = given ?? [];
     const strip = this.eventWeekNav;
     const spacer = { xtype: "klor.spacer", cls: "dpxevent-week-nav-spacer", width: 45 };
     strip.setItems(days.length > 0 ? [spacer, ...days] : []);

@@ -41,11 +41,11 @@ export class SignaturePlaces {
 
   /** Shows a signature in its place. A signature without a picture means that somebody has erased the previous one. */
   show(signature: CapturedSignature): void {
-    const { uniqueName, path = "" } = signature;
+    const { uniqueName, path } = signature;
     // a template may repeat a signature, for example on a second copy
     const places = this.engine.getRoot().querySelectorAll<HTMLElement>(`#${CSS.escape(uniqueName)}`);
     if (places.length === 0) return; // the document has been left
-    const fileName = path.slice(path.lastIndexOf("/") + 1);
+    const fileName = path?.slice(path.lastIndexOf("/") + 1) ?? "";
     const { handler, context } = this.engine.getOptions().addReplaceCapturedSignature ?? { handler: addPicture };
     for (const place of places) {
       for (const image of place.querySelectorAll("img")) image.remove();

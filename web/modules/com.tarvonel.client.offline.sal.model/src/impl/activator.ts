@@ -43,8 +43,8 @@ export class Module extends ModuleActivator {
     getConsole()?.triggerEvent(new Event("DPXDELIVERY.NOTIFY_QUICK_MESSAGE", this, data));
   }
 
-  createServiceRequest({ options = {}, handler, context }: ServiceRequestOptions): void {
-    const { type = "REST", endPoint = "DPXDeliveryServiceIntf", namespace } = options;
+  createServiceRequest({ options, handler, context }: ServiceRequestOptions): void {
+    const { type = "REST", endPoint = "DPXDeliveryServiceIntf", namespace } = options ?? {};
     KLOR.getClient().getServiceInstanceAsync("com.tarvonel.client.offline.sal.service.factory", {
       handler: (factory) => {
         const nameSpace = namespace === null ? undefined : KLOR.OrgNamespace;

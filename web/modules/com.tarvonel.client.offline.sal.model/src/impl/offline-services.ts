@@ -53,14 +53,14 @@ export class RestServiceManager extends BaseObject {
 export class SoapServiceManager extends RestServiceManager {}
 
 export class ServiceManagerFactory extends BaseObject {
-  createServiceManager(params: ServiceManagerParameters = {}): RestServiceManager {
+  createServiceManager(params?: ServiceManagerParameters | null): RestServiceManager {
     const client = KLOR.getClient();
     const known = {
       ...params,
       klorServiceVersion: client.getApplicationParameter("klor-api-version"),
       sessionId: client.getApplicationParameter("session-id"),
     };
-    return params.type === "SOAP" ? new SoapServiceManager(known) : new RestServiceManager(known);
+    return params?.type === "SOAP" ? new SoapServiceManager(known) : new RestServiceManager(known);
   }
 }
 

@@ -79,14 +79,14 @@ class SoapServiceRequest extends ServiceRequest {
 }
 
 export class ServiceManagerFactory extends BaseObject {
-  createServiceManager(params: ServiceParameters = {}): RestServiceManager {
+  createServiceManager(params?: ServiceParameters | null): RestServiceManager {
     const client = KLOR.getClient();
     const known = {
       ...params,
       klorServiceVersion: client.getApplicationParameter<string>("klor-api-version"),
       sessionId: client.getApplicationParameter<string>("session-id"),
     };
-    return params.type === "SOAP" ? new SoapServiceManager(known) : new RestServiceManager(known);
+    return params?.type === "SOAP" ? new SoapServiceManager(known) : new RestServiceManager(known);
   }
 }
 

@@ -12,10 +12,11 @@ declare module "#lib/utils" {
 /** Lets the technician choose a number. */
 export class PhonePopup extends Configurable {
   /** Fails if there is no number, or the technician chooses none. */
-  show({ data = [] }: { data?: PhoneNumber[] } = {}): Outcome<string> {
+  show(offered?: { data?: PhoneNumber[] | null } | null): Outcome<string> {
     const outcome = new Deferred<string>();
     const answer = (phone?: string) => (phone ? outcome.resolve(phone) : outcome.reject("No number has been chosen"));
-    if (data.length > 0) void choosePhone(data).then(answer);
+    const numbers = offered?.data ?? [];
+    if (numbers.length > 0) void choosePhone(numbers).then(answer);
     else answer();
     return outcome.promise();
   }
