@@ -42,8 +42,19 @@ it("keeps the actions of a record's page when an office's code snippet runs as i
     });
     Cache.resetAllJSCaches();
   });
-  await tablet.takeStep(2, "Edit work order"); // opens the record's page, and its menu
+  await editWorkOrder(2); // opens the record's page, and its menu
+  await leave();
 });
+
+async function editWorkOrder(order: number): Promise<void> {
+  await tablet.takeStep(order, "Edit work order");
+  await tablet.page.waitForFunction(() => {
+    const page = editPage();
+    return "save" in page && page.dataModel?.isOpen && !page.isApplicationBlocked();
+  });
+}
+
+const leave = () => tablet.page.evaluate(() => editPage().done());
 
 it.each<[string, () => Promise<unknown>, unknown]>([
   [
@@ -119,11 +130,7 @@ it.each<[string, () => Promise<unknown>, unknown]>([
     expect.stringContaining("The customer has called it off"),
   ],
 ])("works with an office's module that %s", async (_, script, outcome) => {
-  await tablet.takeStep(1, "Edit work order");
-  await tablet.page.waitForFunction(() => {
-    const page = editPage();
-    return "save" in page && page.dataModel?.isOpen && !page.isApplicationBlocked();
-  });
+  await editWorkOrder(1);
   expect(await tablet.page.evaluate(script)).toEqual(outcome);
-  await tablet.page.evaluate(() => editPage().done());
+  await leave();
 });

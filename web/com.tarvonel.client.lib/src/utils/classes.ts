@@ -90,24 +90,24 @@ function declareClass(this: Package, name: string, ...description: unknown[]): A
   keepOwnStatics(declared);
   answerOthers(declared);
   this[name] = declared;
-  fullNames.set(declared, `${this.name}.${name}`);
-  latest.set(`${this.name}.${name}`, declared);
+  places.set(declared, { on: this, name });
   classCount++;
   return declared;
 }
 
-const fullNames = new WeakMap<object, string>();
-/** What was declared last, by full name. */
-const latest = new Map<string, object>();
+/** On which package each class was declared, and by which name. */
+const places = new WeakMap<object, { on: Package; name: string }>();
 
 /** The name under which a class stands on its package. */
 export function fullNameOf(declared: object): string | undefined {
-  return fullNames.get(declared);
+  const place = places.get(declared);
+  return place && `${place.on.name}.${place.name}`;
 }
 
 /** The class that stands on the package by now: another module may have put its own in the place of this one. */
 export function inPlaceOf<Declared extends object>(declared: Declared): Declared {
-  return (latest.get(fullNameOf(declared) ?? "") as Declared | undefined) ?? declared;
+  const place = places.get(declared);
+  return (place?.on[place.name] as Declared | undefined) ?? declared;
 }
 
 /** Whether the class is declared already by another name. Then it is the base of a new one. */
