@@ -96,9 +96,9 @@ it.each<[string, () => Promise<unknown>, unknown]>([
       const additionalInfo = { isWarning: true };
       section.validationHandler = () => ({ isValid: true, message: "No seal", additionalInfo });
       page.quickSave();
-      while (page.isSaving) await new Promise((later) => setTimeout(later, 50));
+      while (page.__isSaving) await new Promise((later) => setTimeout(later, 50));
       page.quickSave();
-      while (page.isSaving) await new Promise((later) => setTimeout(later, 50));
+      while (page.__isSaving) await new Promise((later) => setTimeout(later, 50));
       return calls;
     },
     ["hide", "set", "show", "hide", "set", "hide"],

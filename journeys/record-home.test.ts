@@ -289,7 +289,7 @@ it("shows what the office has changed, and leaves an open menu alone", async () 
   expect(await page.locator(".klor-actions-menu").isVisible()).toBe(true);
   await page.evaluate(() => {
     const application = KLOR.getCurrentApplication() as unknown as { getCurrentView(): RecordHome };
-    const renew = () => application.getCurrentView().showInfo({ menuItems: [{ text: "Newer" }] });
+    const renew = () => application.getCurrentView().__showInfo({ menuItems: [{ text: "Newer" }] });
     addEventListener("click", renew, { once: true });
   });
   await tap("Visit details"); // the menu is replaced during the tap, which still has to count

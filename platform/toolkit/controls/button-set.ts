@@ -75,8 +75,8 @@ export class ButtonSet extends Container<ButtonSetOptions> {
     return this.#pressed.map((button) => this.indexOf(button));
   }
 
-  setPressedIndices(indices: number[]): void {
-    this.setPressedButtons(this.#buttonsAt(indices));
+  setPressedIndices(indices: number[] | null): void {
+    this.setPressedButtons(this.#buttonsAt(indices ?? []));
   }
 
   #buttonsAt(indices: number[]): Component[] {

@@ -105,6 +105,18 @@ describe("classes of plain members", () => {
     expect({ ...Top }).toMatchObject({ unit: "mm", __className: "Top" });
   });
 
+  it("may declare names that a native class computes, before it has what it needs for that", () => {
+    class View extends BaseObject {
+      #title?: string = "Parts";
+
+      get title(): string {
+        return this.#title!;
+      }
+    }
+    const Own = declare("Own", shapes.Class("View", View), { title: null, length: 3 });
+    expect(new Own()).toMatchObject({ title: "Parts", length: 3 });
+  });
+
   it("need the base that they name", () => {
     const base = (shapes as { Bsae?: AnyClass }).Bsae;
     expect(() => declare("Lost", base, {}, { unit: "mm" })).toThrow("com.tarvonel.client.test.shapes.Lost");

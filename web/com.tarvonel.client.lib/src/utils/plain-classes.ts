@@ -109,13 +109,21 @@ function isGiven(name: string, value: unknown, args: unknown[]): boolean {
   return args.some((arg) => arg === value || (typeof arg === "object" && Object.entries(arg ?? {}).some(isMeant)));
 }
 
+/** A member without a value merely declares a name, so it leaves one alone that the native class computes. */
 function override(target: Members, members: Members): void {
   for (const [name, member] of Object.entries(members)) {
-    const replaced = target[name];
+    const { value: replaced, get } = descriptorOf(target, name) ?? {};
+    if (get && (member ?? undefined) === undefined) continue;
     const both = typeof member === "function" && typeof replaced === "function";
     const value = both ? withBase(member as Operation, replaced as Operation) : member;
     Object.defineProperty(target, name, { value, writable: true, configurable: true, enumerable: true });
   }
+}
+
+function descriptorOf(target: object | null, name: string): PropertyDescriptor | undefined {
+  return target
+    ? (Object.getOwnPropertyDescriptor(target, name) ?? descriptorOf(Object.getPrototypeOf(target), name))
+    : undefined;
 }
 
 function withBase(operation: Operation, replaced: Operation): Operation {

@@ -148,10 +148,10 @@ it("offers the other apps where the start app isn't there", () => {
   const client = KLOR.getClient();
   for (const start of ["unknown", ""]) {
     states().reset();
-    app.root!.navMenu.hide();
+    app.root!.__navMenu.hide();
     client.addApplicationParameter("dpxconsole-runtime-start", start);
     app.__openFirstConsoleApp();
-    expect(app.root!.navMenu.isHidden(), start).toBe(false);
+    expect(app.root!.__navMenu.isHidden(), start).toBe(false);
   }
   client.addApplicationParameter("dpxconsole-runtime-start", "calendar");
 });

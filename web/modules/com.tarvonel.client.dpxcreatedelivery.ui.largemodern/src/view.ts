@@ -56,7 +56,7 @@ export class View extends ConsoleView {
     if (this.isDestroyed || this.isHidden()) return; // the technician has meanwhile gone elsewhere
     if (!processId) {
       const message = translate("IPAD023_TAG006", "Process not found; check your configuration");
-      return this.application.notifyApplicationError({ message });
+      return this.__application.notifyApplicationError({ message });
     }
     const options = { KLOR_processId: processId, additionalInfo: { launchRecordInViewMode: true } };
     this.changeConsoleApp({ app: "dpxdelivery", view: "edit", options });

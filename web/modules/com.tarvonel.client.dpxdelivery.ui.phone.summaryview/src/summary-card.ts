@@ -21,7 +21,7 @@ export class WOSummaryCard extends SummaryCard {
   /** Also puts the order's number into the title, which would otherwise only say "Work Order". */
   override onDataUpdate(page: DPXPageModel): Promise<void> {
     const windowTitle = String(page.getReferenceValueFromPath("Name") ?? "");
-    if (windowTitle) this.view.showInfo({ windowTitle });
+    if (windowTitle) this.view.__showInfo({ windowTitle });
     return super.onDataUpdate(page);
   }
 }

@@ -57,9 +57,9 @@ export class OPDocView extends DocumentView {
     super.requestClose();
   }
 
-  override requestFailed(message: string): void {
+  override __requestFailed(message: string): void {
     this.#restoreTapAreas?.();
-    super.requestFailed(message);
+    super.__requestFailed(message);
   }
 }
 

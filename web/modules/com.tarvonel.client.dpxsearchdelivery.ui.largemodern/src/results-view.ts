@@ -158,7 +158,7 @@ export class ResultsView extends SearchView {
 
   searchTapHandler(): void {
     const { keyWord: KeyWord, operator: Operator, recordLimit: RecordLimit } = this.#bar.getCriteria();
-    this.fireSearch({ KeyWord, Operator, RecordLimit, includeOnline: this.#bar.includesOnline });
+    this.fireSearch({ KeyWord, Operator, RecordLimit, includeOnline: this.#bar.__includesOnline });
   }
 
   /** Searches for the given criteria. Others stay as the technician left them. */
@@ -205,18 +205,18 @@ export class ResultsView extends SearchView {
   }
 
   async #find(criteria: Criteria, includesOnline: boolean): Promise<void> {
-    this.#bar.showAnswered(includesOnline);
+    this.#bar.__showAnswered(includesOnline);
     this.#results.getScrollable()?.scrollTo(null, 0);
     const outcome = await this.__find(criteria, includesOnline);
     if (!outcome) return; // the technician has meanwhile started another search
     if (outcome.failed.length > 0) this.#tellFailure(outcome.failed);
     this.showTutorial(this.#grids.length);
-    if (this.#bar.endWaiting()) this.#goToResults();
+    if (this.#bar.__endWaiting()) this.#goToResults();
   }
 
   /** Adds the records that only the server has. */
-  mergeResults(online: OnlineAnswer[], local: SearchResultSet[]): SearchResultSet[] {
-    return mergeResults(online, local, this.__finder!.criteria.recordLimit);
+  mergeResults(online: OnlineAnswer[] | null, local: SearchResultSet[]): SearchResultSet[] {
+    return mergeResults(online ?? [], local, this.__finder!.criteria.recordLimit);
   }
 
   handleSearchResults(results: SearchResultSet[], recordLimit: number): void {

@@ -133,7 +133,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   /**
    * Called when a search has begun. The server is searched only if the technician asks for it each time, since it may be slow.
    */
-  showAnswered(wasOnline: boolean): void {
+  __showAnswered(wasOnline: boolean): void {
     this.#answered = this.getCriteria();
     this.#online.uncheck();
     this.#online.setLabel(
@@ -147,7 +147,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   }
 
   #handleChange(): void {
-    if (this.#isResetting && (!this.#isAnswered() || this.includesOnline)) this.#offerReset(false);
+    if (this.#isResetting && (!this.#isAnswered() || this.__includesOnline)) this.#offerReset(false);
   }
 
   /** Whether the results on screen match the bar's criteria, whatever the number of records. */
@@ -157,12 +157,12 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   }
 
   /** Whether the technician wants to search the server, too. */
-  get includesOnline(): boolean {
+  get __includesOnline(): boolean {
     return this.#online.isChecked();
   }
 
   /** Called when results have come. Returns whether the technician has waited for them, with the keyboard focus in the term. */
-  endWaiting(): boolean {
+  __endWaiting(): boolean {
     const hasWaited = this.#isAwaiting && this.#isAnswered() && document.activeElement === this.__input;
     this.#isAwaiting = false;
     return hasWaited;
@@ -171,7 +171,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   #changeLimit(): void {
     if (!this.#isAnswered()) return;
     this.#answered = this.getCriteria();
-    if (!this.includesOnline) this.#offerReset();
+    if (!this.__includesOnline) this.#offerReset();
     this.fire("limit", this, this.#answered.recordLimit);
   }
 
@@ -205,7 +205,7 @@ export class DpxSearchBar extends KLORHorizPanel<SearchBarOptions> {
   #reset(): void {
     this.#answered = undefined;
     this.setCriteria(this.#initialCriteria);
-    this.showAnswered(false);
+    this.__showAnswered(false);
     this.fire("reset", this);
   }
 }

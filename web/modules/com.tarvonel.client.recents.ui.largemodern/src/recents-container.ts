@@ -26,11 +26,11 @@ export class RecentsContainer extends View {
     itemId: "recentsTabButtons",
     pressedIndices: [0],
     items: [
-      { itemId: "allTabButton", text: translateSearchWords("All"), handler: () => this.showTab("all") },
+      { itemId: "allTabButton", text: translateSearchWords("All"), handler: () => this.__showTab("all") },
       {
         itemId: "createdTabButton",
         text: translateSearchWords("Created"),
-        handler: () => this.showTab("created"),
+        handler: () => this.__showTab("created"),
       },
     ],
   };
@@ -63,7 +63,7 @@ export class RecentsContainer extends View {
     return RecentsTab.create({ name, emptyText, hidden: name !== this.activeTab, listeners });
   }
 
-  showTab(name: TabName): void {
+  __showTab(name: TabName): void {
     this.activeTab = name;
     this.#buttons.pressedIndices = [TABS.indexOf(name)];
     for (const tab of Object.values(this.#tabs ?? {})) tab.setHidden(tab.name !== name);
@@ -73,12 +73,12 @@ export class RecentsContainer extends View {
     const turn = ++this.#turn;
     const nothing = (): RecentRecords => ({ allRecords: {}, createdRecords: {} });
     const { allRecords, createdRecords } = await withFallback(
-      request(this.application, "RECENTS.GET_RECENTS", {}),
+      request(this.__application, "RECENTS.GET_RECENTS", {}),
       nothing,
     );
     if (this.isDestroyed || turn !== this.#turn) return;
-    this.#tabs!.all.showObjects(allRecords);
-    this.#tabs!.created.showObjects(createdRecords);
+    this.#tabs!.all.__showObjects(allRecords);
+    this.#tabs!.created.__showObjects(createdRecords);
   }
 
   /** Reads the tables again after the technician comes back: records opened from here are first in the list. */

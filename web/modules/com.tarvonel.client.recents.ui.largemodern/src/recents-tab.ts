@@ -64,7 +64,7 @@ export class RecentsTab extends KLORVertPanel<RecentsTabOptions> {
   }
 
   /** Keeps the search term. If the tables are still the same, the scroll position stays, too. */
-  showObjects(objects: RecentObjects): void {
+  __showObjects(objects: RecentObjects): void {
     const names = Object.keys(objects);
     if (names.length > 0 && names.join() === this.__grids.map(({ objectName }) => objectName).join()) {
       for (const grid of this.__grids) grid.showObject(objects[grid.objectName]!);

@@ -13,7 +13,7 @@ export class InitialSyncView extends RunView {
 
   /** The device's back key calls this, too. */
   async showExitDialog(): Promise<void> {
-    await this.application.getRoot()!.showExitDialog();
+    await this.__application.getRoot()!.showExitDialog();
   }
 
   protected override __onRunEnded(): void {}

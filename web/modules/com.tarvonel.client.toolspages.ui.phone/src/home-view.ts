@@ -90,7 +90,7 @@ export class HomeView extends View {
 
   async #showInformation(): Promise<void> {
     const [information, conflictCount, consent] = await Promise.all([
-      this.application.getAppInfo(),
+      this.__application.getAppInfo(),
       countConflicts(),
       Cache.readFromDBCache(LOCATION_CONSENT),
     ]);
@@ -121,7 +121,7 @@ export class HomeView extends View {
     const isSyncing = syncManager().getIsRunning();
     if (!(await mayInterruptSync())) return;
     const offline = "No Internet connection. You will not be able to sign back in.";
-    const { application } = this;
+    const { __application: application } = this;
     const waiting = isSyncing ? "" : await tellOfWaitingChanges(application); // they have just read of it
     const warnings = [waiting, (await isConnected()) ? "" : translate("IPAD006_TAG167", offline)].filter(Boolean);
     if (warnings.length > 0 && !(await isSureToSignOut(warnings.join("<br><br>")))) return;

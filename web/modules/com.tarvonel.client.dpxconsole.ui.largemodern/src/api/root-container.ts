@@ -93,19 +93,19 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
       return isOverDialog ? toastOverDialog(options) : this.#toast(options);
     };
     this.#notice.element.role = "status";
-    joinTabStops(this.navMenu.element, this.__lifetime, SIDEWAYS);
+    joinTabStops(this.__navMenu.element, this.__lifetime, SIDEWAYS);
   }
 
   protected __createFeedback(): TabletSyncFeedback {
     return new TabletSyncFeedback(this);
   }
 
-  get navMenu(): KLORButtonSet {
+  get __navMenu(): KLORButtonSet {
     return this.down<KLORButtonSet>("#navMenu")!;
   }
 
-  get launchButtons(): LaunchButton[] {
-    return this.navMenu.getInnerItems() as LaunchButton[];
+  get __launchButtons(): LaunchButton[] {
+    return this.__navMenu.getInnerItems() as LaunchButton[];
   }
 
   override handleStateChange(...change: Parameters<ConsoleRoot["handleStateChange"]>): void {
@@ -135,7 +135,7 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
    * Hides bars only after the view has changed: otherwise the old view would grow for a moment, and lose its scroll position.
    */
   #makeRoom({ hideMenuBar, disableNavMenu }: NavigationState): void {
-    const [title, menu] = [this.titleBar.parent!, this.navMenu];
+    const [title, menu] = [this.titleBar.parent!, this.__navMenu];
     this.#unwanted = [...(hideMenuBar === true ? [title] : []), ...(disableNavMenu === true ? [menu] : [])];
     for (const bar of [title, menu]) if (!this.#unwanted.includes(bar)) bar.show();
     setTimeout(() => {
@@ -157,11 +157,11 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
   }
 
   showBackButton(): void {
-    this.#titleBar.showBack(true);
+    this.#titleBar.__showBack(true);
   }
 
   hideBackButton(): void {
-    this.#titleBar.showBack(false);
+    this.#titleBar.__showBack(false);
   }
 
   /** Returns the cards that have an item id, by that id. */
@@ -177,10 +177,10 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
   protected __offerApp(app: OfferedApp, iconClass: string, buttonText: string): void {
     const { consoleAppId } = app;
     const text = `<span class="klor-menu-icon ${iconClass}"></span><span class="klor-menu-icon-label">${buttonText}</span>`;
-    const known = this.launchButtons.find((button) => button.consoleAppId === consoleAppId);
+    const known = this.__launchButtons.find((button) => button.consoleAppId === consoleAppId);
     if (known) known.setHtml(text);
     else {
-      this.navMenu.add({
+      this.__navMenu.add({
         ...app,
         text,
         flex: 1,
@@ -191,10 +191,10 @@ export class DPXConsoleRootContainer extends ConsoleRoot {
   }
 
   hightlightConsoleApp(app: ConcreteConsoleApp): void {
-    const button = this.launchButtons.find(({ consoleAppId }) => consoleAppId === app.getAppTypeId());
+    const button = this.__launchButtons.find(({ consoleAppId }) => consoleAppId === app.getAppTypeId());
     if (!button) return;
-    this.navMenu.setPressedButtons([button]);
-    stopTabAt(this.navMenu.element, button.element);
+    this.__navMenu.setPressedButtons([button]);
+    stopTabAt(this.__navMenu.element, button.element);
   }
 
   get #notice(): Component {

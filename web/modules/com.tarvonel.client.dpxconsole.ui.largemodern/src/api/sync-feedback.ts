@@ -36,7 +36,7 @@ export class TabletSyncFeedback extends SyncFeedback<DPXConsoleRootContainer> {
     const due = DUE.map(async (key) => Number((await Cache.readFromDBCache(key)) === "true"));
     const counts = await Promise.all([countConflicts(), ...due].map((count) => Promise.resolve(count).catch(() => 0)));
     const total = counts.reduce((sum, count) => sum + count, 0);
-    for (const button of this.root.launchButtons) {
+    for (const button of this.root.__launchButtons) {
       if (button.showConflictBadge) button.setBadgeText(total > 0 ? String(total) : "");
     }
   }

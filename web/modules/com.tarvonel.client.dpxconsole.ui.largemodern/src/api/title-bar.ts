@@ -106,7 +106,7 @@ export class TitleBar {
     this.bar.down<Button>("#backButton")?.setText(text);
   }
 
-  showBack(isShowing: boolean): void {
+  __showBack(isShowing: boolean): void {
     this.isBackShowing = isShowing;
     this.bar.down("#backButton")?.setHidden(!isShowing);
   }

@@ -64,7 +64,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
     this.#phase = "ready";
     for (const view of [...this.#views.values()]) {
       const isShown = this.#application.getCurrentView() === view;
-      if (view.hasOptions && !this.build(view, () => view.__ready()) && isShown) this.#application.leaveState();
+      if (view.__hasOptions && !this.build(view, () => view.__ready()) && isShown) this.#application.leaveState();
     }
   }
 
@@ -120,7 +120,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
   /** Gives a new view its options. Returns false if the view could not be built; it is then destroyed. */
   setViewOptions(viewInstanceId: string, options: ViewOptions): boolean {
     const view = this.#views.get(viewInstanceId);
-    if (!view || view.hasOptions) return true;
+    if (!view || view.__hasOptions) return true;
     return this.build(view, () => {
       view.setOptions(options);
       return this.#phase === "starting" ? undefined : view.__ready();
@@ -166,7 +166,7 @@ export class ConcreteConsoleApp extends AbstractConsoleApp {
   /** Shares menu entries among several views of the app. */
   registerMenuItems(name: string, items: ItemSettings[]): void {
     this.#menuItems.set(name, items);
-    for (const view of this.#views.values()) view.renewMenu(name);
+    for (const view of this.#views.values()) view.__renewMenu(name);
   }
 
   getMenuItems(name: string): ItemSettings[] | undefined {

@@ -97,7 +97,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     setTimeout(() => {
       if (!view || view.isDestroyed) return;
       if (!isNew) this.#attempt(() => view.restore(restored));
-      view.takeKeyboard();
+      view.__takeKeyboard();
     });
     this.handleStateModified(state, app, view);
   }
@@ -134,7 +134,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
   manageConsoleAppContainerClose(_app: AbstractConsoleApp): void {}
 
   /** The bar above the view. Some screens have only buttons there, but its name is always their title. */
-  get titleElement(): HTMLElement {
+  get __titleElement(): HTMLElement {
     return this.down("#titleBarWrapper")!.element;
   }
 
@@ -142,7 +142,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
   protected __nameScreen(title: string): void {
     const { content } = Object.assign(document.createElement("template"), { innerHTML: title });
     const name = content.textContent.trim();
-    Object.assign(this.titleElement, { role: "group", ariaLabel: name });
+    Object.assign(this.__titleElement, { role: "group", ariaLabel: name });
     KLOR.setWindowTitle(name);
   }
 
@@ -230,7 +230,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     for (let index = from; index >= 0; index--) {
       const { consoleInstanceId, viewInstanceId } = this.__states.getState(index) ?? {};
       const app = this.console.findConsoleAppByWindowId(consoleInstanceId!) as ConcreteConsoleApp | undefined;
-      const asked = app?.getView(viewInstanceId)?.askToGiveUp();
+      const asked = app?.getView(viewInstanceId)?.__askToGiveUp();
       if (asked) return asked.then((isAgreed) => isAgreed && (this.#askForInput(index - 1) ?? true));
     }
     return undefined;
@@ -254,7 +254,7 @@ export abstract class ConsoleRoot extends KLORCardPanel<RootOptions> {
     if (KLOR.getClient().isLaptop()) return;
     // the menu that has led to this screen has slid away only now, and has returned the focus to its button
     if (this.#covered.get(entry.state) !== view) this.#leaveFrame();
-    view?.takeKeyboard();
+    view?.__takeKeyboard();
   }
 
   /** Handles the device's back key: closes the newest popup, or lets the view use the key, or goes back, or offers to leave. */

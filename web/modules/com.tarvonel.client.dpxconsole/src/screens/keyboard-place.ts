@@ -5,9 +5,9 @@ const CONTROLS = "a[href], button, input, textarea, [role][tabindex='0']";
 interface KeyboardView {
   element: HTMLElement;
   /** The control that gets the focus first. It may appear only once the view has its data. */
-  keyboardBeginning: HTMLElement | undefined;
+  __keyboardBeginning: HTMLElement | undefined;
   /** Says which screen is open. */
-  titleElement: HTMLElement | undefined;
+  __titleElement: HTMLElement | undefined;
   /** True while the view is being built: other controls may still appear before its first one. */
   isApplicationBlocked(): boolean;
 }
@@ -31,7 +31,7 @@ export class KeyboardPlace {
   }
 
   #remember(control: HTMLElement): void {
-    if (control !== this.view.titleElement) this.#last = { control, name: nameOf(control) };
+    if (control !== this.view.__titleElement) this.#last = { control, name: nameOf(control) };
   }
 
   /**
@@ -40,7 +40,7 @@ export class KeyboardPlace {
    */
   take(): void {
     this.#watch?.disconnect();
-    const { element, titleElement: title } = this.view;
+    const { element, __titleElement: title } = this.view;
     const isAtWork = navigator.userActivation.hasBeenActive;
     const isFree = isNowhere() || document.activeElement === title;
     if (!isAtWork || this.view.isApplicationBlocked() || !element.checkVisibility() || !isFree) return;
@@ -48,7 +48,7 @@ export class KeyboardPlace {
     const first = controls.find((control) => control.matches("input[autofocus]"));
     const isLaptop = KLOR.getClient().isLaptop();
     if (!isLaptop && title) title.tabIndex = -1;
-    const beginnings = isLaptop ? [this.view.keyboardBeginning, first, ...controls] : [title];
+    const beginnings = isLaptop ? [this.view.__keyboardBeginning, first, ...controls] : [title];
     for (const control of [this.#last?.control, ...this.#findAgain(controls), ...beginnings]) {
       if (!isLaptop && control?.matches(":read-write")) continue;
       control?.focus({ preventScroll: true }); // the technician may have scrolled on before a sync redrew the control

@@ -94,7 +94,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     return this.deliveryEngine;
   }
 
-  get hasOptions(): boolean {
+  get __hasOptions(): boolean {
     return this.readOption("options") !== undefined;
   }
 
@@ -145,13 +145,13 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   /** Called when the view is on screen again, with the data of the view that closed above it. */
   restore(_response?: RestoreData): void {}
 
-  get application(): ShellApplication {
+  get __application(): ShellApplication {
     return KLOR.getCurrentApplication<ShellApplication>()!;
   }
 
   /** Whether this is the current screen. It stops being so as soon as another one is opened, even before that is drawn. */
-  get isCurrent(): boolean {
-    return this.application.getCurrentView() === (this as unknown as View);
+  get __isCurrent(): boolean {
+    return this.__application.getCurrentView() === (this as unknown as View);
   }
 
   /** Covers this view. Each block needs an unblock of its own. */
@@ -173,23 +173,23 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     this.#blocks = Math.max(this.#blocks - 1, 0);
     if (this.#blocks > 0) return;
     this.console.hideSpinner(this);
-    this.takeKeyboard();
+    this.__takeKeyboard();
   }
 
   /** Returns the keyboard focus to the control that had it in this view. */
-  takeKeyboard(): void {
+  __takeKeyboard(): void {
     if (KLOR.getClient().isLaptop()) this.#keyboard.take();
     // on other devices nobody types at once: the view is drawn first, since the browser lays it out to move the focus
     else requestAnimationFrame(() => setTimeout(() => this.#keyboard.take()));
   }
 
   /** The control that gets the keyboard focus first, for a view whose main control isn't its first one. */
-  get keyboardBeginning(): HTMLElement | undefined {
+  get __keyboardBeginning(): HTMLElement | undefined {
     return undefined;
   }
 
-  get titleElement(): HTMLElement | undefined {
-    return this.application?.getRoot()?.titleElement;
+  get __titleElement(): HTMLElement | undefined {
+    return this.__application?.getRoot()?.__titleElement;
   }
 
   /** Opens another view of the same console app. */
@@ -209,7 +209,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
 
   /** Opens a view of the same app over this one, or on the whole screen if there is no room for dialogs. */
   showViewInDialog({ view: viewId, options = {} }: NavigationState): void {
-    if (this.application?.isNarrow) return void this.changeView({ view: viewId, options });
+    if (this.__application?.isNarrow) return void this.changeView({ view: viewId, options });
     const view = this.console.createView(viewId);
     view.#rootView = this as unknown as View;
     const isBuilt = this.console.build(view, () => {
@@ -248,7 +248,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   }
 
   /** Called when another view has changed the entries that it shares under this name. */
-  renewMenu(name: string): void {
+  __renewMenu(name: string): void {
     if (this.#sharedMenu === name) this.setViewInfo({ menuItems: name });
   }
 
@@ -282,7 +282,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     // another view is already on screen, and stays there: going back will skip this one
     if (state !== states.getState()) state.isFinished = true;
     else {
-      if (data.length > 0) this.application.leaveFor(this.#restoreData(data[0]));
+      if (data.length > 0) this.__application.leaveFor(this.#restoreData(data[0]));
       states.back();
     }
   }
@@ -292,7 +292,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   }
 
   /** The view that opened this one as a dialog. */
-  get opener(): View | undefined {
+  get __opener(): View | undefined {
     return this.#rootView;
   }
 
@@ -307,7 +307,7 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
   }
 
   /** Asks whether unsaved input may be given up. Returns nothing if there is none. */
-  askToGiveUp(): PromiseLike<boolean> | undefined {
+  __askToGiveUp(): PromiseLike<boolean> | undefined {
     return undefined;
   }
 

@@ -77,7 +77,7 @@ it("opens and removes the line that was tapped, however the lines are sorted", a
 
 it("opens a copied line that breaks a rule, also where another one without an id stands before it", async () => {
   const { view, section } = await showLines({}, [{ Product: "Seal" }, { Product: "Pump" }]);
-  section.openLine({ section: "lines", place: 1 });
+  section.__openLine({ section: "lines", place: 1 });
   expect(view.opened).toMatchObject([{ options: { rowIndex: 1 } }]);
 });
 

@@ -116,7 +116,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     return this.getSectionModel().linkedProcesses;
   }
 
-  openLine(line: WrongLine): void {
+  __openLine(line: WrongLine): void {
     this.#lines.openWrong(line);
   }
 

@@ -33,7 +33,7 @@ export class AttachmentList extends Grid {
     const store = this.getStore() as FileStore;
     return drawAttachment(attachment, {
       isConnected: store.isConnected,
-      isChosen: store.isChoosing ? store.isChosen(attachment) : undefined,
+      isChosen: store.__isChoosing ? store.__isChosen(attachment) : undefined,
       isSwiped: this.#swipedId === attachment.Id,
     });
   }

@@ -93,7 +93,7 @@ export class AttachmentDocumentSection extends RecordSection {
   #cancelDownload({ Id, status }: Attachment): void {
     if (status !== "waiting") return;
     syncManager().cancelAttachmentDownloadOnDemand(Id);
-    this.#files.store.showStatus(Id, "");
+    this.#files.store.__showStatus(Id, "");
   }
 
   #showOptions(attachment: Attachment, row: HTMLElement): void {

@@ -96,7 +96,7 @@ export class CheckListHomeView extends ChecklistListView<ChecklistKind> {
   #onSyncStopped({ data }: ApplicationEvent<{ syncType?: string }>): void {
     if (!syncManager().isDataSync(data?.syncType)) return;
     this.deliveryEngine.notifyDataChange({ recordId: this.deliveryEngine.getRecordId() });
-    const isShown = () => this.application.getCurrentView() === this;
+    const isShown = () => this.__application.getCurrentView() === this;
     setTimeout(() => isShown() && KLOR.Msg.toast({ text: translatePageWords("Refreshing View") }), NOTICE_DELAY);
   }
 }

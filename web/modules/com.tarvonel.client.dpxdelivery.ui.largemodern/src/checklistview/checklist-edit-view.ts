@@ -39,7 +39,7 @@ export class CheckListEditView extends EditView {
   }
 
   override getLeftButton(): Item {
-    const text = this.application.getRoot()!._getPriorStateBackText() || translatePageWords("Back");
+    const text = this.__application.getRoot()!._getPriorStateBackText() || translatePageWords("Back");
     return {
       xtype: "klor.button",
       iconCls: "icon-chevron-left klor-back-button",
@@ -60,11 +60,11 @@ export class CheckListEditView extends EditView {
     this.#bar = this.add<SectionBar>(SectionBar.create({ view: this }));
     this.#sections.on("activeitemchange", () => {
       this.updateSectionNavBar();
-      this.keyboardBeginning?.focus();
+      this.__keyboardBeginning?.focus();
     });
   }
 
-  override get keyboardBeginning(): HTMLElement | undefined {
+  override get __keyboardBeginning(): HTMLElement | undefined {
     const section = this.#sections?.getActiveItem();
     return section && beginningOf(section);
   }
@@ -126,12 +126,12 @@ export class CheckListEditView extends EditView {
   }
 
   /** Empty, so that the page can close without a message: each step is saved, and the rest is in the draft. */
-  override get titleOfWork(): string {
+  override get __titleOfWork(): string {
     return "";
   }
 
   /** Takes only the changed answers: a colleague may answer the rest before the draft is restored. */
-  override takeInput(): AnswerInput | undefined {
+  override __takeInput(): AnswerInput | undefined {
     const record = this.dataModel!.getData()!.getRawValues();
     const answers = JSON.stringify(this.#checklist.getQuestionData(record));
     const known = knownRow(record);

@@ -74,7 +74,7 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
   override validationHandler(this: FieldEditor): Validation {
     const verdict = SectionBuilderPlugin.prototype.validationHandler.call(this);
     const question = this.up(DPXQuestion)!;
-    question.markAsWrong(!verdict.isValid);
+    question.__markAsWrong(!verdict.isValid);
     if (verdict.isValid) return verdict;
     const reason = verdict["isInvalid"]
       ? (verdict["demand"] ?? translatePageWords("the value entered is invalid"))

@@ -43,7 +43,7 @@ export class DPXQuestion extends KLORContainer<QuestionOptions> {
   }
 
   /** Shows whether something is wrong with the answer. */
-  markAsWrong(isWrong: boolean): void {
+  __markAsWrong(isWrong: boolean): void {
     this.toggleCls("dpx-question-container-invalid", isWrong);
   }
 

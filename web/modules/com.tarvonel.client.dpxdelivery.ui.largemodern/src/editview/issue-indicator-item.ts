@@ -17,7 +17,7 @@ export class IssueIndicatorItem<
     super.initialize();
     const { handler: indicator, issueType, confirmed = false } = this.__settings;
     this.add(this._getButtonConfig());
-    if (issueType === "warning") this.add(indicator.createTick(this.#issue.message ?? "", confirmed));
+    if (issueType === "warning") this.add(indicator.__createTick(this.#issue.message ?? "", confirmed));
   }
 
   get #issue(): Issue {

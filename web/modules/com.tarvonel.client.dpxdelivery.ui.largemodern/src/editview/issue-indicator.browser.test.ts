@@ -55,7 +55,7 @@ it("says what a module has made of a warning, which can still be confirmed", asy
   };
   indicator.setIssues({ errors: [], warnings: [{ message: "No <seal>" }] });
   indicator.showIssues();
-  indicator.openList();
+  indicator.__openList();
   await expect.element(page.getByText("No. 7: No <seal>")).toBeVisible();
   await page.getByRole("checkbox").click();
   expect(indicator.hasUnconfirmedIssues()).toBe(false);

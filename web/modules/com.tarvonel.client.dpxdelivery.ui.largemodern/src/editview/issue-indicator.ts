@@ -35,7 +35,7 @@ export class IssueIndicator extends SharedIndicator {
 
   protected __createList(issues: ItemSettings[], text: string): ItemSettings[] {
     return [
-      { xtype: "klor.button", cls: "dpx-issues transparent-button", text, handler: () => this.closeList() },
+      { xtype: "klor.button", cls: "dpx-issues transparent-button", text, handler: () => this.__closeList() },
       { xtype: "klor.label", cls: "dpx-issue-hint", text: translatePageWords("Tap/Click on issue to see it on form") },
       ...issues,
     ];

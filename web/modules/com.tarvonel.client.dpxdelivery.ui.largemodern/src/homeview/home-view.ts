@@ -42,7 +42,7 @@ export class HomeView extends RecordHome {
     this.#sections.removeCls("dpx-delivery-loading-data");
     super.__showData(data);
     if (KLOR.getClient().getApplicationParameter("enable-sla-clock")) this.#sections.addSLAClocks(this);
-    this.showInfo({ subTitle: escapeMarkup(this.#name), backText: this.getObjectLabel() });
+    this.__showInfo({ subTitle: escapeMarkup(this.#name), backText: this.getObjectLabel() });
     void this.__checkConflictStatus();
   }
 
@@ -101,7 +101,7 @@ export class HomeView extends RecordHome {
     if (this.isDestroyed) return;
     const isInConflict = conflicts.length > 0;
     const title = () => conflictTitle(this.getObjectLabel(), this.#name, () => void this.#resolveConflict());
-    this.showInfo({ centerItem: isInConflict ? title() : undefined });
+    this.__showInfo({ centerItem: isInConflict ? title() : undefined });
     // conflicts that are already resolved are sent with the next sync
     if (conflicts.every(({ override_flag }) => override_flag) || !this.__isShown) return;
     const text = "Changes to this item cannot be synchronized. Tap the sync error icon to resolve this issue.";

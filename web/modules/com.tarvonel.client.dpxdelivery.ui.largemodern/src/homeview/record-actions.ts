@@ -23,7 +23,7 @@ export class RecordActions extends WizardSteps<HomeView> {
   }
 
   #troubleshoot(): void {
-    this.view.application.launchConsoleApp("troubleshootdelivery", this.__record);
+    this.view.__application.launchConsoleApp("troubleshootdelivery", this.__record);
   }
 
   /** Downloads the record again. It was downloaded by hand, so no sync does that. */
@@ -42,7 +42,7 @@ export class RecordActions extends WizardSteps<HomeView> {
   async showOn({ process_unique_id: defaultProcess }: ViewProcess): Promise<void> {
     const { view } = this;
     await withFallback(MetaData.setDefaultView({ objectName: view.objectName, defaultProcess }), () => undefined);
-    if (view.application.getCurrentView() !== view) return;
+    if (view.__application.getCurrentView() !== view) return;
     const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!;
     states.replaceState({ app: "dpxdelivery", options: { ...this.__record, KLOR_processId: defaultProcess } });
   }

@@ -208,7 +208,7 @@ export class LookupView extends RecordLookup {
     this.__showSearching(false);
     super.renderData();
     // the same search may find more once there is a connection
-    if (this.__lookup!.__lookupData?.hasFailedOnline) this.#searchBar.offerSearch();
+    if (this.__lookup!.__lookupData?.hasFailedOnline) this.#searchBar.__offerSearch();
   }
 
   protected override __tellFailure(): void {
@@ -223,7 +223,7 @@ export class LookupView extends RecordLookup {
     this.list.getStore()!.loadData(rows);
     if (this.#startedBy !== "key") return;
     if (rows.length > 0) this.list.focusRow(0);
-    else this.#searchBar.focusKeyword();
+    else this.#searchBar.__focusKeyword();
   }
 
   protected __updateFirstColumn(label: string, count: number): void {
@@ -246,8 +246,8 @@ export class LookupView extends RecordLookup {
   }
 
   #goBackToSearch(): void {
-    this.#searchBar.offerSearch();
-    if (this.#startedBy === "key") this.#searchBar.focusKeyword();
+    this.#searchBar.__offerSearch();
+    if (this.#startedBy === "key") this.#searchBar.__focusKeyword();
   }
 
   override destroy(): void {

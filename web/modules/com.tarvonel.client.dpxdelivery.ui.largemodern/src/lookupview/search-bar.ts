@@ -45,7 +45,7 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
           itemId: "includeOnline",
           name: "includeOnline",
           label: translatePageWords("Include Online"),
-          listeners: { change: () => this.offerSearch() },
+          listeners: { change: () => this.__offerSearch() },
         },
         button("searchBtn", "Search", () => this.#search(), { cls: "x-main-button" }),
         button("resetBtn", "Reset", () => this.#reset(), { hidden: true }),
@@ -63,7 +63,7 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
       valueField: "opValue",
       value,
       clearIcon: false,
-      listeners: { change: () => this.offerSearch() },
+      listeners: { change: () => this.__offerSearch() },
     };
   }
 
@@ -79,7 +79,7 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
       enableBarcode: KLOR.getClient().isBarCodeEnabled(),
       barcodeHandler: () => this.#search(),
       listeners: {
-        change: () => this.offerSearch(),
+        change: () => this.__offerSearch(),
         keyup: (_field: KLORTextField, { key }: KeyboardEvent) => this.#release(key),
       },
     };
@@ -126,19 +126,19 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
     online.setDisabled(!isConnected);
   }
 
-  focusKeyword(): void {
+  __focusKeyword(): void {
     this.__input.focus();
     this.__input.select(); // the next input replaces the keyword
   }
 
   /** Shows the "Search" button, or with false the "Reset" button instead. */
-  offerSearch(isOffered = true): void {
+  __offerSearch(isOffered = true): void {
     this.down("#searchBtn")?.setHidden(!isOffered);
     this.down("#resetBtn")?.setHidden(isOffered);
   }
 
   #search(isByKey = false): void {
-    this.offerSearch(false);
+    this.__offerSearch(false);
     this.fire("search", this, isByKey);
   }
 
@@ -146,7 +146,7 @@ export class SearchBar extends KLORHorizPanel<SearchBarOptions> {
     this.down<KLORTextField>("#lookupText")!.setValue("");
     this.down<KLORPicklistField>("#operator")!.setValue(this.__settings.defaultOperator);
     this.down<KLORCheckboxField>("#includeOnline")!.uncheck();
-    this.offerSearch();
+    this.__offerSearch();
     this.fire("reset", this);
   }
 }

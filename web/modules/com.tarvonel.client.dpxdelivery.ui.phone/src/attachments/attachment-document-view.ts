@@ -67,7 +67,7 @@ export class AttachmentDocumentView extends TransactionView {
   }
 
   /** While files are being selected, the menu bar is hidden. */
-  #followChoice({ isChoosing }: FileStore): void {
+  #followChoice({ __isChoosing: isChoosing }: FileStore): void {
     if (isChoosing === this.#isChoosing) return;
     this.#isChoosing = isChoosing;
     this.setViewInfo({ hideMenuBar: isChoosing });

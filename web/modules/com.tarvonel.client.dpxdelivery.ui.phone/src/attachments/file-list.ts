@@ -22,7 +22,7 @@ export class FileList extends KLORList {
   }
 
   override isSelected(record: Model): boolean {
-    return this.#files.isChosen(attachmentOf(record));
+    return this.#files.__isChosen(attachmentOf(record));
   }
 
   override doItemSelect(record: Model): void {

@@ -13,9 +13,9 @@ import { fileIcon } from "#toolkit/fields/file-icon";
 
 /** Draws a file: its type, its name, its age, and whether it has to be downloaded. */
 export function drawFile(file: Attachment, store: FileStore): TemplateResult {
-  const isFaint = !file.isHere && (store.isChoosing || !store.isConnected);
+  const isFaint = !file.isHere && (store.__isChoosing || !store.isConnected);
   const isComing = file.status === "downloading" && store.isConnected;
-  return html`${store.isChoosing ? drawCheck(file, store) : nothing}
+  return html`${store.__isChoosing ? drawCheck(file, store) : nothing}
     ${drawKind(file)}
     <div class="x-row-body">
       <div class="x-row-name ${isFaint ? "dpx-attachment-icon-inactive" : ""}">${file.name}</div>
@@ -26,7 +26,7 @@ export function drawFile(file: Attachment, store: FileStore): TemplateResult {
 }
 
 function drawCheck(file: Attachment, store: FileStore): TemplateResult {
-  return html`<input type="checkbox" class="x-check" inert .disabled=${!isSelectable(file)} .checked=${store.isChosen(file)} />`;
+  return html`<input type="checkbox" class="x-check" inert .disabled=${!isSelectable(file)} .checked=${store.__isChosen(file)} />`;
 }
 
 function drawKind(file: Attachment): TemplateResult {

@@ -76,7 +76,7 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
     super.scrollIntoView();
   }
 
-  openLine(line: WrongLine): void {
+  __openLine(line: WrongLine): void {
     this.#lines.openWrong(line);
   }
 

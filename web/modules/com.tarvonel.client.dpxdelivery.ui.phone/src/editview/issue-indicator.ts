@@ -25,7 +25,7 @@ class PhoneIssueIndicator extends IssueIndicator {
       iconName: "arrow_up",
       transparent: true,
       ariaLabel: translatePageWords("Close"),
-      handler: () => this.closeList(),
+      handler: () => this.__closeList(),
     };
     return [...issues, close];
   }
@@ -33,7 +33,7 @@ class PhoneIssueIndicator extends IssueIndicator {
   protected __createItem(issueType: IssueType, issue: Issue, isConfirmed: boolean): ItemSettings {
     const { message = "" } = issue;
     const text = `<span class="x-button-icon icon-${issueType}"></span><span>${markupOf(issue)}</span>`;
-    const tick = this.createTick(message, isConfirmed);
+    const tick = this.__createTick(message, isConfirmed);
     const { errorCorrectionhandler: correct } = issue;
     const way = { cls: "dpx-leads-on", iconCls: "icon-chevron-right", iconAlign: "right" };
     const label = correct
@@ -49,7 +49,7 @@ class PhoneIssueIndicator extends IssueIndicator {
 
   override showIssues(): void {
     super.showIssues();
-    setTimeout(() => this.isDestroyed || this.isHidden() || this.openList(), OPENING);
+    setTimeout(() => this.isDestroyed || this.isHidden() || this.__openList(), OPENING);
   }
 }
 

@@ -91,7 +91,7 @@ export class DeliverySections extends KLORCard<SectionsOptions> {
   }
 
   onSectionSelect(row: Model): void {
-    if (!this.getView().isCurrent) return; // a second tap must not open a second screen
+    if (!this.getView().__isCurrent) return; // a second tap must not open a second screen
     const view = String(row.get("sectionType"));
     this.getView().changeView({
       view,

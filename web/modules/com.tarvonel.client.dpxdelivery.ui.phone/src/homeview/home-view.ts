@@ -51,7 +51,7 @@ export class HomeView extends RecordHome {
     this.#sections.setModel(this.pageModel!.getDetailMetaModel()!);
     this.#tabs.down("#sections-button")!.setDisabled(this.#sections.isEmpty);
     const label = this.getObjectLabel();
-    this.showInfo({ windowTitle: label, backText: label });
+    this.__showInfo({ windowTitle: label, backText: label });
     this.__cards = new SummaryCards(this.deliveryEngine, { view: this, controller: this.deliveryEngine });
     // from last to first, since each button is inserted at its position before those that follow it
     for (const { card, options } of this.__cards.shown.toReversed()) {

@@ -54,7 +54,7 @@ export class LineItemListView extends TransactionView {
   }
 
   #open(recordId: unknown): void {
-    if (!this.isCurrent) return; // a second tap must not open a second line
+    if (!this.__isCurrent) return; // a second tap must not open a second line
     this.changeView({ view: "linedetails", options: { recordId, detailId: this.getOption("detailId") } });
   }
 }

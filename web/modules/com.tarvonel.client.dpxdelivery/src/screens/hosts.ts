@@ -37,7 +37,7 @@ export interface LineSection extends Component, LineGrid {
   getSectionModel(): DPXPageDetail;
   /** A view whose lines can be changed is a `LineEditingView`. */
   getView(): TransactionView;
-  openLine(line: WrongLine): void;
+  __openLine(line: WrongLine): void;
 }
 
 /** Options for a save, and for what happens after it. */

@@ -13,10 +13,10 @@ export async function openRecord(
   key: string,
   opener: Opener = "com.tarvonel.client.dpxsearch.platformspecifics",
 ): Promise<boolean> {
-  const { opener: below } = view;
+  const { __opener: below } = view;
   if (below) view.done(undefined);
   const page = (below ?? view) as View as TransactionView;
-  if (page.__disabled || page.application.getCurrentView() !== page) return true;
+  if (page.__disabled || page.__application.getCurrentView() !== page) return true;
   page.__disabled = true;
   try {
     await KLOR.getClient().getServiceInstance(opener)?.showRecord({ key });

@@ -57,7 +57,7 @@ export class CreateEventView extends View {
 
   override async ready(): Promise<void> {
     this.#showHeader();
-    const object = await findEventObject(this.application).catch((reason) => this.#logger.error(reason));
+    const object = await findEventObject(this.__application).catch((reason) => this.#logger.error(reason));
     const draft = await withFallback(this.#draft.read(), () => null);
     const isClosed = object && (await isPlanningClosed(object.name));
     if (this.isDestroyed) return;
@@ -194,12 +194,12 @@ export class CreateEventView extends View {
     }
     this.#logger.info("Unable to add record in Recent items table, due to incomplete information");
     const text = escapeMarkup(translatePageWords(answer.error ?? "The event could not be saved."));
-    this.application.showMessage({ type: "ERROR", text, buttons: ["OK"] });
+    this.__application.showMessage({ type: "ERROR", text, buttons: ["OK"] });
   }
 
   #store() {
     const { start: startDateTime, end: endDateTime } = this.#times.getTimes();
-    return request(this.application, "DPXEVENTDELIVERY.SAVE_NEW_EVENT", {
+    return request(this.__application, "DPXEVENTDELIVERY.SAVE_NEW_EVENT", {
       type: "create",
       objectName: this.#object.name,
       startDateTime,
@@ -216,7 +216,7 @@ export class CreateEventView extends View {
     const nameField = MetaData.getNameField(objectName);
     const request = { recordId, objectName, lastAccessed, nameField, type: "CREATE" };
     const responder = { result: () => {}, fault: () => {} };
-    this.application.triggerEvent(new Event("RECENTS.ADD_RECENTS", this, { request, responder }));
+    this.__application.triggerEvent(new Event("RECENTS.ADD_RECENTS", this, { request, responder }));
   }
 
   /**

@@ -64,7 +64,7 @@ export function editEvent(
       endDate,
       shown,
     });
-    void view.showOutcome(move).then(() => draft.forget());
+    void view.__showOutcome(move).then(() => draft.forget());
     close();
   };
   const remove = () => {
@@ -98,7 +98,7 @@ export function editEvent(
   dialog.on("destroy", () => {
     view.un("destroy", close);
     deliveryEngine.allowSyncPopUp();
-    view.takeKeyboard(); // a sync may have redrawn the event
+    view.__takeKeyboard(); // a sync may have redrawn the event
     closed.resolve();
   });
   return closed.promise();
@@ -136,7 +136,7 @@ async function deleteEvent(view: EditedCalendar, { event_id }: CalendarEvent): P
     ],
   });
   if (answer !== "DELETE") return;
-  await view.showOutcome(request(view.deliveryEngine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId: event_id! }));
+  await view.__showOutcome(request(view.deliveryEngine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId: event_id! }));
 }
 
 function header(event: CalendarEvent, cancel: () => void, save: () => void): Item {

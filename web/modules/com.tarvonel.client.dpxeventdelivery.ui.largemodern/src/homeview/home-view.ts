@@ -168,7 +168,7 @@ export class HomeView extends CalendarView {
   /**
    * The grid of hours or days: arrow keys scroll it and lead to the next period, and the tab key leads on to an appointment.
    */
-  override get keyboardBeginning(): HTMLElement | undefined {
+  override get __keyboardBeginning(): HTMLElement | undefined {
     const cards = MODES.map((mode) => this.__calendar?.[mode]);
     return cards.find((card) => card && this.#isShown(card))?.carousel.view.innerElement;
   }
@@ -241,7 +241,7 @@ export class HomeView extends CalendarView {
   __onSyncCompleted({ data }: BusEvent<{ syncType?: string }>): void {
     if (data?.syncType !== "DATA") return; // so every data sync is called once it is over
     setTimeout(() => {
-      const isShown = !this.isDestroyed && this.application.getCurrentView() === this;
+      const isShown = !this.isDestroyed && this.__application.getCurrentView() === this;
       if (isShown) KLOR.Msg.toast({ text: translateWords("Refreshing view") });
     }, NOTICE_DELAY);
   }
@@ -249,7 +249,7 @@ export class HomeView extends CalendarView {
   /** Offers to leave the application if there is no view to go back to. */
   override handleHardwareBack(): boolean {
     const isFirst = !KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager")!.getPriorState();
-    if (isFirst) void this.application.getRoot()!.showExitDialog();
+    if (isFirst) void this.__application.getRoot()!.showExitDialog();
     return isFirst;
   }
 

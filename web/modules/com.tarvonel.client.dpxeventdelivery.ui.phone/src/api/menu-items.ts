@@ -84,7 +84,7 @@ export class CreateEvent extends AbstractCalendarMenuItem {
       tag: "DPXDELIVERY.TAG0020",
       text: "An edit process is not associated with this record.",
     });
-    view.application.notifyApplicationError({ message });
+    view.__application.notifyApplicationError({ message });
   }
 }
 

@@ -53,5 +53,5 @@ async function deleteEvent(view: CalendarView, recordId: string): Promise<void> 
     ],
   });
   if (answer !== "btnEventDelete") return;
-  await view.showOutcome(request(view.deliveryEngine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId }));
+  await view.__showOutcome(request(view.deliveryEngine, "DPXEVENTDELIVERY.DELETE_EVENT_DATA", { recordId }));
 }

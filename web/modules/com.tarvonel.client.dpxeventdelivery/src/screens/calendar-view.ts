@@ -1,4 +1,4 @@
-import { escapeMarkup, KLOR, type Outcome, succeeds, withFallback } from "#lib/utils";
+import { Deferred, escapeMarkup, KLOR, type Outcome, succeeds, withFallback } from "#lib/utils";
 import { type RestoreData, syncManager, View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxeventdelivery/src/engine";
 import type { EventFailure } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxeventdeliveryoperations";
@@ -72,7 +72,11 @@ export abstract class CalendarView extends View {
    * Opens the record that the event is for, or else the event itself: that also says where to go, even if the record isn't on
    * the device. The code that opens records tells the technician of failures.
    */
-  async __showRecord({ what_id, event_id }: Pick<CalendarEvent, "what_id" | "event_id">): Promise<void> {
+  __showRecord(event: Pick<CalendarEvent, "what_id" | "event_id">): Outcome<void> {
+    return Deferred.of(this.#open(event)).promise();
+  }
+
+  async #open({ what_id, event_id }: Pick<CalendarEvent, "what_id" | "event_id">): Promise<void> {
     this.__state = "show";
     const opener = KLOR.getClient().getServiceInstance("com.tarvonel.client.dpxsearch.platformspecifics");
     for (const key of [what_id, event_id]) {
@@ -82,12 +86,12 @@ export abstract class CalendarView extends View {
   }
 
   /** Waits for a change of an event. Whether or not it succeeds, the calendar then shows what is stored. */
-  async showOutcome(change: Outcome<Partial<EventFailure> | undefined>): Promise<void> {
+  async __showOutcome(change: Outcome<Partial<EventFailure> | undefined>): Promise<void> {
     this.blockApplication();
     const failure = await withFallback(change, (reason) => ({ error: String(reason) }));
     if (failure?.error) {
       const text = escapeMarkup(translateWords(failure.error));
-      this.application.showMessage({ type: "ERROR", text, buttons: ["OK"] });
+      this.__application.showMessage({ type: "ERROR", text, buttons: ["OK"] });
     }
     if (this.isDestroyed) return;
     this.onUpdateDateCompleted();

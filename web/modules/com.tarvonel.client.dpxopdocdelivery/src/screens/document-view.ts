@@ -90,7 +90,7 @@ export abstract class DocumentView extends View {
 
   /** Deletes the signatures of documents that were never finished, even if nobody has closed their screen. */
   async #purgeSignatures(except?: DocumentKey): Promise<void> {
-    const purge = request(this.application, "DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES", { handler() {}, except });
+    const purge = request(this.__application, "DPXOPDOCDELIVERY.PURGE_ORPHAN_SIGNATURES", { handler() {}, except });
     await withFallback(purge, () => undefined);
   }
 
@@ -104,7 +104,7 @@ export abstract class DocumentView extends View {
       onRendered: here(this.onEngineRendered),
       requestCancel: here(this.requestCancel),
       requestClose: here(this.requestClose),
-      requestFailed: here(this.requestFailed),
+      requestFailed: here(this.__requestFailed),
       changeStyleSignature: here(this.changeStyleSignature),
       removeSignatureButtons: here(this.removeSignatureButtons),
       createSignatureButtons: here(this.createSignatureButtons),
@@ -153,7 +153,7 @@ export abstract class DocumentView extends View {
   }
 
   /** The application's own bars are hidden, so the document itself says what has opened. */
-  override get titleElement(): HTMLElement | undefined {
+  override get __titleElement(): HTMLElement | undefined {
     return this.__root;
   }
 
@@ -193,7 +193,7 @@ export abstract class DocumentView extends View {
   }
 
   /** Leaves the document as it was, so that it can be finished again. */
-  requestFailed(message: string): void {
+  __requestFailed(message: string): void {
     if (this.#phase === "storing") this.#phase = "open";
     this.unblockApplication();
     KLOR.Msg.alert({ title: translate("DPXDELIVERY.TAG0045", "Error"), text: escapeMarkup(message) });
@@ -211,11 +211,11 @@ export abstract class DocumentView extends View {
   /** Asks before signatures and entries are lost: the back key is easily pressed by mistake. */
   async exit(): Promise<void> {
     if (this.#phase === "storing" || this.#phase === "left") return;
-    const isAgreed = (await this.askToGiveUp()) ?? true;
+    const isAgreed = (await this.__askToGiveUp()) ?? true;
     if (isAgreed && !this.isDestroyed) await this.#leave();
   }
 
-  override askToGiveUp(): PromiseLike<boolean> | undefined {
+  override __askToGiveUp(): PromiseLike<boolean> | undefined {
     // false if a later document has replaced this one and its signatures
     const isHere = this.element.contains(this.__root ?? null);
     if (this.#phase === "left" || !isHere) return undefined;
@@ -267,12 +267,12 @@ export abstract class DocumentView extends View {
 
   /** Keeps messages of syncs away while a customer reads and signs. */
   override onShow(): void {
-    this.application.getSyncImpl()?.triggerEvent(new Event("EDITMODE_IN", this, {}));
+    this.__application.getSyncImpl()?.triggerEvent(new Event("EDITMODE_IN", this, {}));
   }
 
   /** Also runs when a sync or another application replaces the document. */
   override onHide(): void {
-    this.application.getSyncImpl()?.triggerEvent(new Event("EDITMODE_OUT", this, {}));
+    this.__application.getSyncImpl()?.triggerEvent(new Event("EDITMODE_OUT", this, {}));
     if (this.#phase !== "left") void this.__turnBack();
   }
 

@@ -24,6 +24,7 @@ export function registerOperations(module: string): void {
   KLOR.Package(`${module}.commands`).Class("MissingTemplate", MissingTemplate);
 }
 
+/** The dialog in which somebody is signing. */
 let open: SignatureDialog | undefined;
 
 /** Lets somebody sign. An accidental second tap doesn't open a second dialog. */
@@ -44,6 +45,8 @@ abstract class CaptureHtmlSignature extends Operation<Capture> {
       return { ...request, handler, success: true, ...(data && { data, isBase64Encoded: true }) };
     } catch {
       return { ...request, success: false };
+    } finally {
+      open = undefined;
     }
   }
 }

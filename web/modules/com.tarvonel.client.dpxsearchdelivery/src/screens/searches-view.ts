@@ -34,7 +34,7 @@ export abstract class SearchesView extends View {
   }
 
   onSearchSelect(_list: KLORList, record: Model): void {
-    if (!this.isCurrent) return; // a second tap must not open a second search
+    if (!this.__isCurrent) return; // a second tap must not open a second search
     this.changeView({ view: "searchresults", options: { searchId: record.get("searchId"), record } });
   }
 }

@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { KLOR } from "#lib/utils";
+import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { OfflineRecord } from "../utils.ts";
 import { findView, objectOf, openRecord, type RecordToOpen, refuse } from "./record-views.ts";
 
@@ -16,22 +16,24 @@ declare module "#lib/core" {
 export class PlatformSpecifics extends BaseObject {
   protected readonly source: string = "DPXSearch : PlatformSpecifics";
 
-  async showRecord(record: RecordToOpen): Promise<void> {
+  /** The technician is told why a record can't be opened, so nobody else has to hear of it. */
+  showRecord(record: RecordToOpen): Outcome<void> {
     KLOR.getLoggingService().getLogger(this.source).info("Performing DPX action => ");
-    await openRecord(record);
+    return Deferred.of(openRecord(record)).promise();
   }
 
   /**
    * Returns the id of the view in which the record opens. Without a view, it tells the technician so and then fails, or
    * with `noAlert`, returns null.
    */
-  async __getProcessId(
+  __getProcessId(
     record: OfflineRecord,
     objectName: string,
     _callback?: unknown,
     noAlert?: boolean,
-  ): Promise<string | null> {
-    return (await findView(record, objectName)) ?? (noAlert ? null : refuse());
+  ): Outcome<string | null> {
+    const answer = async () => (await findView(record, objectName)) ?? (noAlert ? null : refuse());
+    return Deferred.of(answer()).promise();
   }
 
   __getObjectName(recordId: string): string {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
-import { KLOR } from "#lib/utils";
+import { Deferred, KLOR } from "#lib/utils";
 import { TestDevice } from "../testing/device.ts";
 import { getConsole, type LaunchOptions, type Message } from "../utils/colleagues.ts";
 import { PlatformSpecifics, type TransactionEngine } from "./platform-specifics.ts";
@@ -38,7 +38,7 @@ describe("opening a record", () => {
   });
 
   it("works without a calendar too, and lets whoever saved go on", async () => {
-    const show = vi.spyOn(hooks, "showRecord").mockResolvedValue();
+    const show = vi.spyOn(hooks, "showRecord").mockReturnValue(Deferred.of(Promise.resolve()).promise());
     const isDone = await new Promise((resolve) =>
       hooks.navigateToTargetRecord(RECORD, resolve, {} as TransactionEngine, false),
     );

@@ -175,12 +175,12 @@ export class PlatformSpecifics extends RecordOpener {
   }
 
   /** Shows a record in its view, in place of the current one. */
-  async createNavigation({ recordId }: { recordId: string }): Promise<void> {
-    await replaceByRecord(recordId);
+  createNavigation({ recordId }: { recordId: string }): Outcome<void> {
+    return Deferred.of(replaceByRecord(recordId)).promise();
   }
 
   /** Returns null if there is no view, without a message. */
-  override __getProcessId(record: OfflineRecord, objectName: string): Promise<string | null> {
+  override __getProcessId(record: OfflineRecord, objectName: string): Outcome<string | null> {
     return super.__getProcessId(record, objectName, undefined, true);
   }
 }

@@ -40,11 +40,11 @@ export class SyncAttachments extends SyncStep {
   protected async start(): Promise<void> {
     await downloadMissingFiles(this);
     const missing = await Cache.readObjectFromDBCache<string[] | null>(MISSING_PICTURES);
-    if (missing?.length) await this._downloadPictures("Document", sql`Id IN (${missing})`);
+    if (missing?.length) await this.__downloadPictures("Document", sql`Id IN (${missing})`);
   }
 
   /** Downloads the pictures of documents. Those that fail are asked for again with the next files. */
-  protected async _downloadPictures(table: string, where = sql`true`): Promise<void> {
+  protected async __downloadPictures(table: string, where = sql`true`): Promise<void> {
     const isVisible = (await columnsOf(this, table))["Id"];
     const query = sql`SELECT * FROM ${sqlName(table)} WHERE ${where}`;
     const pictures = isVisible ? await runSql<Picture>(this, query) : [];
@@ -113,7 +113,7 @@ export class SyncAttachmentsConfig extends SyncAttachments {
     if ((await columnsOf(this, tableOf("Attachment")))["ParentId"]) {
       await this.#fetchTemplates(sqlName(tableOf("Attachment")), sqlName(tableOf("SFDocTemplate")));
     }
-    await this._downloadPictures(tableOf("Document"));
+    await this.__downloadPictures(tableOf("Document"));
   }
 
   async #fetchTemplates(attachments: Sql, templates: Sql): Promise<void> {

@@ -70,7 +70,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
       sql`SELECT f.* FROM SFAttachments f JOIN ClientSyncLog l ON l.Id = f.Id
         WHERE l.record_type = 'attachment' AND f.parent_id <> '' AND f.parent_id NOT LIKE '%local%'`,
     );
-    await this._track(
+    await this.__track(
       KLOR.executeUntilDone({
         data: [...(await deletedOnTheirWay(this)), ...files],
         inParallelProcessCount: FILES_AT_ONCE,
@@ -136,7 +136,7 @@ export class SyncAttachmentsIncremental extends SyncAttachments {
   async #upload({ parent_id, file_path, name }: LocalFile): Promise<string> {
     const asked = { parentId: String(parent_id), file: String(file_path), name: String(name) };
     try {
-      const { data } = await this._track(Facade.createUploadRequest().execute(asked));
+      const { data } = await this.__track(Facade.createUploadRequest().execute(asked));
       const answer = KLOR.toObject<{ id?: string; Id?: string } | string>(data);
       if (typeof answer === "string") throw new Error("A foreign network has answered");
       const { id, Id = id } = answer ?? {};

@@ -23,7 +23,7 @@ export abstract class ConfigurationDownload extends SyncStep {
     "IPAD012_TAG039",
     "Downloading Mobile Configuration",
   ];
-  protected abstract readonly section: string;
+  protected abstract readonly __section: string;
 
   protected override async perform(): Promise<void> {
     let place: unknown = "0";
@@ -33,7 +33,7 @@ export abstract class ConfigurationDownload extends SyncStep {
         data: {
           eventType: "SYNC",
           eventName: "DPX_METADATA",
-          value: this.section,
+          value: this.__section,
           values: [],
           valueMap: [{ key: "LAST_INDEX", value: place }],
         },
@@ -78,16 +78,16 @@ export abstract class ConfigurationDownload extends SyncStep {
 
 /** Processes, pages, rules, lookups, wizards and document templates, and the descriptions of the org's objects. */
 export class SyncConfigDataInitial extends ConfigurationDownload {
-  protected override readonly section = "CONFIGURATION";
+  protected override readonly __section = "CONFIGURATION";
 }
 
 /** The settings of the technician's group, and all texts in the technician's language. */
 export class SyncSettings extends ConfigurationDownload {
-  protected override readonly section = "SETTINGS";
+  protected override readonly __section = "SETTINGS";
 }
 
 export class SyncRecordTypes extends ConfigurationDownload {
-  protected override readonly section = "RECORD_TYPES";
+  protected override readonly __section = "RECORD_TYPES";
 }
 
 const api = KLOR.Package("com.tarvonel.client.sync.api");

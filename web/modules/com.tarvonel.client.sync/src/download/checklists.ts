@@ -31,10 +31,10 @@ export class SyncGetChecklistData extends SyncStep {
   /** Downloads all checklists, or those that have changed since a time. */
   async _syncGetChecklistData(params?: ChecklistQuestion | null): Promise<void> {
     const { lastSyncTime, action } = params ?? {};
-    await this._commonSyncObjectRecords([await this._listChecklists(lastSyncTime)], action ?? "insert");
+    await this._commonSyncObjectRecords([await this.__listChecklists(lastSyncTime)], action ?? "insert");
   }
 
-  async _listChecklists(lastSyncTime?: string | null): Promise<ObjectRequest> {
+  async __listChecklists(lastSyncTime?: string | null): Promise<ObjectRequest> {
     const since = lastSyncTime ? [{ key: "LAST_SYNC_TIME", value: lastSyncTime }] : [];
     const listed: ObjectRequest = { value: KLOR.getCustomObjectName("Checklist"), values: [] };
     let question: ServerRequestBody | undefined = { valueMap: since };

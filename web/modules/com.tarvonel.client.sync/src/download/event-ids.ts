@@ -25,7 +25,7 @@ export class UpdateTarvonelEvents extends SyncStep {
 
   protected override async perform(): Promise<void> {
     const events = KLOR.getCustomObjectName("KLOR_Event");
-    const mapped = isTableInDatabase(events) ? await this._mapIdsIn(events) : [];
+    const mapped = isTableInDatabase(events) ? await this.__mapIdsIn(events) : [];
     const queryArray = [sql`DELETE FROM ${sqlName(MAPPING)}`];
     if (mapped.length > 0) queryArray.push(SQLSchema.getInsertQuery(MAPPING, mapped, true));
     await trySql(this, { queryArray });
@@ -40,7 +40,7 @@ export class UpdateTarvonelEvents extends SyncStep {
       .join("\r\n");
   }
 
-  async _mapIdsIn(table: string): Promise<MappedId[]> {
+  async __mapIdsIn(table: string): Promise<MappedId[]> {
     const field = KLOR.getCustomFieldName("WhatId");
     if (!(await columnsOf(this, table))[field]) return []; // the technician may not see what events are about
     const events = await runSql<{ Id: string; originalId: string }>(
@@ -62,7 +62,7 @@ export class UpdateTarvonelEventsInitial extends UpdateTarvonelEvents {
   protected override async perform(): Promise<void> {
     const events = KLOR.getCustomObjectName("KLOR_Event");
     if (!hasCopy(this, events)) return;
-    const mapped = await this._mapIdsIn(copyOf(events));
+    const mapped = await this.__mapIdsIn(copyOf(events));
     const copy = await ensureCopy(this, MAPPING);
     if (mapped.length === 0) return;
     await trySql(this, { query: SQLSchema.getInsertQuery(MAPPING, mapped, true, copy) });

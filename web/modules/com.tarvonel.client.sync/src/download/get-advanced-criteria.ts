@@ -52,8 +52,8 @@ export class SyncGetAdvDownloadCriteria extends SyncStep {
         },
       });
       const result = serviceDataToObject(reply);
-      work.push(this._guard(() => this._handleInserts(result, question)));
-      work.push(this._guard(() => this._handleDeletes(result, question)));
+      work.push(this.__guard(() => this._handleInserts(result, question)));
+      work.push(this.__guard(() => this._handleDeletes(result, question)));
       const key = "PARTIAL_EXECUTED_OBJECT";
       partial = [{ key, value: result[key] ?? null, values: [...this.__processedIds] }];
       values = reply?.values;

@@ -18,7 +18,7 @@ import { takeAway } from "./take-deletions.ts";
  */
 export class SyncGetInsertDownloadCriteria extends SyncGetDownloadCriteria {
   protected override async perform(): Promise<void> {
-    await this._syncGetChosenChanges("INSERT", (requests) =>
+    await this.__syncGetChosenChanges("INSERT", (requests) =>
       this._commonSyncObjectRecords(requests, "insert.incremental"),
     );
   }
@@ -26,7 +26,7 @@ export class SyncGetInsertDownloadCriteria extends SyncGetDownloadCriteria {
 
 export class SyncGetUpdateDownloadCriteria extends SyncGetDownloadCriteria implements Responder {
   protected override async perform(): Promise<void> {
-    await this._syncGetChosenChanges("UPDATE", (requests) => this.responseHandler(requests));
+    await this.__syncGetChosenChanges("UPDATE", (requests) => this.responseHandler(requests));
   }
 
   async responseHandler(content: unknown): Promise<void> {

@@ -34,7 +34,7 @@ export class SyncGetDownloadCriteria extends SyncStep {
   }
 
   /** Asks for new or changed records since the last sync. */
-  async _syncGetChosenChanges(kind: "INSERT" | "UPDATE", handler: CriteriaQuestion["handler"]): Promise<void> {
+  async __syncGetChosenChanges(kind: "INSERT" | "UPDATE", handler: CriteriaQuestion["handler"]): Promise<void> {
     const lastSyncTime = await readLastSyncTime(this, kind);
     await this._syncGetDownloadCriteria({ eventName: `GET_${kind}_DOWNLOAD_CRITERIA`, lastSyncTime, handler });
   }
@@ -60,7 +60,7 @@ export class SyncGetDownloadCriteria extends SyncStep {
       const result = serviceDataToObject(reply);
       const named = result["DOWNLOAD_CRITERIA_OBJECTS"] as string | string[] | undefined;
       if (named) objectNames = [named].flat();
-      else downloads.push(this._guard(() => handler.call(this, this._objectsToObjectReqs(result, objectNames))));
+      else downloads.push(this.__guard(() => handler.call(this, this._objectsToObjectReqs(result, objectNames))));
       this.__onInfo(`Download Criteria Objects length :${objectNames.length}`);
       place = result["LAST_INDEX"];
       isLast = !hasMore(result) || objectNames.length === 0;

@@ -24,7 +24,7 @@ const OF_CONFIGURATION = ["Tarvonel_Processes", "Tarvonel_Config_Data"];
  */
 export class SyncGetInsertEvents extends SyncGetEvents {
   protected override async perform(): Promise<void> {
-    const changes = await this._syncGetChanges("INSERT");
+    const changes = await this.__syncGetChanges("INSERT");
     await this._commonSyncObjectRecords(this._resultToObjectReqs(changes), "insert.incremental");
   }
 }
@@ -35,7 +35,7 @@ export class SyncGetInsertEvents extends SyncGetEvents {
  */
 export class SyncGetDeleteEvents extends SyncGetEvents implements Responder {
   protected override async perform(): Promise<void> {
-    await this.responseHandler(await this._syncGetChanges("DELETE"));
+    await this.responseHandler(await this.__syncGetChanges("DELETE"));
   }
 
   async responseHandler(content: unknown): Promise<void> {
@@ -49,7 +49,7 @@ export class SyncGetDeleteEvents extends SyncGetEvents implements Responder {
 /** Fetches what has changed at the server, and deletes appointments that it no longer lists. */
 export class SyncGetUpdateEvents extends SyncGetEvents implements Responder {
   protected override async perform(): Promise<void> {
-    await this.responseHandler(await this._syncGetChanges("UPDATE"));
+    await this.responseHandler(await this.__syncGetChanges("UPDATE"));
   }
 
   async responseHandler(content: unknown): Promise<void> {

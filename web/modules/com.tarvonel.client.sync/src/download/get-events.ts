@@ -62,7 +62,7 @@ export class SyncGetEvents extends SyncStep {
   }
 
   /** Asks what has happened at the server since the last sync, or since another time. */
-  async _syncGetChanges(kind: "DELETE" | "INSERT" | "UPDATE", since?: unknown): Promise<ServiceData> {
+  async __syncGetChanges(kind: "DELETE" | "INSERT" | "UPDATE", since?: unknown): Promise<ServiceData> {
     const lastSyncTime = since ? String(since) : await readLastSyncTime(this, kind);
     const question = { eventName: `GET_${kind}`, clientId: this._getClientId(), lastSyncTime, lastSyncTimeType: kind };
     return this._syncGetEvents(question);
@@ -73,7 +73,7 @@ export class SyncGetEvents extends SyncStep {
    * moment.
    */
   async __filterExtraEvents(result: ServiceData): Promise<void> {
-    const update = await this._syncGetChanges("UPDATE", result["LAST_SYNC"]);
+    const update = await this.__syncGetChanges("UPDATE", result["LAST_SYNC"]);
     const allowed = listedIn(update["Event"]).allowed;
     const records = namedIn(result["Event"]).filter((id) => allowed?.has(id));
     result["Event"] = { Fields: JSON.stringify(records.map((Id) => ({ Id }))) };

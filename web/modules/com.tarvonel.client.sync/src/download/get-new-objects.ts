@@ -57,7 +57,7 @@ export class SyncGetNewChecklists extends SyncGetChecklistData {
     const news = await findNews(this);
     const checklists = KLOR.getCustomObjectName("Checklist");
     if ([...news.tables, ...news.seenAgain].includes(checklists)) {
-      await bring(this, news, [await this._listChecklists()]);
+      await bring(this, news, [await this.__listChecklists()]);
     }
   }
 }

@@ -45,16 +45,16 @@ export class GrvDataSync extends SyncGrvInitial {
   /** Steps of other modules may add entries to the first request. */
   override trigger(more?: ValueMapEntry[] | null, action?: DownloadAction | null): void {
     if (!more && !action) super.trigger();
-    else this._guard(() => this._syncGrvData(action ?? "insert", more ?? []))?.always(() => this.complete());
+    else this.__guard(() => this.__syncGrvData(action ?? "insert", more ?? []))?.always(() => this.complete());
   }
 
   protected override async perform(): Promise<void> {
-    await this._syncGrvData("insert");
+    await this.__syncGrvData("insert");
   }
 
-  async _syncGrvData(action: DownloadAction, since: ValueMapEntry[] = []): Promise<void> {
+  async __syncGrvData(action: DownloadAction, since: ValueMapEntry[] = []): Promise<void> {
     let arePlacesDone = false;
-    await this._askForPages("SYNC_GEARLENS_DATA", [{ key: "LAST_INDEX", value: "0" }, ...since], async (entries) => {
+    await this.__askForPages("SYNC_GEARLENS_DATA", [{ key: "LAST_INDEX", value: "0" }, ...since], async (entries) => {
       await this._commonSyncObjectRecords(await this.#listedIn(entries), action);
       const { CALL_BACK: callBack, LAST_INDEX: index, LEVEL: level, GEARLENS_LAST_SYNC: time } = entries;
       if (isTrue(callBack?.value)) return [level, index, callBack].flatMap((entry) => entry ?? []);
@@ -88,7 +88,7 @@ export class GrvDataSync extends SyncGrvInitial {
 
 export class GrvDataInitial extends GrvDataSync {
   protected override async perform(): Promise<void> {
-    if (this.getGrvSetting()) await this._syncGrvData("insert");
+    if (this.getGrvSetting()) await this.__syncGrvData("insert");
   }
 }
 
@@ -96,7 +96,7 @@ export class GrvDataIncremental extends GrvDataSync {
   protected override async perform(): Promise<void> {
     const value = this.getGrvLastSyncTime();
     if (this.getGrvSetting() && value) {
-      await this._syncGrvData("update.incremental", [{ key: "GEARLENS_LAST_SYNC", value }]);
+      await this.__syncGrvData("update.incremental", [{ key: "GEARLENS_LAST_SYNC", value }]);
     }
   }
 }
@@ -110,12 +110,12 @@ export class GrvDeletedGearlensData extends SyncGrvInitial {
       { key: "LAST_INDEX", value: "0" },
       { key: "GEARLENS_LAST_SYNC", value },
     ];
-    await this._askForPages("GET_DELETE_GEARLENS_DATA", question, async (entries) => {
+    await this.__askForPages("GET_DELETE_GEARLENS_DATA", question, async (entries) => {
       // all of them are read before the first is deleted: a broken answer deletes nothing
       const gone = Object.entries(entries)
         .filter(([key]) => !PLACES.includes(key))
         .map(([table, entry]): [string, string[]] => [table, recordsIn(entry).map(({ Id }) => Id)]);
-      for (const [table, ids] of gone) await this._deleteGoneRecords(table, ids);
+      for (const [table, ids] of gone) await this.__deleteGoneRecords(table, ids);
       const deleted = new Map(gone);
       const products = deleted.get(KLOR.getCustomObjectName("Installed_Product")) ?? [];
       if (products.length > 0) {

@@ -97,7 +97,7 @@ export class SyncGrvInitial extends SyncStep {
   }
 
   /** Deletes what others have deleted, unless the technician's unsent work needs it. */
-  async _deleteGoneRecords(this: SyncStep, table: string, ids: string[]): Promise<void> {
+  async __deleteGoneRecords(this: SyncStep, table: string, ids: string[]): Promise<void> {
     if (hasCopy(this, table)) await deleteRecords(this, copyOf(table), ids);
     else await takeDeletions(this, table, ids);
   }
@@ -106,7 +106,7 @@ export class SyncGrvInitial extends SyncStep {
    * Requests page after page until the server announces no more. `answer` stores a page, and returns the entries of the next
    * request.
    */
-  async _askForPages(
+  async __askForPages(
     eventName: string,
     question: ValueMapEntry[],
     answer: (entries: Entries) => Promise<ValueMapEntry[] | undefined>,
@@ -120,7 +120,7 @@ export class SyncGrvInitial extends SyncStep {
       try {
         valueMap = await answer(Object.fromEntries((reply?.valueMap ?? []).map((entry) => [entry.key, entry])));
       } catch (error) {
-        if (this._isPurge()) throw error; // a purge would delete what couldn't be read
+        if (this.__isPurge()) throw error; // a purge would delete what couldn't be read
         this.__logger.error(`${eventName} cannot be read: ${error}`);
         this._setState("LastDataSyncTime", undefined); // the next sync asks for the same changes again
         return;

@@ -21,10 +21,10 @@ type Lists = readonly (readonly [key: string, object: string])[];
 export abstract class GrvTechnicalAttributesInitial extends SyncGrvInitial {
   protected readonly actionMode: DownloadAction = "insert";
   protected abstract readonly eventName: string;
-  protected abstract readonly lists: Lists;
+  protected abstract readonly __lists: Lists;
 
   /** Entries that every request of the exchange contains. */
-  protected constantEntries(): ValueMapEntry[] {
+  protected __constantEntries(): ValueMapEntry[] {
     return [];
   }
 
@@ -38,15 +38,15 @@ export abstract class GrvTechnicalAttributesInitial extends SyncGrvInitial {
     const value = this.getGrvLastSyncTime();
     if (isIncremental && !value) return;
     const since = isIncremental ? [{ key: "GEARLENS_LAST_SYNC", value }] : [];
-    await this._askForPages(this.eventName, [...since, ...this.constantEntries()], async (entries) => {
+    await this.__askForPages(this.eventName, [...since, ...this.__constantEntries()], async (entries) => {
       const listedUnder = (suffix = "") =>
-        this.lists.flatMap(([key, object]) =>
+        this.__lists.flatMap(([key, object]) =>
           this.parseAndGetRecordIds(entries[key + suffix], KLOR.getCustomObjectName(object)),
         );
       await this.handleDeletedAttributeRecords(listedUnder("_DELETED"));
       await this._commonSyncObjectRecords(listedUnder(), this.actionMode);
       const { CALL_BACK: callBack } = entries;
-      return callBack && isTrue(callBack.value) ? [callBack, ...this.constantEntries()] : undefined;
+      return callBack && isTrue(callBack.value) ? [callBack, ...this.__constantEntries()] : undefined;
     });
   }
 
@@ -56,13 +56,13 @@ export abstract class GrvTechnicalAttributesInitial extends SyncGrvInitial {
   }
 
   async handleDeletedAttributeRecords(requests: readonly ObjectRequest[]): Promise<void> {
-    for (const { value, values } of requests) await this._deleteGoneRecords(value, values);
+    for (const { value, values } of requests) await this.__deleteGoneRecords(value, values);
   }
 }
 
 export class GrvProductAttributeDataInitial extends GrvTechnicalAttributesInitial {
   protected override readonly eventName = "SYNC_GEARLENS_PRODUCT_ATTR";
-  protected override readonly lists: Lists = [
+  protected override readonly __lists: Lists = [
     ["ATTRIBUTE_TEMPLATE", "SM_Attributes_Template"],
     ["PRODUCT_ATTRIBUTE", "SM_Product_Attributes"],
   ];
@@ -89,12 +89,12 @@ export class SyncGrvGetLocalTopLevelIbs extends SyncGrvInitial {
 
 export class GrvIBAttributeDataInitial extends GrvTechnicalAttributesInitial {
   protected override readonly eventName = "SYNC_GEARLENS_IB_ATTR";
-  protected override readonly lists: Lists = [
+  protected override readonly __lists: Lists = [
     ["IB_ATTRIBUTE_HISTORY", "SM_IB_Attributes_History"],
     ["IB_ATTRIBUTE", "SM_IB_Attributes_Template_Instance"],
   ];
 
-  protected override constantEntries(): ValueMapEntry[] {
+  protected override __constantEntries(): ValueMapEntry[] {
     return [{ key: "TOP_LEVEL_IB_IDS", values: this._getState("GRV_LOCAL_TOP_LEVEL_IBS") }];
   }
 }

@@ -7,7 +7,7 @@ import { copyOf, hasCopy, isTableInDatabase } from "../sync-step/tables.ts";
 
 /** Downloads the rules for working out prices, and the list of price books. */
 export class SyncGetPriceMetadata extends ConfigurationDownload {
-  protected override readonly section = "PRICE_METADATA";
+  protected override readonly __section = "PRICE_METADATA";
 
   protected override async perform(): Promise<void> {
     await super.perform();

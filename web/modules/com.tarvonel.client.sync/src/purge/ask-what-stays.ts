@@ -70,7 +70,7 @@ export class GrvDataPurge extends GrvDataSync {
 
   protected override async perform(): Promise<void> {
     const settings = await readStoredValues("MobileDeviceSettings", "setting_id", [GRV_SETTING]);
-    if (isTrue(settings[GRV_SETTING])) await this._syncGrvData("insert");
+    if (isTrue(settings[GRV_SETTING])) await this.__syncGrvData("insert");
   }
 
   override async _commonSyncObjectRecords(lists: readonly ObjectRequest[]): Promise<string[]> {

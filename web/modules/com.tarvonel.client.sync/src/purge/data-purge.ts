@@ -39,7 +39,7 @@ export class DataPurge extends SyncStep {
   protected override readonly __description = ["", "Purging Data"] as const;
 
   /** It then deletes less. */
-  override _canMissRows = true;
+  override __canMissRows = true;
 
   protected override async perform(): Promise<void> {
     if (this._getState("FAILED")) return; // nobody knows what the server still lists

@@ -60,7 +60,7 @@ export class SyncLocationData extends SyncStep {
 
   async _getGeolocationAndUpdate(): Promise<Report> {
     try {
-      const { data } = await this._track(Facade.createLocationTrackingRequest().execute());
+      const { data } = await this.__track(Facade.createLocationTrackingRequest().execute());
       const { lat = "", lng = "" } = KLOR.toObject<{ location?: Partial<Place> } | undefined>(data)?.location ?? {};
       const isNorthEast = Number(lat) >= 0 && Number(lng) >= 0;
       const information = isNorthEast ? "Location Coordinates fetch from Server was Success" : "";
@@ -142,7 +142,7 @@ export class SyncLocationData extends SyncStep {
   }
 
   async #isConnected(): Promise<boolean> {
-    const isConnected = await this._track(hasConnection());
+    const isConnected = await this.__track(hasConnection());
     if (!isConnected) this.__onConnectionLoss("Connection Lost");
     return isConnected;
   }

@@ -221,7 +221,7 @@ async function inLanes(
   const process = async (attachment: Attachment) => {
     if (!step.__stopped && !step._getState("MAKES_WAY")) await download(attachment);
   };
-  await step._track(
+  await step.__track(
     KLOR.executeUntilDone({
       data: attachments,
       inParallelProcessCount: FILES_AT_ONCE,

@@ -142,7 +142,7 @@ export async function storeConflict(
 
 /** For steps of other modules: tells at once whether the server has refused anything, and stores it. */
 export function takeRefusals(step: SyncStep, errors: unknown, operation: Operation, isConflict?: boolean): boolean {
-  step._guard(() => storeRefusals(step, errors, operation, isConflict));
+  step.__guard(() => storeRefusals(step, errors, operation, isConflict));
   return refusalsIn(errors).length > 0;
 }
 
@@ -161,7 +161,7 @@ export async function storeRefusals(
 }
 
 /** Leaves out, in the lists themselves, records whose changes the server has refused: the technician decides about them. */
-export async function withoutRefused(step: SyncStep, requests: ObjectRequest[]): Promise<ObjectRequest[]> {
+export async function withoutRefused(step: SyncStep, requests: ObjectRequest[] = []): Promise<ObjectRequest[]> {
   const refused = await readConflicts(step, "update");
   for (const request of requests) request.values = request.values.filter((id) => !refused[id]);
   return requests;

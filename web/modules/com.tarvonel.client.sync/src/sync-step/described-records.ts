@@ -100,7 +100,7 @@ export async function tryToReadAll<Row extends object = SqlRow>(step: SyncStep, 
 export async function tryToReadRecords<Row extends object = SqlRow>(
   step: SyncStep,
   objectName: string,
-  ids: readonly string[],
+  ids: readonly string[] = [],
 ): Promise<Row[]> {
   if (ids.length === 0) return [];
   return trySql<Row>(step, { query: selectFrom<string>(objectName, { Id: ids }) });

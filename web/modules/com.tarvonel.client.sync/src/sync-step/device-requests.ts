@@ -59,7 +59,7 @@ const REPORTED = 200;
 export function runSql<Row extends object = SqlRow>(
   step: SyncStep,
   work: Sql | readonly Sql[],
-  { canFail = step._canMissRows, ...more }: { canFail?: boolean } & Pick<SqlRequest, "dbSync"> = {},
+  { canFail = step.__canMissRows, ...more }: { canFail?: boolean } & Pick<SqlRequest, "dbSync"> = {},
 ): Outcome<Row[]> {
   const answer = new Deferred<Row[]>();
   const request = isList(work) ? { queryArray: work, doRollBack: true } : { query: work };

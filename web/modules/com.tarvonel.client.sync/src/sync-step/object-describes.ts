@@ -53,7 +53,7 @@ export async function readDescribe(step: SyncStep, objectName: string): Promise<
  * request is sent alone: where the org has retired the version that it asks for, the device finds another one for all.
  */
 export function renewDescribe(step: SyncStep, objectName: string): Promise<ObjectDescribe | null> {
-  const describes = step._shared("DESCRIBED", {});
+  const describes = step.__shared("DESCRIBED", {});
   const [first] = Object.values(describes);
   describes[objectName] ??= first
     ? first.catch(() => null).then(() => storeNewDescribe(step, objectName))
@@ -117,7 +117,7 @@ async function storeNewDescribe(step: SyncStep, objectName: string): Promise<Obj
     label: describe.label,
   };
   await putMetadata(step, "SFObjectDescribe", row, { object_name: describe.name });
-  void step._track(describeLayoutsOf(step, describe)).fail((error: unknown) => {
+  void step.__track(describeLayoutsOf(step, describe)).fail((error: unknown) => {
     step.__logger.error(error);
     step._fail();
   });

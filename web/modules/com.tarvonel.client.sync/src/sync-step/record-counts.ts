@@ -13,7 +13,7 @@ export function countRecords(step: SyncStep, { length }: readonly unknown[], obj
   const recordCount = (step._getState("RECORD_COUNTS_TOTAL") ?? 0) + length;
   step._setState("RECORD_COUNTS_TOTAL", recordCount);
   if (objectName) {
-    const counts = step._shared("RECORD_COUNTS", {});
+    const counts = step.__shared("RECORD_COUNTS", {});
     counts[objectName] = (counts[objectName] ?? 0) + length;
   }
   step.__onProgress({ recordCount });

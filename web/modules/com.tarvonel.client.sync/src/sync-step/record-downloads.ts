@@ -164,7 +164,7 @@ export async function storeReply(
   const records = recordsIn(reply[0]);
   if (records.length === 0) return [];
   const type = (records.at(-1)!["attributes"] as { type?: string } | undefined)?.type ?? objectName;
-  const fetched = step._shared("TX_FETCH_RECORD_IDS", {});
+  const fetched = step.__shared("TX_FETCH_RECORD_IDS", {});
   const ids = records.map(({ Id }) => String(Id));
   for (const id of ids) fetched[id] = true;
   for (const record of records) delete record["attributes"];
@@ -189,7 +189,7 @@ export async function storeReply(
 
 /** Makes the purge of this run keep these records. */
 export function keepFromPurge(step: SyncStep, objectName: string, ids: readonly string[]): void {
-  const kept = step._shared("DO_NOT_PURGE_IDS", {});
+  const kept = step.__shared("DO_NOT_PURGE_IDS", {});
   kept[objectName] ??= {};
   for (const id of ids) kept[objectName][id] = true;
 }
@@ -260,7 +260,7 @@ function limitFor(step: SyncStep, objectName: string): number {
 
 function newIdsIn(step: SyncStep, ids: readonly string[]): string[] {
   const locked = step._getState("IGNORE_OBJECTS") ?? {};
-  const fetched = step._shared("TX_FETCH_RECORD_IDS", {});
+  const fetched = step.__shared("TX_FETCH_RECORD_IDS", {});
   return ids.filter((id) => {
     if (!id || locked[id]) return false;
     if (fetched[id]) reportDuplicate(step, id);

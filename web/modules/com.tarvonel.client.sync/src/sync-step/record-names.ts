@@ -21,7 +21,7 @@ declare module "../api.ts" {
 }
 
 export function noteRecordNames(step: SyncStep, records?: SyncRecord[]): void {
-  const names = step._shared("RECORD_NAME_VALUES", {});
+  const names = step.__shared("RECORD_NAME_VALUES", {});
   let count = step._getState("RECORD_NAME_COUNTER") ?? 0;
   for (const { Id, Name } of (records ?? []).flatMap(referencesOf)) {
     if (Object.hasOwn(names, Id)) continue;
@@ -29,7 +29,7 @@ export function noteRecordNames(step: SyncStep, records?: SyncRecord[]): void {
     count++;
   }
   step._setState("RECORD_NAME_COUNTER", count);
-  if (count >= ENOUGH) step._guard(() => writeRecordNames(step));
+  if (count >= ENOUGH) step.__guard(() => writeRecordNames(step));
 }
 
 /** Writes the names that have gathered. If the run fills a copy of the table, they go there. */

@@ -120,8 +120,8 @@ function announce(step: SyncStep, action: string, count: number, place: "into" |
 /** One record or a list or, where there are many, also an object that has them as its values. */
 export type Records = SyncRecord | SyncRecord[];
 
-function listOf(records: Records, isMany = false): SyncRecord[] {
-  return isMany ? (Object.values(records) as SyncRecord[]) : [records].flat();
+function listOf(records: Records | undefined, isMany = false): SyncRecord[] {
+  return isMany ? (Object.values(records ?? {}) as SyncRecord[]) : [records ?? []].flat();
 }
 
 function counted(count: number): string {

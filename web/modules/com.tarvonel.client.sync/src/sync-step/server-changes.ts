@@ -157,7 +157,7 @@ export async function beginEditsAt(records: readonly SyncRecord[], { isWhole = f
 }
 
 export function noteAtServer(step: SyncStep, id: string, note: ServerCopy): void {
-  const copies = step._shared("AT_SERVER", {});
+  const copies = step.__shared("AT_SERVER", {});
   copies[id] = { ...copies[id], ...note };
 }
 

@@ -79,7 +79,7 @@ export function askServer<Reply extends object = ServerReply>(
       answer.resolve(reply as Reply | null, failure?.message, failure?.errorData, failure?.kind);
     } catch (error) {
       if (request.canFail === true) step.__logger.error(`Error in HTTP Request Handler: ${error}`);
-      else step._failInTheEnd(error);
+      else step.__failInTheEnd(error);
     }
     keepTimeLog(step, timeLog);
     if (request.lastCall && !failure) void sendTimeLogs(step);
@@ -135,7 +135,7 @@ export async function sendUntilAnswered(step: SyncStep, request: ServerRequest):
   for (;;) {
     const result = await sendOnce(step, request);
     const { failure } = result;
-    if (failure?.kind === "unheard") step._onUnheard(request);
+    if (failure?.kind === "unheard") step.__onUnheard(request);
     if (!failure || request.isFarewell) return result;
     if (step.__stopped) return new Promise(() => {});
 

@@ -29,7 +29,7 @@ type Report<Name extends keyof StepHandlers> = (
 /**
  * The base of every step of a sync. What goes wrong in a step shows days later, on somebody's device, so:
  *
- * - Leave no work unawaited: pass it to `_track`. The next steps begin once everything that this one has counted is done.
+ * - Leave no work unawaited: pass it to `__track`. The next steps begin once everything that this one has counted is done.
  * - Conclude nothing from a failed read. "Could not be read" isn't "isn't there", and deletes, replaces and skips nothing.
  * - Write together what belongs together, in one transaction. What is written alone has to be right if nothing follows.
  * - Expect to be broken off at any `await`, by the technician, the power or the server. The next sync has to make up for it.
@@ -66,7 +66,7 @@ export class SyncStep extends BaseObject {
   /** The run can do without everything that the step asks the server for. */
   canFail = false;
   /** The run can do without everything that the step reads. */
-  _canMissRows = false;
+  __canMissRows = false;
   /** The work in progress for each key, followed by the work that waits. */
   readonly __syncBuffer = new Map<string | symbol, Work[]>();
   readonly __nativeService = Facade;
@@ -94,17 +94,17 @@ export class SyncStep extends BaseObject {
 
   /** Starts the step's work, and completes the step when that is done. Steps of other modules may replace this. */
   trigger(): void {
-    if (!this.__stopped) this._guard(() => this.perform())?.always(() => this.complete());
+    if (!this.__stopped) this.__guard(() => this.perform())?.always(() => this.complete());
   }
 
   /**
    * Runs work of the step. If it fails, at once or later, the run ends as failed. If the run didn't end, it would hold up all
    * others.
    */
-  _guard(work: () => unknown, fail = (error: unknown) => this.#giveUp(error)): Outcome | undefined {
+  __guard(work: () => unknown, fail = (error: unknown) => this.#giveUp(error)): Outcome | undefined {
     try {
       const outcome = work();
-      return isOutcome(outcome) ? this._track(outcome).fail(fail) : undefined;
+      return isOutcome(outcome) ? this.__track(outcome).fail(fail) : undefined;
     } catch (error) {
       return void fail(error);
     }
@@ -112,7 +112,7 @@ export class SyncStep extends BaseObject {
 
   /** The same for code of other modules. When it fails, this doesn't hold up the technician's own work. */
   [guardOthers](work: () => unknown): Outcome | undefined {
-    return this._guard(work, (error) => this._failInTheEnd(error));
+    return this.__guard(work, (error) => this.__failInTheEnd(error));
   }
 
   /** The step's own work. */
@@ -137,7 +137,7 @@ export class SyncStep extends BaseObject {
   }
 
   /** Keeps the step from completing before the work has ended, successfully or not. */
-  _track<Result>(work: PromiseLike<Result>): Outcome<Result> {
+  __track<Result>(work: PromiseLike<Result>): Outcome<Result> {
     this.__serviceRequestCount++;
     return KLOR.Deferred.of(work)
       .always(() => this._complete())
@@ -162,7 +162,7 @@ export class SyncStep extends BaseObject {
   }
 
   /** Called when the answer to a request got lost. The same request may be sent again. */
-  _onUnheard(_request: ServerRequest): void {}
+  __onUnheard(_request: ServerRequest): void {}
 
   /** Counts a file that is about to be transferred, in steps that report this. */
   incrementProgress(): void {}
@@ -208,7 +208,7 @@ export class SyncStep extends BaseObject {
    * Makes the run end as failed, but lets a data sync do its work before, and a first sync fill the device. Other runs leave the
    * device as it was.
    */
-  _failInTheEnd(error: unknown, name = this.__name): void {
+  __failInTheEnd(error: unknown, name = this.__name): void {
     this.#report(error);
     this._setState("FAILURE_OF_OTHERS", name);
     if (!this._isDataSync() && !this._isInitialSync()) this._fail();
@@ -250,7 +250,7 @@ export class SyncStep extends BaseObject {
     return this.getSyncManager().isDataSync(this.getSyncType());
   }
 
-  _isPurge(): boolean {
+  __isPurge(): boolean {
     return this.getSyncManager().isDataPurge(this.getSyncType());
   }
 
@@ -275,7 +275,7 @@ export class SyncStep extends BaseObject {
   }
 
   /** Returns the value that all steps of the run share under a key, for a step that adds to it. */
-  _shared<Key extends keyof RunState>(key: Key, empty: NonNullable<RunState[Key]>): NonNullable<RunState[Key]> {
+  __shared<Key extends keyof RunState>(key: Key, empty: NonNullable<RunState[Key]>): NonNullable<RunState[Key]> {
     const shared = this._getState(key) ?? empty;
     this._setState(key, shared);
     return shared;

@@ -84,7 +84,7 @@ export function copyOf(table: string): string {
 
 /** The tables of which this run has created a copy. */
 export function copiedTables(step: SyncStep): Record<string, boolean> {
-  return step._shared("SQL.SCHEMA_TEMP_TABLES", {});
+  return step.__shared("SQL.SCHEMA_TEMP_TABLES", {});
 }
 
 export function hasCopy(step: SyncStep, table: string): boolean {
@@ -129,7 +129,7 @@ export async function ensureTable(step: SyncStep, name: string): Promise<void> {
 
 /** Creates a copy only once per run, however many steps ask for it. Returns its name. */
 export function ensureCopy(step: SyncStep, name: string): Promise<string> {
-  const creations = step._shared("TABLE_BUFFER", {});
+  const creations = step.__shared("TABLE_BUFFER", {});
   const isThere = hasCopy(step, name);
   creations[name] ??= isThere ? Promise.resolve(copyOf(name)) : beginCopy(step, name);
   return creations[name];
@@ -145,7 +145,7 @@ export async function ensureEmptyCopy(step: SyncStep, name: string): Promise<voi
 /** Returns the name of the object's table, or of its copy, or nothing if the object can't be described. */
 export function ensureObjectTable(step: SyncStep, objectName: string, isTemp = false): Promise<string | undefined> {
   if (isTemp) return ensureObjectCopy(step, objectName);
-  const tables = step._shared("SQL.LIVE_TABLES", {});
+  const tables = step.__shared("SQL.LIVE_TABLES", {});
   tables[objectName] ??= prepareLiveTable(step, objectName);
   return tables[objectName];
 }
@@ -200,7 +200,7 @@ export async function renewColumns(step: SyncStep, name: string, outdated: reado
   // before there is a copy, because an empty one would replace the table
   const statements = statementsKeepingRows(SQLSchema.getTableSchema(name), columns, outdated, copy);
   await ensureCopy(step, name);
-  step._shared("SQL.KEPT_ROWS", {})[name] = statements;
+  step.__shared("SQL.KEPT_ROWS", {})[name] = statements;
 }
 
 /** Replaces all tables with their copies, or none of them. The statements in `alongside` run in the same transaction. */
@@ -208,7 +208,7 @@ export async function swapTables(step: SyncStep, alongside: readonly Sql[] = [])
   const tables = Object.keys(copiedTables(step)).filter((table) => hasCopy(step, table));
   if (tables.length + alongside.length === 0) return;
   const start = Date.now();
-  const keptRows = [...Object.values(step._shared("SQL.KEPT_ROWS", {})).flat(), ...(await keepOthers(step, tables))];
+  const keptRows = [...Object.values(step.__shared("SQL.KEPT_ROWS", {})).flat(), ...(await keepOthers(step, tables))];
   const renames = tables.map((table) => SQLSchema.getRenameTableQuery(copyOf(table), table));
   // in this transaction: if the page were closed before the run ends, nobody would know later that its cached pages are
   // outdated

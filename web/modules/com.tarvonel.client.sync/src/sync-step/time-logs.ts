@@ -32,7 +32,7 @@ export function addTimeLog(step: SyncStep, { methodName, data }: ServerRequest):
   if (typeof data !== "object" || !isService || step.getSyncType() === "PREINITIAL") return;
   if (data.eventName === "SYNC_TIME_LOG" || data.eventName === "MASTER_SYNC_LOG") return;
 
-  const pending = step._shared("TIME_LOGS", []).shift();
+  const pending = step.__shared("TIME_LOGS", []).shift();
   const valueMap: ValueMapEntry[] = [
     { key: "KLOR_LOG_T1", value: new Date().toISOString() },
     { key: "KLOR_LOG_CONTEXT", value: logContext(step) },
@@ -58,12 +58,12 @@ export function takeTimeLogId(reply: unknown): unknown {
 export function keepTimeLog(step: SyncStep, entry?: ValueMapEntry): void {
   if (!entry) return;
   entry.valueMap!.push({ key: "KLOR_LOG_T5", value: new Date().toISOString() });
-  step._shared("TIME_LOGS", []).push(entry);
+  step.__shared("TIME_LOGS", []).push(entry);
 }
 
 /** Sends the times that haven't gone up with another request, and the ids of runs that have failed. */
 export async function sendTimeLogs(step: SyncStep): Promise<void> {
-  const pending = step._shared("TIME_LOGS", []).splice(0);
+  const pending = step.__shared("TIME_LOGS", []).splice(0);
   if (!isTimeLogged(step) || pending.length === 0) return;
 
   const failedIds = await takeFailedRequestIds(step);

@@ -69,7 +69,7 @@ export async function isMergingFields(step: SyncStep): Promise<boolean> {
 
 /** Has the explorer upload new records of its own. */
 export async function uploadInExplorer(step: SyncStep, recordIds: string[]): Promise<ExternalAnswer> {
-  const answer = await step._track(
+  const answer = await step.__track(
     new Promise<ExternalAnswer>((handler) => step.getSyncManager().triggerExternalRequest(recordIds, { handler })),
   );
   if (answer.error) step.__onError(`External Insert Request failed: ${recordIds.join(",")}`);

@@ -65,12 +65,12 @@ export class OneCallSync extends UploadStep {
   protected override async perform(): Promise<void> {
     const request = await this.#prepareRequest();
     const uploads = uploadsIn(request);
-    this._goOn(idsOf(uploads), whenSent);
+    this.__goOn(idsOf(uploads), whenSent);
     await this.#exchange(request);
     if (this._getState("FAILED")) return; // everything waits for the next sync
     const isLastPass = !(await this.#finish(uploads));
     if (!isLastPass || this.__stopped) return;
-    await sendForOthers(this, this.#running).catch((error: unknown) => this._failInTheEnd(error));
+    await sendForOthers(this, this.#running).catch((error: unknown) => this.__failInTheEnd(error));
   }
 
   override stop(): void {
@@ -87,7 +87,7 @@ export class OneCallSync extends UploadStep {
     this._setState("PREPARED_UPLOADS", undefined);
     // all kinds: a call after an insert may have failed in an earlier sync, and an update may have gone without the call before
     // it
-    const served = await this._callWebServices(["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
+    const served = await this.__callWebServices(["AfterInsert", "AfterUpdate", "BeforeUpdate"]);
     const turns = this._getState("TURNS") ?? {};
     const isRepeating = uploads.some(({ id, isWhole }) => isWhole && goesAgain(turns[id]));
     if (served.length > 0 || isRepeating) {
@@ -110,7 +110,7 @@ export class OneCallSync extends UploadStep {
 
   /** Fetches records and their lines once more: web services may have changed them since they came back. */
   async #fetchAnew(ids: readonly string[]): Promise<void> {
-    await this._fetchLater([...ids, ...(await linesOf(this, ids))]);
+    await this.__fetchLater([...ids, ...(await linesOf(this, ids))]);
     // only the server knows which lines they have deleted, and which of the new ones the device should have
     await this.#exchange(await this.#prepareRequest());
   }
@@ -139,14 +139,14 @@ export class OneCallSync extends UploadStep {
       const asked = { methodName: "DataSyncRequest", data };
       const changed = idsOf(uploads.filter(({ part }) => part === "PUT_UPDATE"));
       // done right before sending: if there is no answer, the changes have most likely arrived
-      await this._markAsSent(changed, true);
+      await this.__markAsSent(changed, true);
       const { answer: reply, refusal } =
         uploads.length > 0 ? await tryServer(this, asked) : { answer: await askServer(this, asked) };
       if (refusal) {
         // repeated changes may have arrived with an earlier request
         const turns = this._getState("TURNS") ?? {};
         const unsent = changed.filter((id) => turns[id] !== "repeated");
-        await this._markAsSent(unsent, false);
+        await this.__markAsSent(unsent, false);
         return further ? void (await this.#exchange(withOnly(request, uploads))) : refusal;
       }
       if (!reply) return;
@@ -160,7 +160,7 @@ export class OneCallSync extends UploadStep {
         if (page["PUT_INSERT"] && "PUT_INSERT" in group) await this.#handleGroup(DELETIONS, page);
       }
       if (this.#isBroken && page["PUT_INSERT"]) {
-        await this._callWebServices(AROUND_INSERTS);
+        await this.__callWebServices(AROUND_INSERTS);
         request = await this.#withoutRefused(request);
       }
       this.#updateLastSyncTime(page);
@@ -193,10 +193,10 @@ export class OneCallSync extends UploadStep {
    * If the answer got lost, the request is sent again, but no longer insists on the technician's values: the technician has
    * insisted on them against a certain version, and others may have changed the record since.
    */
-  override _onUnheard(request: ServerRequest): void {
+  override __onUnheard(request: ServerRequest): void {
     request.data = withoutInsisting(request.data);
     const isSent = (turn?: Turn) => turn === "sent" || turn === "sent again";
-    this._goOn(Object.keys(this._getState("TURNS") ?? {}), (turn) => (isSent(turn) ? "repeated" : turn!));
+    this.__goOn(Object.keys(this._getState("TURNS") ?? {}), (turn) => (isSent(turn) ? "repeated" : turn!));
   }
 
   /** Builds the request. If web services have to be called between inserts and updates, asks for a break there. */
@@ -204,7 +204,7 @@ export class OneCallSync extends UploadStep {
     const uploads = this._getState("PREPARED_UPLOADS") ?? {};
     const { PUT_INSERT: inserts, PUT_UPDATE: updates } = uploads;
     this.#isBroken = Boolean(inserts) && (await askMember(this, this.isSyncBreakRequired));
-    if (!inserts && updates) await this._callWebServices(["BeforeUpdate"]);
+    if (!inserts && updates) await this.__callWebServices(["BeforeUpdate"]);
 
     const parts = UPLOAD_PARTS.flatMap((name) => {
       const prepared = uploads[name];
@@ -230,7 +230,7 @@ export class OneCallSync extends UploadStep {
       runner.__onEventStarted(step);
       this.#running.add(step);
       try {
-        step._sentIds = idsOf(uploads.filter(({ part }) => part === key));
+        step.__sentIds = idsOf(uploads.filter(({ part }) => part === key));
         await letHandle(step, this.#contentFor(key, content, step));
       } finally {
         this.#running.delete(step);

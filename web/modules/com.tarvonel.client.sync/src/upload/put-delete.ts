@@ -37,7 +37,7 @@ export class SyncPutDelete extends UploadStep implements Responder {
     // if the server has refused a deletion, the technician may have decided to keep the record
     const refused = Object.values(await readConflicts(this, "delete"));
     const unwanted = refused.filter((row) => standingOf(row) === "given up");
-    await this._takeServerVersions(unwanted.map(({ Id }) => Id));
+    await this.__takeServerVersions(unwanted.map(({ Id }) => Id));
     const undecided = await this.#askWhereChanged();
     this._setState("WAITING", Object.fromEntries(Array.from(undecided, (id) => [id, "decision"])));
     const turns = this._getState("TURNS") ?? {};
@@ -46,14 +46,14 @@ export class SyncPutDelete extends UploadStep implements Responder {
     const going = await groupByObject(this, ready);
     // marked as sent: until the server has answered, it is too late to decide that the record should stay
     const ids = going.flatMap(({ values }) => values);
-    await this._markAsSent(ids, true);
+    await this.__markAsSent(ids, true);
     const fieldsOf = (values: string[]) => [{ key: "Fields", valueMap: values.map((value) => ({ value })) }];
     const entries = going.map(({ value, values }) => ({ key: "Object_Name", value, valueMap: fieldsOf(values) }));
-    this._prepareUpload("PUT_DELETE", entries);
+    this.__prepareUpload("PUT_DELETE", entries);
   }
 
   async responseHandler(content: unknown): Promise<void> {
-    const sent = this._sentIds;
+    const sent = this.__sentIds;
     const answer = serviceDataToObject(content) as Answer;
     const taken: string[] = [];
     for (const { value: objectName } of await groupByObject(this, sent)) {
@@ -66,8 +66,8 @@ export class SyncPutDelete extends UploadStep implements Responder {
       await forgetRecords(this, objectName, ids);
     }
     const turns = this._getState("TURNS");
-    await this._noteVerdicts(readVerdicts(content as ServerReply, answer, { sent, taken, turns }), "delete");
-    await this._markAsSent(sent, false);
+    await this.__noteVerdicts(readVerdicts(content as ServerReply, answer, { sent, taken, turns }), "delete");
+    await this.__markAsSent(sent, false);
     // if somebody else has deleted the record, too, there is nothing left to decide
     const query = sql`DELETE FROM ClientSyncConflict WHERE operation = 'delete' AND Id NOT IN (SELECT Id FROM ClientSyncLog)`;
     await trySql(this, { query });

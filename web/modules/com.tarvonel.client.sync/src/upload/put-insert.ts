@@ -75,7 +75,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
     const wanted = this._getState("INSERT_RECORD_IDS") ?? [];
     this._setState("UNSYNCABLE_RECORDS", {}); // references may have changed since the last pass
     const waiting = { ...(await readIncomplete(this)), ...(await this.#readUnwanted()) };
-    await tellOfIncomplete(this, this._holdBack([found], { waiting, wanted }));
+    await tellOfIncomplete(this, this.__holdBack([found], { waiting, wanted }));
     if (wanted.length === 0) {
       await this.#openCircle(found);
       this.#later = await beginWithFirstStatus(this, found);
@@ -88,13 +88,13 @@ export class SyncPutInsert extends UploadStep implements Responder {
     const masters = new Set(idsOf("master"));
     const details = new Set(idsOf("detail").filter((id) => isLocalId(id) && !masters.has(id)));
     // marked as sent: from now on, the server has to be told if one of them is deleted, even if its answer never arrives
-    const going = new Set(await this._markAsSent([...masters, ...details], true));
+    const going = new Set(await this.__markAsSent([...masters, ...details], true));
     const isGoing = (id: string) => going.has(id);
     const entries = [
       ...entriesFor("Parent_Object", [...masters].filter(isGoing), found),
       ...entriesFor("Child_Object", [...details].filter(isGoing), found),
     ];
-    this._prepareUpload("PUT_INSERT", entries);
+    this.__prepareUpload("PUT_INSERT", entries);
     const first = [...going].filter((id) => !this.#sentBefore.has(id));
     // edits from now on continue from the values that are sent. If the server refuses an order with its present status, it gets
     // the first one the next time
@@ -103,7 +103,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
   }
 
   async responseHandler(content: unknown): Promise<void> {
-    const sent = this._sentIds;
+    const sent = this.__sentIds;
     const answer = serviceDataToObject(content) as Answer;
     if (answer.PUT_INSERT_TIME) this._setState("PUT_INSERT_TIME", answer.PUT_INSERT_TIME);
     const inserted = (await groupByObject(this, sent)).flatMap(({ value: object }) =>
@@ -117,10 +117,10 @@ export class SyncPutInsert extends UploadStep implements Responder {
     if (named.length > 0) await this.#takeOver(named);
     const taken = inserted.map(({ localId }) => localId);
     const verdicts = readVerdicts(content as ServerReply, answer, { sent, taken, turns: this._getState("TURNS") });
-    await this._noteVerdicts(verdicts, "insert");
+    await this.__noteVerdicts(verdicts, "insert");
     // a refused record isn't at the org. But if the org's code has failed, its answer has no time, and nobody knows
     const isRefused = (id: string) => answer.PUT_INSERT_TIME && verdicts.get(id)!.kind !== "taken";
-    await this._markAsSent([...verdicts.keys()].filter(isRefused), false);
+    await this.__markAsSent([...verdicts.keys()].filter(isRefused), false);
   }
 
   /** Takes over what the server has made of new records. If that breaks off in between, the next sync or start finishes it. */
@@ -137,9 +137,9 @@ export class SyncPutInsert extends UploadStep implements Responder {
     await runSql(this, [...this.#deliveries(inserted), ...notingNewIds(inserted), ...notingTaken(changes), ...made]);
     for (const { localId, serverId } of inserted) {
       SyncData.addOpenRecordRemoteId(localId, serverId);
-      this._shared("MAP_REMOTE_IDS", {})[localId] = serverId;
+      this.__shared("MAP_REMOTE_IDS", {})[localId] = serverId;
     }
-    this._goOn(serverIdsOf(inserted), () => "taken");
+    this.__goOn(serverIdsOf(inserted), () => "taken");
     const [waiting, references] = [this._getState("WAITING") ?? {}, this._getState("UNSYNCABLE_RECORDS") ?? {}];
     const awaited = new Set(Object.keys(waiting).flatMap((id) => (waiting[id] === "id" ? (references[id] ?? []) : [])));
     if (inserted.some(({ localId }) => awaited.has(localId))) this._setState("RECURSIVE_DATA_SYNC", true);
@@ -157,7 +157,7 @@ export class SyncPutInsert extends UploadStep implements Responder {
   /** Fetches the records as the server has completed them, and makes later edits continue from there. */
   async #fetchCompleted(inserted: InsertedRecord[]): Promise<void> {
     const ids = serverIdsOf(inserted);
-    await this._fetchLater(ids);
+    await this.__fetchLater(ids);
     const requests = await groupByObject(this, ids);
     const wereKnown = new Set(serverIdsOf(inserted.filter(({ localId }) => this.#sentBefore.has(localId))));
     const planned = await readPlannedEvents(this, requests);

@@ -96,7 +96,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const records = { ...found.records, ...insisted.records };
     const status = KLOR.getCustomObjectName("Order_Status"); // the office may lock an order that gets another status
     const last = new Set(Object.keys(records).filter((id) => !isMerging || status in records[id]!));
-    await tellOfIncomplete(this, this._holdBack([found, insisted], { waiting, lines, last }));
+    await tellOfIncomplete(this, this.__holdBack([found, insisted], { waiting, lines, last }));
 
     // the technician has decided about the office's version at that time. So the change is sent without insisting as long as the
     // office has news to object with
@@ -104,16 +104,16 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     const isInsisted = (id: string) => turns[id] === "insisting";
     const entries = [...this.#entriesFor(found), ...this.#entriesFor(insisted, isInsisted)];
     const insertTime = { key: "PUT_INSERT_TIME", value: this._getState("PUT_INSERT_TIME") };
-    this._prepareUpload("PUT_UPDATE", entries.length > 0 ? [insertTime, ...entries] : []);
+    this.__prepareUpload("PUT_UPDATE", entries.length > 0 ? [insertTime, ...entries] : []);
     await noteHeldBefore(this, [...this.#sent.keys(), ...lines.map(({ header }) => header)]);
     await this.#takeServerVersions(givenUp);
   }
 
   async responseHandler(content: unknown): Promise<void> {
-    const sent = this._sentIds;
+    const sent = this.__sentIds;
     const answer = serviceDataToObject(content) as Answer;
     const listed = (await groupByObject(this, sent)).flatMap(({ value }) => idsIn(answer[value]));
-    await this._fetchLater(listed);
+    await this.__fetchLater(listed);
     const verdicts = readVerdicts(content as ServerReply, answer, {
       sent,
       taken: listed,
@@ -138,7 +138,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     // if an earlier answer got lost, the server may object to the technician's own changes, which it has already taken
     const unheard = sent.filter((id) => this._getState("TURNS")?.[id] === "repeated" && !isTaken(id));
     await this._commonSyncObjectRecords(await groupByObject(this, unheard), "update.incremental");
-    await this._markAsSent(sent, false);
+    await this.__markAsSent(sent, false);
     await this.#handleObjections(verdicts);
   }
 
@@ -160,7 +160,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
       ...(await this.#findNeedless(idsOf("disputed"))),
       ...Object.fromEntries(refused.filter((id) => computed.includes(id)).map((id) => [id, "again"])),
     };
-    await this._noteVerdicts(verdicts, "update", needless);
+    await this.__noteVerdicts(verdicts, "update", needless);
     const isOver = (id: string) => this._getState("TURNS")![id] === "over";
     await this.#giveUp(computed.filter(isOver));
     // perhaps the org wants the photos first: the change goes again once they are there
@@ -173,7 +173,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
     if (Id.length === 0) return;
     const query = update("ClientSyncConflict", { override_flag: "SERVER_OVERRIDE" }, { Id });
     await trySql(this, { query });
-    await this._takeServerVersions(Id);
+    await this.__takeServerVersions(Id);
   }
 
   /**
@@ -255,7 +255,7 @@ export class SyncPutUpdate extends UploadStep implements Responder {
   async #takeServerVersions(givenUp: readonly LogRow[]): Promise<void> {
     const ids = givenUp.map(({ Id }) => Id);
     const moves = await readGivenUpMoves(this, ids);
-    const restored = await this._takeServerVersions(ids);
+    const restored = await this.__takeServerVersions(ids);
     if (restored.length === 0) return;
     const notes = moves.filter(({ moved }) => restored.includes(moved.Id)).flatMap(notingGivenUp);
     await trySql(this, { queryArray: [forgettingCalls(restored), ...notes] });

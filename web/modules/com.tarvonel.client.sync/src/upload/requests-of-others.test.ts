@@ -31,7 +31,7 @@ class OfficesStep extends UploadStep {
   }
 
   responseHandler(): void {
-    this._track(new Promise((done) => setTimeout(done, 50))).done(() => OfficesStep.handled++);
+    this.__track(new Promise((done) => setTimeout(done, 50))).done(() => OfficesStep.handled++);
   }
 }
 KLOR.Package("com.tarvonel.client.sync.api").Class("OfficesStep", OfficesStep);

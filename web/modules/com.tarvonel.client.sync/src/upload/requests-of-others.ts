@@ -46,7 +46,7 @@ export async function sendForOthers(step: SyncStep, running: Set<Pick<SyncStep, 
   while (further && !step.__stopped) {
     const data = { ...request, valueMap: [...request.valueMap, ...further] };
     const { answer, refusal } = await tryServer(step, { methodName: "DataSyncRequest", data });
-    if (refusal) step._failInTheEnd(refusal);
+    if (refusal) step.__failInTheEnd(refusal);
     if (!answer) return;
     const page = pageOf(answer);
     for (const { part, responders } of stored) {
@@ -54,7 +54,7 @@ export async function sendForOthers(step: SyncStep, running: Set<Pick<SyncStep, 
         if (!page[part] || step.__stopped) continue;
         if (responder instanceof SyncStep) running.add(responder);
         const work = withPatience(letHandle(responder, page[part]));
-        await work.catch((error: unknown) => step._failInTheEnd(error, nameOf(responder)));
+        await work.catch((error: unknown) => step.__failInTheEnd(error, nameOf(responder)));
         if (responder instanceof SyncStep) running.delete(responder);
       }
     }
@@ -85,7 +85,7 @@ function takeStored(step: SyncStep, part: UploadPart) {
   const requests = stored.flatMap(({ request, requestCollection }) => [request ?? [], requestCollection ?? []].flat());
   const entries = requests.flatMap((request) => {
     if (Array.isArray(request?.data?.valueMap)) return request.data.valueMap;
-    step._failInTheEnd(`A request for ${part} can't be read`);
+    step.__failInTheEnd(`A request for ${part} can't be read`);
     return [];
   });
   const responders = stored.flatMap(({ syncEvent }) => syncEvent ?? []);

@@ -26,18 +26,18 @@ export interface Responder extends SyncStep {
   /** The step's work lasts until everything is written. */
   responseHandler(content: unknown): unknown;
   /** The ids in the request that is answered, since an upload may go in several. */
-  _sentIds?: readonly string[];
+  __sentIds?: readonly string[];
 }
 
 /** The base of the steps that send the technician's work to the server. */
 export class UploadStep extends SyncStep {
-  _sentIds: readonly string[] = [];
+  __sentIds: readonly string[] = [];
   /** The ids of the records for which a web service was called last. */
-  _servedIds: readonly string[] = [];
+  __servedIds: readonly string[] = [];
 
   /** Stores what the technician has done. All parts go in one request, and this step handles the answer. */
-  _prepareUpload(this: Responder, part: UploadPart, valueMap: UploadEntry[]): void {
-    if (valueMap.length > 0) this._shared("PREPARED_UPLOADS", {})[part] = { valueMap, syncEvent: this };
+  __prepareUpload(this: Responder, part: UploadPart, valueMap: UploadEntry[]): void {
+    if (valueMap.length > 0) this.__shared("PREPARED_UPLOADS", {})[part] = { valueMap, syncEvent: this };
   }
 
   /** For steps of other modules: stores a request to go up as well. The first step that does so for a part handles the answer. */
@@ -48,12 +48,12 @@ export class UploadStep extends SyncStep {
   }
 
   /** Removes the records that can't go in this pass. Returns whether there were any. */
-  _filterUnsyncableRecords(found: SyncRecords): boolean {
-    return this._holdBack([found]).length > 0;
+  _filterUnsyncableRecords(found: SyncRecords | null): boolean {
+    return this.__holdBack(found ? [found] : []).length > 0;
   }
 
   /** Does the same for several sets that go in one request. Returns the ids of the removed records. */
-  _holdBack(sets: readonly SyncRecords[], facts: Partial<Facts> = {}): string[] {
+  __holdBack(sets: readonly SyncRecords[], facts: Partial<Facts> = {}): string[] {
     const references = this._getState("UNSYNCABLE_RECORDS") ?? {};
     for (const found of sets) noteReferences(found, references);
     this._setState("UNSYNCABLE_RECORDS", references);
@@ -80,8 +80,8 @@ export class UploadStep extends SyncStep {
    * Notes what has become of uploaded records, and stores the server's objections. If nobody has to decide about one,
    * `needless` says what happens to the record next.
    */
-  async _noteVerdicts(verdicts: Verdicts, operation: Operation, needless: Turns = {}): Promise<void> {
-    const turns = this._goOn(verdicts.keys(), (turn, id) => whenAnswered(turn, verdicts.get(id)!, needless[id]));
+  async __noteVerdicts(verdicts: Verdicts, operation: Operation, needless: Turns = {}): Promise<void> {
+    const turns = this.__goOn(verdicts.keys(), (turn, id) => whenAnswered(turn, verdicts.get(id)!, needless[id]));
     for (const [id, { kind, reason }] of verdicts) {
       if (goesAgain(turns[id])) this._setState("RECURSIVE_DATA_SYNC", true);
       if (turns[id] === "taken" || goesAgain(turns[id]) || needless[id] === "next sync") continue;
@@ -94,7 +94,7 @@ export class UploadStep extends SyncStep {
   }
 
   /** Moves these records on: `next` returns the new turn of each. Returns the turns of all records. */
-  _goOn(ids: Iterable<string>, next: (turn: Turn | undefined, id: string) => Turn): Turns {
+  __goOn(ids: Iterable<string>, next: (turn: Turn | undefined, id: string) => Turn): Turns {
     const turns = { ...this._getState("TURNS") };
     for (const id of ids) turns[id] = next(turns[id], id);
     this._setState("TURNS", turns);
@@ -102,7 +102,7 @@ export class UploadStep extends SyncStep {
   }
 
   /** Has these records fetched at the end of the upload, even if this run has fetched them before. */
-  async _fetchLater(ids: readonly string[]): Promise<void> {
+  async __fetchLater(ids: readonly string[]): Promise<void> {
     const requests = await groupByObject(this, ids);
     const wanted = { ...this._getState("DATA_PURGE.FETCH_IDS") };
     for (const { value, values } of requests) wanted[value] = [...new Set([...(wanted[value] ?? []), ...values])];
@@ -115,7 +115,7 @@ export class UploadStep extends SyncStep {
    * Marks logged changes as sent, or removes the mark. While a change is marked, later edits of the record wait behind it,
    * until the server has said what it has. Returns the ids of those that are still in the log.
    */
-  async _markAsSent(ids: readonly string[], isOnItsWay: boolean): Promise<string[]> {
+  async __markAsSent(ids: readonly string[], isOnItsWay: boolean): Promise<string[]> {
     if (ids.length === 0) return [];
     const sent = isOnItsWay ? "true" : "";
     return readIds(this, sql`${update("ClientSyncLog", { sent }, { Id: ids })} RETURNING Id`);
@@ -146,14 +146,14 @@ export class UploadStep extends SyncStep {
 
   /** Makes these calls, and ends even if some have failed. */
   async _triggerWebserviceActions(kinds: ActionKind[]): Promise<void> {
-    this._servedIds = await callWebServices(this, kinds);
+    this.__servedIds = await callWebServices(this, kinds);
   }
 
   /** Returns the ids of the records for which a call was made. */
-  async _callWebServices(kinds: ActionKind[]): Promise<readonly string[]> {
-    this._servedIds = [];
+  async __callWebServices(kinds: ActionKind[]): Promise<readonly string[]> {
+    this.__servedIds = [];
     await askMember(this, this._triggerWebserviceActions, kinds);
-    return this._servedIds;
+    return this.__servedIds;
   }
 
   _filterSyncRecordsById(found?: SyncRecords, idsToKeep?: readonly string[]): void {
@@ -171,7 +171,7 @@ export class UploadStep extends SyncStep {
    * Returns the ids of those that have arrived. If the server says nothing about a record, or if it can't be stored, the change
    * stays.
    */
-  async _takeServerVersions(ids: readonly string[]): Promise<string[]> {
+  async __takeServerVersions(ids: readonly string[]): Promise<string[]> {
     const restored: string[] = [];
     await takeBackInExplorer(ids);
     for await (const { objectName, reply, absent } of readAtServer(this, await groupByObject(this, ids))) {

@@ -1736,8 +1736,8 @@ describe("a new record", () => {
 
   /** Has the technician delete it when its values have been read, but not marked as sent yet. */
   const deleteDuringSync = async (Id: string) => {
-    const { _markAsSent: mark } = SyncPutInsert.prototype;
-    const marking = vi.spyOn(SyncPutInsert.prototype, "_markAsSent");
+    const { __markAsSent: mark } = SyncPutInsert.prototype;
+    const marking = vi.spyOn(SyncPutInsert.prototype, "__markAsSent");
     marking.mockImplementationOnce(async function (this: SyncPutInsert, ...sent) {
       await device.delete(Id, KNOWN);
       return mark.apply(this, sent);

@@ -8,7 +8,7 @@ import type { ActionKind } from "./web-service-actions.ts";
 function stepFor(kind: ActionKind): typeof UploadStep {
   return class extends UploadStep {
     protected override async perform(): Promise<void> {
-      await this._callWebServices([kind]);
+      await this.__callWebServices([kind]);
     }
   };
 }

@@ -184,7 +184,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
       cls: "x-danger-button",
       iconCls: "icon-trashcan",
       text: translateWords("Delete Task"),
-      handler: () => void this.delete(),
+      handler: () => void this.__delete(),
     } as Item;
   }
 
@@ -203,7 +203,7 @@ export class TasksBox extends KLORPicker<TasksBoxOptions> {
     });
   }
 
-  async delete(): Promise<void> {
+  async __delete(): Promise<void> {
     return this.#alone(async () => {
       if (!(await askToDelete())) return;
       const { record, deleteButtonHandler } = this.__settings;

@@ -106,16 +106,16 @@ export class HomeView extends View implements ToolActions {
     this.#status = new StatusArea(this, this.#sections);
     if (isLaptop) void this.#showLocationState();
     this.onShow();
-    this.takeKeyboard(); // the previous panels had the keyboard focus
+    this.__takeKeyboard(); // the previous panels had the keyboard focus
   }
 
   /** Arrow functions, since the buttons call them without the view as `this`. */
   get #actions(): ToolActions {
     return {
       startSync: (type) => void this.startSync(type),
-      resolveConflict: () => void this.resolveConflict(),
+      __resolveConflict: () => void this.__resolveConflict(),
       signOut: () => void this.signOut(),
-      viewApiKey: () => void this.viewApiKey(),
+      __viewApiKey: () => void this.__viewApiKey(),
     };
   }
 
@@ -166,7 +166,7 @@ export class HomeView extends View implements ToolActions {
    * it.
    */
   get #isInView(): boolean {
-    return this.isCurrent;
+    return this.__isCurrent;
   }
 
   #refreshSoon(): void {
@@ -190,7 +190,7 @@ export class HomeView extends View implements ToolActions {
       this.#isDeciding = false;
       if (!hasStarted) {
         this.enableButtons();
-        this.takeKeyboard(); // the pressed button lost the focus when it was disabled
+        this.__takeKeyboard(); // the pressed button lost the focus when it was disabled
       }
     }
   }
@@ -204,13 +204,13 @@ export class HomeView extends View implements ToolActions {
 
   async #perform(type: string): Promise<void> {
     this.#hasSucceeded = false;
-    await this.application.getSyncImpl()?.performSync?.(type);
+    await this.__application.getSyncImpl()?.performSync?.(type);
   }
 
   async #startDataSync(isForReports: boolean): Promise<boolean> {
     if (!(await confirmDataSync(isForReports))) return false;
     if (!isForReports) {
-      this.application.enableProgressBar();
+      this.__application.enableProgressBar();
       byId("syncMenuProgress")?.show();
     }
     this.down("#dataSyncResolveButton")?.hide();
@@ -236,7 +236,7 @@ export class HomeView extends View implements ToolActions {
     }
     if (isOld) return this.#offerConfigSync();
     const itemId = "toolsSyncWindowPurge";
-    if (this.application.checkForMessageId(itemId)) return false;
+    if (this.__application.checkForMessageId(itemId)) return false;
     const isConfirmed = await confirmPurge(itemId);
     if (isConfirmed) void this.#performBoxed("PURGE");
     return isConfirmed;
@@ -253,9 +253,9 @@ export class HomeView extends View implements ToolActions {
   }
 
   async #offerConfigSync(): Promise<boolean> {
-    this.application.getSyncImpl()?.stopSync?.();
+    this.__application.getSyncImpl()?.stopSync?.();
     const itemId = "configOutOfDateWindow";
-    if (this.application.checkForMessageId(itemId)) return false;
+    if (this.__application.checkForMessageId(itemId)) return false;
     const isConfirmed = await confirmUpdate(itemId);
     if (isConfirmed) void this.#performBoxed("CONFIG");
     else {
@@ -266,7 +266,7 @@ export class HomeView extends View implements ToolActions {
   }
 
   async #startReset(): Promise<boolean> {
-    if (!(await confirmReset(this.application))) return false;
+    if (!(await confirmReset(this.__application))) return false;
     if (!(await this.#waitForServer(async () => (await isConnected()) || undefined))) return false;
     if (!this.#isInView) return false;
     await takeBackInExplorer();
@@ -291,7 +291,7 @@ export class HomeView extends View implements ToolActions {
       const answer = await this.#wait(ask);
       if (answer !== undefined || !this.#isInView) return answer;
       if (await confirmRetry()) continue;
-      this.application.getSyncImpl()?.connectionErrorCancel();
+      this.__application.getSyncImpl()?.connectionErrorCancel();
       return undefined;
     }
   }
@@ -331,7 +331,7 @@ export class HomeView extends View implements ToolActions {
     this.#closeProgress();
     storeOutcome(type, translateWords("Canceled"));
     syncManager().setLastFailedRequestId(false, true);
-    this.application.getSyncImpl()?.stopSync?.();
+    this.__application.getSyncImpl()?.stopSync?.();
     this.#refreshSoon(); // if the sync was still looking for a connection, no event says that it has stopped
   }
 
@@ -356,7 +356,7 @@ export class HomeView extends View implements ToolActions {
   #announceEnd(type: "PURGE" | "CONFIG"): void {
     void Cache.writeToDBCache(type === "PURGE" ? "IS_DATA_PURGE_DUE" : "IS_CONFIG_SYNC_DUE", "false");
     const itemId = "comSyncWindow";
-    if (!KLOR.getClient().isLaptop() || this.application.checkForMessageId(itemId)) return;
+    if (!KLOR.getClient().isLaptop() || this.__application.checkForMessageId(itemId)) return;
     const text = translateWords(type === "PURGE" ? "Purge data complete" : "Config sync complete");
     KLOR.Msg.alert({ itemId, text });
   }
@@ -372,7 +372,7 @@ export class HomeView extends View implements ToolActions {
     this.changeView({ view: "syncconflict", windowTitle, disableNavMenu: false });
   }
 
-  async resolveConflict(): Promise<void> {
+  async __resolveConflict(): Promise<void> {
     if ((this.#status?.conflicts ?? 0) > 1) return this.goToSyncConflictPage();
     this.blockApplication();
     syncManager().getDetailedSyncConflicts(([first]) => {
@@ -394,19 +394,19 @@ export class HomeView extends View implements ToolActions {
 
   async signOut(): Promise<void> {
     return this.#decide(async () => {
-      const { application } = this;
+      const { __application: application } = this;
       if (!(await mayInterruptSync()) || !(await confirmSignOut(application))) return false;
       application.triggerEvent(new Event("DPXCONSOLE.SIGNOUT", application, { request: {} }));
       return true;
     });
   }
 
-  async viewApiKey(): Promise<void> {
+  async __viewApiKey(): Promise<void> {
     const button = this.down("#apiKeyButton");
     button?.disable();
     await showApiKey();
     button?.enable();
-    this.takeKeyboard();
+    this.__takeKeyboard();
   }
 
   override destroy(): void {

@@ -7,9 +7,9 @@ import type { Item } from "#toolkit/toolkit";
 /** The functions of the buttons. */
 export interface ToolActions {
   startSync(type: "ONECALLSYNC" | "REPORTS" | "CONFIG" | "PURGE" | "INITIAL"): void;
-  resolveConflict(): void;
+  __resolveConflict(): void;
   signOut(): void;
-  viewApiKey(): void;
+  __viewApiKey(): void;
 }
 
 const LOCATION =
@@ -42,7 +42,7 @@ export function toolPanels(isLaptop: boolean, offersApiKey: boolean, actions: To
 function dataSync(actions: ToolActions): Item {
   const about =
     "Data sync keeps your work orders, appointments and lists up to date. Data Sync runs according to a schedule set by your administrator; Use Sync Data Now to after resolving conflicts and to sync new or updated items.";
-  const resolve = button("dataSyncResolveButton", T("Resolve"), actions.resolveConflict, { hidden: true });
+  const resolve = button("dataSyncResolveButton", T("Resolve"), actions.__resolveConflict, { hidden: true });
   return panel(
     T("Data Sync"),
     [
@@ -118,7 +118,7 @@ function appReset(actions: ToolActions): Item {
 /** Laptops have no button to sign out. */
 function about(isLaptop: boolean, offersApiKey: boolean, actions: ToolActions): Item {
   const change = 'To change the technician, end the program and start it with "SIGN_OUT=1 npm start".';
-  const key = fact(T("API Key"), button("apiKeyButton", T("View API Key"), actions.viewApiKey));
+  const key = fact(T("API Key"), button("apiKeyButton", T("View API Key"), actions.__viewApiKey));
   return panel(T("About"), [
     [
       facts(

@@ -39,7 +39,7 @@ export class StatusArea {
 
   /** The explorer runs in a window of its own, and may send its changes at any moment. */
   async showExplorer(): Promise<void> {
-    const text = await tellOfExplorer(this.view.application);
+    const text = await tellOfExplorer(this.view.__application);
     this.#write("unsentInExplorer", text);
     this.sections.down("#unsentInExplorer")?.setHidden(!text);
   }
@@ -50,7 +50,7 @@ export class StatusArea {
   }
 
   async #showRun(kind: RunKind, isRunning: boolean): Promise<void> {
-    const run = await lastRunOf(this.view.application, kind);
+    const run = await lastRunOf(this.view.__application, kind);
     const name = kind.toLowerCase();
     this.#write(`${name}LastSync`, run.time);
     this.#write(`${name}SyncStatus`, run.status, run.outcome);
@@ -88,7 +88,7 @@ export class StatusArea {
     for (const [position, count] of [this.conflicts, ...due.map(Number)].entries()) {
       links[position]?.setBadgeText(count > 0 ? String(count) : "");
     }
-    this.view.application.getRoot()?.showConflicts();
+    this.view.__application.getRoot()?.showConflicts();
   }
 
   async #showQueue(): Promise<void> {
@@ -98,7 +98,7 @@ export class StatusArea {
   }
 
   async showAbout(): Promise<void> {
-    const { version, org_tag, org_type, user_name, user_login } = (await this.view.application.getAppInfo()) ?? {};
+    const { version, org_tag, org_type, user_name, user_login } = (await this.view.__application.getAppInfo()) ?? {};
     const texts = {
       versionLabel: version,
       serverLabel: translate(org_tag ?? "NA", org_type ?? ""),

@@ -20,13 +20,13 @@ export class ResetAppView extends FirstSyncScreen {
   }
 
   override syncFinished(): void {
-    this.application.__openFirstConsoleApp();
+    this.__application.__openFirstConsoleApp();
   }
 
   /** If the reset was refused because of another sync, starts it as soon as that has stopped. */
   protected override __onRunStopped(): void {
     if (this.#hasBegun) super.__onRunStopped();
-    else void this.application.getSyncImpl()?.performSync?.("INITIAL");
+    else void this.__application.getSyncImpl()?.performSync?.("INITIAL");
   }
 }
 

@@ -174,7 +174,7 @@ export class SyncConflictDetailView extends View {
 
   async resolveItem(): Promise<void> {
     const choice = { action: this.#choice, record: this.#row };
-    const isStored = await request(this.application, "TOOLSPAGES.UPDATE_CONFLICT", choice);
+    const isStored = await request(this.__application, "TOOLSPAGES.UPDATE_CONFLICT", choice);
     if (isStored === false) return tellChoiceNotStored();
     if (isStored === null) await tellChoiceCameLate();
     this.done();

@@ -63,7 +63,7 @@ export class SyncStatusCard extends KLORVertPanel<StatusCardOptions> {
   }
 
   /** Shows the status in its colour. With `canTap`, a tap on it is handled. */
-  showOutcome(text: string, outcome?: Outcome, canTap = false): void {
+  __showOutcome(text: string, outcome?: Outcome, canTap = false): void {
     this.setStatus(text);
     const status = this.down("#syncStatus")!;
     status.toggleCls("tools-sync-status-success", outcome === "success");

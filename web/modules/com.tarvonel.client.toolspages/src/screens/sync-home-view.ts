@@ -46,7 +46,7 @@ export abstract class SyncHomeView extends View {
   }
 
   protected get __synchronizer(): SyncImpl {
-    return this.application.getSyncImpl() as unknown as SyncImpl;
+    return this.__application.getSyncImpl() as unknown as SyncImpl;
   }
 
   override ready(): void {
@@ -77,7 +77,7 @@ export abstract class SyncHomeView extends View {
     if (!this.down("#dataSyncStatus")) return;
     if (syncManager().getIsRunning()) {
       this.disableButtons();
-      this.#card("DATA").showOutcome(translate(...IN_PROGRESS));
+      this.#card("DATA").__showOutcome(translate(...IN_PROGRESS));
     }
     for (const [kind, , , frequency] of CARDS) {
       const isData = kind === "DATA";
@@ -97,16 +97,19 @@ export abstract class SyncHomeView extends View {
     const minutes = Number((await this.__synchronizer.getSettingValue(frequency).catch(() => 0)) ?? 0);
     if (this.isDestroyed) return;
     card.setNextSync(minutes > 0 ? this.#nextSync(type) : translate("IPAD006_TAG169", "Not Scheduled"));
-    const { time, outcome } = await lastRunOf(this.application, type === "CONFIG" || type === "PURGE" ? type : "DATA");
+    const { time, outcome } = await lastRunOf(
+      this.__application,
+      type === "CONFIG" || type === "PURGE" ? type : "DATA",
+    );
     if (this.isDestroyed) return;
     card.setLastSync(time);
     const status = OUTCOMES[outcome] ? translate(...OUTCOMES[outcome]) : "";
-    if (!countsConflicts) card.showOutcome(status, outcome);
+    if (!countsConflicts) card.__showOutcome(status, outcome);
     else if (!syncManager().getIsRunning()) {
       syncManager().getConflictCount((found) => {
         if (this.isDestroyed) return;
         if (found?.count) showConflicts(card, found.count);
-        else card.showOutcome(found ? status : "", found ? outcome : undefined);
+        else card.__showOutcome(found ? status : "", found ? outcome : undefined);
       });
     }
   }
@@ -121,7 +124,7 @@ export abstract class SyncHomeView extends View {
     this.disableButtons();
     if (!isLongRun(type)) return this.#startDataSync();
     const { title, text, start } = QUESTIONS[type];
-    const warning = type === "INITIAL" ? await warnOfUnsentChanges(this.application) : "";
+    const warning = type === "INITIAL" ? await warnOfUnsentChanges(this.__application) : "";
     const answer = await KLOR.Msg.alert({
       title: translate(...title),
       text: [translate(...text), warning].filter(Boolean).join("<br/><br/>"),
@@ -140,13 +143,13 @@ export abstract class SyncHomeView extends View {
     const manager = syncManager();
     if (!manager.getIsRunning() || manager.getSyncType() === type) return;
     await syncEnds();
-    if (!this.isCurrent) return;
+    if (!this.__isCurrent) return;
     this.disableButtons();
     await this.#startLongRun(type);
   }
 
   async #startDataSync(): Promise<void> {
-    this.application.enableProgressBar();
+    this.__application.enableProgressBar();
     await this.__synchronizer.performSync(this.__dataSync);
     const isRunning = syncManager().isDataSync(syncManager().getSyncType());
     if (!isRunning || (await Cache.readFromDBCache("SHOWN_SYNC_CONFIRM"))) return;
@@ -169,7 +172,7 @@ export abstract class SyncHomeView extends View {
     if (type === "CONFIG") this.goToConfigSyncPage();
     if (type === "PURGE") this.goToPurgeSyncPage();
     if (type === "INITIAL") this.goToResetSyncPage();
-    if (manager.isDataSync(type)) this.#card("DATA")?.showOutcome(translate(...IN_PROGRESS));
+    if (manager.isDataSync(type)) this.#card("DATA")?.__showOutcome(translate(...IN_PROGRESS));
   }
 
   /** If the event names no type, no run has ended, and there is nothing new to show. */
@@ -218,6 +221,6 @@ export abstract class SyncHomeView extends View {
 }
 
 function showConflicts(card: SyncStatusCard, conflictCount: number): void {
-  card.showOutcome(KLOR.string.substitute(translate(...CONFLICTS), { conflictCount }), "failure", true);
+  card.__showOutcome(KLOR.string.substitute(translate(...CONFLICTS), { conflictCount }), "failure", true);
   card.setNextSync(translate("IPAD006_TAG164", "Manual"));
 }

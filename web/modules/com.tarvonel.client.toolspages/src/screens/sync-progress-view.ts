@@ -69,7 +69,7 @@ export class SyncProgressView extends RunView {
 
   syncFinished(): void {
     const startApp = KLOR.getClient().getApplicationParameter("dpxconsole-runtime-start");
-    if (this.#resetAppOnFinish && startApp) this.application.getRoot()!.launchConsoleApp(String(startApp));
+    if (this.#resetAppOnFinish && startApp) this.__application.getRoot()!.launchConsoleApp(String(startApp));
     else this.done();
   }
 

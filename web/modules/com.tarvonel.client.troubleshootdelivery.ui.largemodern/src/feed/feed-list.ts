@@ -79,8 +79,8 @@ class Chatter extends KLORContainer {
   override initialize(): void {
     super.initialize();
     const list = this.add<ChatterFeedItemDataView>(ChatterFeedItemDataView.create());
-    list.on("reply", (_list, post: Model) => this.up(FeedView)!.writeReply(post));
-    list.on("link", (_list, address: string) => this.up(FeedView)!.openLink(address));
+    list.on("reply", (_list, post: Model) => this.up(FeedView)!.__writeReply(post));
+    list.on("link", (_list, address: string) => this.up(FeedView)!.__openLink(address));
   }
 }
 

@@ -144,8 +144,8 @@ export abstract class FeedView extends View {
     if (tabItemId !== FEED_TAB) this.newChatterFeedItemButton?.hide();
   }
 
-  openLink(link: string): void {
-    void request(this.application, "DPXDELIVERY.OPEN_BROWSER", { link });
+  __openLink(link: string): void {
+    void request(this.__application, "DPXDELIVERY.OPEN_BROWSER", { link });
   }
 
   protected __writePost(): void {
@@ -154,7 +154,7 @@ export abstract class FeedView extends View {
     else this.#openDialog(this.#keep({ content: "" }));
   }
 
-  writeReply(record: Model): void {
+  __writeReply(record: Model): void {
     if (this.chatterFunctionalityDisabledInSfdc) tell("Chatter Functionality is disabled");
     else if (!this.hasInternetConnection) tell("No Connectivity to post reply.");
     else this.#openDialog(this.#keep({ record, content: "" }));

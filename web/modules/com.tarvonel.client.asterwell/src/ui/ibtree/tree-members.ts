@@ -110,7 +110,7 @@ export abstract class TreeMembers extends Container<ScreenOptions> {
 
   /** Marks the record on the page while the rules object to it. */
   updateRecordWithErrorStar(recordId: string, name: string): void {
-    this.updateRecordName(recordId, name);
+    if (name) this.updateRecordName(recordId, name); // a record without a name keeps its label
     this.installedBase.markDisputed(recordId);
   }
 

@@ -132,7 +132,7 @@ export class PageRules {
     await noteNames(pageModel.getRawValues(), layout, fieldsIn(rules));
     const data = recordToCheck(pageModel, layout);
     const validator = BusinessRuleValidator.create();
-    const verdicts = validator.evaluateBusinessRules({
+    const { errors, warnings } = validator.evaluateBusinessRules({
       rules,
       data,
       fields: this.page.getFieldTypes(),
@@ -140,6 +140,7 @@ export class PageRules {
       recordTypeMaps: this.page.getRecordTypeMaps(),
       isLocked: (line) => isLocked(line, this.page.objMetadataMap),
     });
+    const verdicts = { errors: errors ?? [], warnings: warnings ?? [] }; // another module's rules may find none
     if (verdicts.errors.length === 0 && isTurnedRound(data)) {
       verdicts.errors.push({ message: translatePageWords("End time cannot be before start time.") });
     }

@@ -107,14 +107,14 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     return this.deliveryEngine.draft;
   }
 
-  get titleOfWork(): string {
+  get __titleOfWork(): string {
     const { processTitle = "" } = this.pageModel.getRawPageMetaData();
     // a new order gets its name from the server
     const customer = pairOf(this.dataModel?.getHeldValue(packageName("Company__c"))).value;
     return `${processTitle} ${this.__recordName || (customer ?? "")}`.trim();
   }
 
-  takeInput(elsewhere?: Record<string, unknown>): object | undefined {
+  __takeInput(elsewhere?: Record<string, unknown>): object | undefined {
     const input = unsavedInputOf(this.pageModel, elsewhere);
     return stillNewIn(input) && input;
   }
@@ -160,7 +160,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
    */
   override onHide(): void {
     this.__logger.info(`${this.__logName} hiding`);
-    const isLeft = this.application.getCurrentView()?.console !== this.console;
+    const isLeft = this.__application.getCurrentView()?.console !== this.console;
     if (isLeft && !this.__unsaved.title) this.deliveryEngine.allowSyncPopUp();
   }
 
@@ -173,7 +173,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
 
   /** Discards unsaved work, if the technician agrees. */
   override async cancel(): Promise<void> {
-    if (this.isSaving || this.__phase === "asking" || (await this.#ask()) !== "DISCARD" || this.isDestroyed) return;
+    if (this.__isSaving || this.__phase === "asking" || (await this.#ask()) !== "DISCARD" || this.isDestroyed) return;
     // if this is a line's process, the page below still needs these options, for example to show its new record after a save
     if (this.deliveryEngine.getNavigationStack().length === 0) this.__additionalInfo = undefined;
     this.__unsaved.forget();
@@ -195,7 +195,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
 
   /** Closes the view of a line that was being added, which has opened over the page while the question was on screen. */
   #closeAddedLine(): void {
-    const front = this.application.getCurrentView();
+    const front = this.__application.getCurrentView();
     if (front === this || front?.console !== this.console) return;
     front.done();
     this.deliveryEngine.allowSyncPopUp(); // the page itself isn't coming back on screen
@@ -205,7 +205,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     deleteFilesOfUnsaved(this.deliveryEngine?.recordId).catch((reason) => this.__logger.error(reason));
   }
 
-  override askToGiveUp(): PromiseLike<boolean> | undefined {
+  override __askToGiveUp(): PromiseLike<boolean> | undefined {
     const { title } = this.__unsaved;
     if (!title) return undefined;
     return confirmCancel(title).then((answer) => {
@@ -222,7 +222,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   override destroy(): void {
     this.deliveryEngine.allowSyncPopUp();
     const isKept = this.__unsaved.writeAtOnce();
-    if (!isKept && !this.isDestroyed && !this.isSaving) this.#giveUpFiles();
+    if (!isKept && !this.isDestroyed && !this.__isSaving) this.#giveUpFiles();
     super.destroy();
     this.__unsaved.close(); // a field may have noted input while it was being removed
   }
@@ -250,7 +250,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
     const lines = this.down<LineSection>(`#Detail_${line.section}`);
     if (!lines) return;
     this.errorCorrectionhandler(lines);
-    lines.openLine(line);
+    lines.__openLine(line);
   }
 
   async customAction(action: DPXPageAction): Promise<void> {

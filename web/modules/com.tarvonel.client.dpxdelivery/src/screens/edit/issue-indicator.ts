@@ -78,7 +78,7 @@ export abstract class IssueIndicator extends KLORLabel {
     super.initialize();
     const { element, __lifetime: signal } = this;
     Object.assign(element, { role: "button", tabIndex: 0, ariaHasPopup: "dialog" });
-    element.addEventListener("click", () => this.openList(), { signal });
+    element.addEventListener("click", () => this.__openList(), { signal });
     const press = (event: KeyboardEvent) => {
       if (event.key !== "Enter" && event.key !== " ") return;
       event.preventDefault();
@@ -98,18 +98,18 @@ export abstract class IssueIndicator extends KLORLabel {
   /** Where the list opens. */
   protected abstract readonly __listPosition: string;
 
-  openList(): void {
+  __openList(): void {
     this.#panel?.showBy(this, this.__listPosition);
   }
 
-  closeList(): void {
+  __closeList(): void {
     this.#panel?.hide();
   }
 
   /** Closes the list and scrolls to the cause, if it can be shown. */
   issueHandlerWrap(correct?: Issue["errorCorrectionhandler"], ...parameters: unknown[]): void {
     if (!correct) return;
-    this.closeList();
+    this.__closeList();
     correct(...parameters);
   }
 
@@ -146,12 +146,12 @@ export abstract class IssueIndicator extends KLORLabel {
   }
 
   /** A box that confirms a warning. After the last one the list closes and the line goes, since the page can then be saved. */
-  createTick(message: string, isConfirmed: boolean): ItemSettings {
+  __createTick(message: string, isConfirmed: boolean): ItemSettings {
     const label = translatePage("TAG0037", "Confirm");
     const confirm = (_box: unknown, isChecked: boolean) => {
       this.confirmWarning(message, isChecked);
       if (this.#hasErrors || this.hasUnconfirmedIssues()) return;
-      this.closeList();
+      this.__closeList();
       this.hide();
       this.#saver?.focus();
     };

@@ -176,7 +176,7 @@ export abstract class LinePage extends TransactionView {
   }
 
   override destroy(): void {
-    if (!this.isDestroyed && this.hasOptions) this.#release();
+    if (!this.isDestroyed && this.__hasOptions) this.#release();
     super.destroy();
   }
 

@@ -114,12 +114,12 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
    * The page's title in messages about unsaved work. If it is empty, the page may close without a message, since its work is
    * still there when it is opened again.
    */
-  abstract readonly titleOfWork: string;
+  abstract readonly __titleOfWork: string;
   /**
    * The unsaved work to store; nothing if only formulas have changed something. `elsewhere` has the values being typed in a
    * view over the page, by field.
    */
-  abstract takeInput(elsewhere?: Record<string, unknown>): object | undefined;
+  abstract __takeInput(elsewhere?: Record<string, unknown>): object | undefined;
 
   protected get __phase(): Phase {
     return this.#phase;
@@ -141,7 +141,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   }
 
   /** A waiting save counts too, since it would start while the technician is being asked whether to discard. */
-  get isSaving(): boolean {
+  get __isSaving(): boolean {
     return this.#phase === "saving" || this.#waitingSave !== undefined;
   }
 
@@ -342,7 +342,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   #addToRecents(state: SaveState): void {
     const request = recentRecordOf(state, this.__isCreate);
     const responder = { result: () => {}, fault: () => {} };
-    if (request) this.application.triggerEvent(new Event("RECENTS.ADD_RECENTS", this, { request, responder }));
+    if (request) this.__application.triggerEvent(new Event("RECENTS.ADD_RECENTS", this, { request, responder }));
   }
 
   // Leaving for another page

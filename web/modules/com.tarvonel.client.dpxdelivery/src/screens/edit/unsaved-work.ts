@@ -40,17 +40,17 @@ export class UnsavedWork {
   note(elsewhere?: Values): void {
     const { isDestroyed, dataModel, pageModel } = this.page;
     if (isDestroyed || !dataModel || pageModel.isDisplayOnly) return;
-    this.#title ??= this.page.titleOfWork;
+    this.#title ??= this.page.__titleOfWork;
     if (this.#title) noteOpenWork(this);
     this.#elsewhere = elsewhere;
     this.page.__draft.write(() => this.#take());
   }
 
   #take(): object | undefined {
-    const { isDestroyed, isSaving, dataModel, deliveryEngine, __draft: draft } = this.page;
+    const { isDestroyed, __isSaving: isSaving, dataModel, deliveryEngine, __draft: draft } = this.page;
     if (isDestroyed || isSaving || !dataModel) return undefined;
     deliveryEngine.saveToModel(false);
-    const input = this.page.takeInput(this.#elsewhere);
+    const input = this.page.__takeInput(this.#elsewhere);
     if (!input) draft.forget();
     return input;
   }

@@ -18,18 +18,18 @@ export class FileStore extends Store {
   }
 
   /** Shows these files with the current states of their downloads. */
-  showFiles(files: FoundFile[]): void {
+  __showFiles(files: FoundFile[]): void {
     const statusOf = (id: string) => syncManager().downloadAttachmentOnDemandStatus(id);
     this.setData(files.map((file) => ({ ...file, status: statusOf(file.Id) })));
     this.#describeRows();
     this.fire("choicechange", this);
   }
 
-  has(id: string): boolean {
+  __has(id: string): boolean {
     return this.getById(id) !== undefined;
   }
 
-  showStatus(id: string, status: Attachment["status"]): void {
+  __showStatus(id: string, status: Attachment["status"]): void {
     this.getById(id)?.set("status", status);
   }
 
@@ -43,29 +43,29 @@ export class FileStore extends Store {
     this.fire("update", this);
   }
 
-  get isChoosing(): boolean {
+  get __isChoosing(): boolean {
     return this.#chosen !== undefined;
   }
 
   /** Starts a selection with no files, or ends it. */
-  set isChoosing(isChoosing: boolean) {
+  set __isChoosing(isChoosing: boolean) {
     this.#chosen = isChoosing ? new Set() : undefined;
     this.#tellChoice();
   }
 
   get __chosen(): Attachment[] {
-    return this.files.filter((file) => this.isChosen(file));
+    return this.files.filter((file) => this.__isChosen(file));
   }
 
   /** Compares all ids of the file, since a sync may have given it a new one. */
-  isChosen({ Id }: Attachment): boolean {
+  __isChosen({ Id }: Attachment): boolean {
     return allIdsOf(Id).some((id) => this.#chosen?.has(id));
   }
 
   /** Selects a file, or deselects it. */
   __choose(file: Attachment): void {
     if (!isSelectable(file)) return;
-    if (this.isChosen(file)) for (const id of allIdsOf(file.Id)) this.#chosen?.delete(id);
+    if (this.__isChosen(file)) for (const id of allIdsOf(file.Id)) this.#chosen?.delete(id);
     else this.#chosen?.add(file.Id);
     this.#tellChoice();
   }
@@ -78,8 +78,8 @@ export class FileStore extends Store {
         connected: this.#isConnected,
         isImage: isImage(file.name),
         isVideo: isVideo(file.name),
-        isSelectMode: this.isChoosing,
-        isSelected: this.isChosen(file),
+        isSelectMode: this.__isChoosing,
+        isSelected: this.__isChosen(file),
         allowSelect: !file.isDocument,
       };
       for (const [name, flag] of Object.entries(flags)) data[name] = String(flag);

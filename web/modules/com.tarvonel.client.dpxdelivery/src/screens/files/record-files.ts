@@ -51,11 +51,11 @@ export class RecordFiles {
 
   /** Shows the files, and starts following their downloads and changes. */
   open(): Promise<void> {
-    this.#follow("ATTACHMENT_ON_DEMAND.STARTING", (id) => this.store.showStatus(id, "waiting"));
-    this.#follow("ATTACHMENT_ON_DEMAND.DOWNLOADING", (id) => this.store.showStatus(id, "downloading"));
-    this.#follow("ATTACHMENT_ON_DEMAND.ERROR", (id) => this.store.showStatus(id, "error"));
-    this.#follow("ATTACHMENT_ON_DEMAND.CANCELLED", (id) => this.store.showStatus(id, ""));
-    this.#follow("ATTACHMENT_ON_DEMAND.FINISHED", (id) => this.store.has(id) && void this.refresh());
+    this.#follow("ATTACHMENT_ON_DEMAND.STARTING", (id) => this.store.__showStatus(id, "waiting"));
+    this.#follow("ATTACHMENT_ON_DEMAND.DOWNLOADING", (id) => this.store.__showStatus(id, "downloading"));
+    this.#follow("ATTACHMENT_ON_DEMAND.ERROR", (id) => this.store.__showStatus(id, "error"));
+    this.#follow("ATTACHMENT_ON_DEMAND.CANCELLED", (id) => this.store.__showStatus(id, ""));
+    this.#follow("ATTACHMENT_ON_DEMAND.FINISHED", (id) => this.store.__has(id) && void this.refresh());
     this.#follow("ATTACHMENTS_CHANGED", (recordId) => {
       // a sync may have given the record another id
       if (currentIdOf(recordId) === currentIdOf(this.screen.recordId)) void this.refresh();
@@ -88,7 +88,7 @@ export class RecordFiles {
       documents ? findOnDevice(documents, true) : shown.filter(({ isDocument }) => isDocument),
       files ? findOnDevice(files.filter(isWanted), false) : shown.filter(({ isDocument }) => !isDocument),
     ]);
-    if (refresh === this.#refreshes && !this.screen.isDestroyed) this.store.showFiles(found.flat());
+    if (refresh === this.#refreshes && !this.screen.isDestroyed) this.store.__showFiles(found.flat());
   }
 
   #ask(name: "DPXDELIVERY.LIST_ATTACHMENTS" | "DPXDELIVERY.LIST_OUTPUTDOC_ATTACHMENTS") {
@@ -98,7 +98,7 @@ export class RecordFiles {
 
   /** Selects the file while files are being selected. Otherwise opens it, or downloads it if it isn't on the device. */
   tap(file: Attachment): void {
-    if (this.store.isChoosing) this.store.__choose(file);
+    if (this.store.__isChoosing) this.store.__choose(file);
     else if (file.isHere) void openFile(this.screen.deliveryEngine, file.file);
     else void this.#download(file);
   }
@@ -123,7 +123,7 @@ export class RecordFiles {
   }
 
   letChoose(isChoosing: boolean): void {
-    if (!this.screen.isDestroyed) this.store.isChoosing = isChoosing;
+    if (!this.screen.isDestroyed) this.store.__isChoosing = isChoosing;
   }
 
   async share(files: Attachment[]): Promise<void> {

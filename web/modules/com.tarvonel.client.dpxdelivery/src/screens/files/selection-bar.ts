@@ -31,7 +31,7 @@ export class SelectionBar extends KLORToolbar {
   #showChoice(): void {
     const { store } = this.files;
     const isEmpty = store.__chosen.length === 0;
-    this.setHidden(!store.isChoosing);
+    this.setHidden(!store.__isChoosing);
     for (const name of ["share", "delete"]) {
       const button = this.down<Button>(`#${name}`)!;
       button.setDisabled(isEmpty);

@@ -24,7 +24,7 @@ export interface TreeAction {
   message?: LaunchMessage;
 }
 
-type Page = Pick<RecordHome, "reload" | "takeKeyboard" | "isDestroyed">;
+type Page = Pick<RecordHome, "reload" | "__takeKeyboard" | "isDestroyed">;
 
 let isOpen = false;
 
@@ -86,7 +86,7 @@ export class Gearlens extends BaseObject {
           const page = this.#page;
           if (!page || page.isDestroyed) return;
           page.reload();
-          page.takeKeyboard(); // the menu that led to the explorer has closed
+          page.__takeKeyboard(); // the menu that led to the explorer has closed
         },
       },
     });

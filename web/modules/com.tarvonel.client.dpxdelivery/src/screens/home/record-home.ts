@@ -109,7 +109,7 @@ export abstract class RecordHome extends TransactionView {
 
   /** Reloads the record. If it isn't on screen, this waits until the technician returns to it. */
   #catchUp(): void {
-    const isInFront = () => this.application.getCurrentConsoleApp() === this.console;
+    const isInFront = () => this.__application.getCurrentConsoleApp() === this.console;
     if (!this.#isOutdated || !isInFront()) return;
     this.reload();
     const isSeen = () => isInFront() && !isTreeOpen();
@@ -122,7 +122,7 @@ export abstract class RecordHome extends TransactionView {
   }
 
   protected get __isShown(): boolean {
-    return this.isCurrent;
+    return this.__isCurrent;
   }
 
   // What can be done
@@ -137,7 +137,7 @@ export abstract class RecordHome extends TransactionView {
 
   async dpwDataLoaded({ data }: Event<WizardInfoModel>): Promise<void> {
     const menuItems = await this.__findActions(data!);
-    if (!this.isDestroyed) this.showInfo({ disableActionMenu: false, menuItems, nameMenuItems: "wizards" });
+    if (!this.isDestroyed) this.__showInfo({ disableActionMenu: false, menuItems, nameMenuItems: "wizards" });
   }
 
   /** Runs an entry of the menu. */
@@ -149,10 +149,10 @@ export abstract class RecordHome extends TransactionView {
    * Changes the title and menu, but nothing under the technician's finger: an open menu is only updated after it closes, and if
    * nothing has changed, nothing is redrawn.
    */
-  showInfo(info: Navigation): void {
+  __showInfo(info: Navigation): void {
     const menu = viewport().getMenu("right");
     if (menu && !menu.isHidden()) {
-      menu.on("hide", () => this.isDestroyed || this.showInfo(info), undefined, { single: true });
+      menu.on("hide", () => this.isDestroyed || this.__showInfo(info), undefined, { single: true });
       return;
     }
     const isNew = Object.entries(info).some(([name, value]) => this.#shown[name as keyof Navigation] !== value);

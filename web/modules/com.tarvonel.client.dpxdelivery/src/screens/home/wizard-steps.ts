@@ -53,7 +53,9 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
     else if (actionType === "OUTPUT_DOCUMENT") void this.#openDocument(step);
     else if (actionType === "OTHERS") void this.#runCustomStep(step);
     else
-      this.view.application.showMessage({ text: translatePage("TAG0087", "This type of wizard is not yet supported") });
+      this.view.__application.showMessage({
+        text: translatePage("TAG0087", "This type of wizard is not yet supported"),
+      });
   }
 
   async #openTransaction(step: DPWActionModel): Promise<void> {
@@ -75,7 +77,7 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
     if (!this.__record.KLOR_recordId) return tell(notSynced());
     const process = await this.#findProcess(step);
     if (!process) return;
-    this.view.application.launchConsoleApp("dpxopdocdelivery", {
+    this.view.__application.launchConsoleApp("dpxopdocdelivery", {
       ...this.__record,
       KLOR_processId: process.process_unique_id,
       KLOR_processName: process.process_name,
@@ -97,7 +99,7 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
     const [process] = found ? await withFallback(MetaData.getProcess(request), () => []) : [];
     if (process || this.view.isDestroyed) return process;
     const message = translatePage("IPAD023_TAG006", "Process not found; check your configuration");
-    this.view.application.notifyApplicationError({ message });
+    this.view.__application.notifyApplicationError({ message });
     return undefined;
   }
 
@@ -111,12 +113,12 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
       return;
     }
     atServer.add(recordId);
-    const front = this.view.application.getCurrentView()!; // other views of the record have its steps too
+    const front = this.view.__application.getCurrentView()!; // other views of the record have its steps too
     front.blockApplication();
     try {
       await runner.performAction(step);
     } catch (reason) {
-      this.view.application.showMessage(messageFor(reason));
+      this.view.__application.showMessage(messageFor(reason));
     } finally {
       atServer.delete(recordId);
       front.unblockApplication();

@@ -88,10 +88,10 @@ export async function getSyncWebServiceData(request: WebServiceRequest): Promise
     throw new Error(`The transaction ${request.processId} of ${request.recordId} can't be read: ${KLOR.toJSON(error)}`);
   }
 
-  const { excludeIds = [], processId, recordId } = request;
+  const { excludeIds, processId, recordId } = request;
   const header = data.getRawData().dpxData!;
   const lines = Object.values(header.details ?? {}).flatMap((section) => section.lines);
-  const isExcluded = [header, ...lines].some(({ Id }) => Id && excludeIds.includes(Id));
+  const isExcluded = [header, ...lines].some(({ Id }) => Id && excludeIds?.includes(Id));
   if (isExcluded) return { triggerable: false, targetRecord: null };
   const targetRecord = new DPXTargetRecord(data, layout, request).getRequest();
   targetRecord.stringMap = [

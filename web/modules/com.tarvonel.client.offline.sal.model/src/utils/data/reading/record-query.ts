@@ -17,10 +17,10 @@ export type DisplayColumns = Record<string, (record: Sql) => Sql>;
  */
 export async function knownDisplayFields(
   fields: readonly DescribedField[],
-  displayFields: DisplayFields = {},
+  displayFields?: DisplayFields | null,
 ): Promise<DisplayColumns> {
   const known = fields.map(async ({ name, referenceTo }): Promise<[string, DisplayColumns[string]][]> => {
-    const [wanted, referred] = [displayFields[name], referenceTo?.at(-1)];
+    const [wanted, referred] = [displayFields?.[name], referenceTo?.at(-1)];
     if (!wanted || !referred || wanted === getNameField(referred)) return [];
     const column = fieldNamed(await shareFields(referred), wanted);
     return column ? [[name, (record) => shownBy(column, referred, record)]] : [];
@@ -74,7 +74,7 @@ export function buildQuery(
   table: string,
   fields: readonly DescribedField[],
   order?: Sql | string | null,
-  displayFields: DisplayFields | DisplayColumns = {},
+  displayFields?: DisplayFields | DisplayColumns | null,
   more: readonly Sql[] = [],
 ): Sql {
   const columns = [sql`MAIN.*`, ...more];
@@ -87,7 +87,7 @@ export function buildQuery(
       continue;
     }
     const ownName = nameIn(referred, sqlName(alias));
-    const displayField = displayFields[field.name];
+    const displayField = displayFields?.[field.name];
     const shown =
       typeof displayField === "string"
         ? sql`${sqlName(alias)}.${sqlName(displayField)}`
