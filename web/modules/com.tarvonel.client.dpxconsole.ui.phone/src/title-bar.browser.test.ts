@@ -29,7 +29,7 @@ beforeAll(() => {
   const console = Object.assign(new EventDispatcher(), {
     getCurrentView: () => undefined,
     isRepeated: () => false,
-    findConsoleAppByWindowId: () => ({ getView: (id: string) => ({ askToGiveUp: () => askToGiveUp(id) }) }),
+    findConsoleAppByWindowId: () => ({ getView: (id: string) => ({ __askToGiveUp: () => askToGiveUp(id) }) }),
   });
   root = DPXConsoleRootContainer.create({ console: console as unknown as ShellApplication });
 });
