@@ -1,6 +1,7 @@
 import { Event, EventDispatcher } from "#lib/api";
 import { KLOR, type Outcome } from "#lib/utils";
 import { type Answer, type Question, type RequestName, request } from "#modules/com.tarvonel.client.mvc/src/api";
+import { withPatience } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/patience";
 import type { Values } from "./requests.ts";
 
 /** Passes every request of the explorer to its command. */
@@ -33,9 +34,12 @@ export function askAny(name: string, request: { context: object; handler?: unkno
   bus.triggerEvent(new Event(name, request.context, { request }));
 }
 
-/** Finds records by such a request. */
+/** Finds records by such a request. The screen is blocked meanwhile, so a command that never answers has failed. */
 export function findBy(event: string, question: object): Promise<Values[]> {
-  return new Promise((handler) => askAny(`ASTERWELL.${event}`, { ...question, context: {}, handler }));
+  const found = new Promise<Values[]>((handler) => {
+    askAny(`ASTERWELL.${event}`, { ...question, context: {}, handler });
+  });
+  return withPatience(found);
 }
 
 const WRITING = /\b(SAVE|UPDATE|CREATE|CLONE|DELETE|APPLY)_/;

@@ -34,9 +34,9 @@ const MOST_ROWS = 50;
 abstract class HistorySection extends RecordSection {
   protected abstract readonly __heading: string;
   /** The field that the orders have in common. */
-  protected abstract readonly field: string;
+  protected abstract readonly __field: string;
   protected abstract readonly __local: Local;
-  protected abstract readonly online: Online;
+  protected abstract readonly __online: Online;
   protected abstract readonly __buttonId: string;
   protected abstract readonly __gridId: string;
 
@@ -112,7 +112,7 @@ abstract class HistorySection extends RecordSection {
 
   /** The machine or customer that the orders have in common. */
   get #common(): string {
-    return String(storedPart(this.#order[packageName(this.field)]) ?? "");
+    return String(storedPart(this.#order[packageName(this.__field)]) ?? "");
   }
 
   #showConnection(isConnected: boolean): void {
@@ -144,7 +144,7 @@ abstract class HistorySection extends RecordSection {
     const searched = this.#common;
     const [stored, found] = await Promise.all([
       this.#searchDevice(),
-      withFallback(request(this.deliveryEngine, this.online, { woRecord: this.#order }), failure),
+      withFallback(request(this.deliveryEngine, this.__online, { woRecord: this.#order }), failure),
     ]);
     endNotice();
     if (this.isDestroyed) return;
@@ -202,9 +202,9 @@ function outcomeOf(found: HistoryRow[] | OnlineFailure): string {
 /** Earlier orders for the same machine. */
 export class ProductHistorySection extends HistorySection {
   protected readonly __heading = "Product History";
-  readonly field = "Component__c";
+  protected readonly __field = "Component__c";
   protected readonly __local = "DPXDELIVERY.GET_PRODUCT_HISTORY";
-  readonly online = "DPXDELIVERY.GET_ONLINE_PRODUCT_HISTORY";
+  protected readonly __online = "DPXDELIVERY.GET_ONLINE_PRODUCT_HISTORY";
   protected readonly __buttonId = "includeOnlineButtonProd";
   protected readonly __gridId = "productHistoryGridId";
 }
@@ -212,9 +212,9 @@ export class ProductHistorySection extends HistorySection {
 /** Earlier orders for the same customer. */
 export class AccountHistorySection extends HistorySection {
   protected readonly __heading = "Account History";
-  readonly field = "Company__c";
+  protected readonly __field = "Company__c";
   protected readonly __local = "DPXDELIVERY.GET_ACCOUNT_HISTORY";
-  readonly online = "DPXDELIVERY.GET_ONLINE_ACCOUNT_HISTORY";
+  protected readonly __online = "DPXDELIVERY.GET_ONLINE_ACCOUNT_HISTORY";
   protected readonly __buttonId = "includeOnlineButtonAcct";
   protected readonly __gridId = "accountHistoryGridId";
 }

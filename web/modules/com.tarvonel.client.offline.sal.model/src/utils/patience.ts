@@ -6,10 +6,10 @@ export const pauses = {
 };
 
 /** Waits for code of another module, which may never say that it is done: no other sync, for example, could begin until then. */
-export async function withPatience(work: PromiseLike<unknown>, limit = 5 * MINUTE): Promise<void> {
+export async function withPatience<T>(work: PromiseLike<T>, limit = 5 * MINUTE): Promise<T> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const late = new Promise<never>((_, fail) => {
     timer = setTimeout(() => fail(new Error("It never said that it was done")), limit);
   });
-  await Promise.race([work, late]).finally(() => clearTimeout(timer));
+  return Promise.race([work, late]).finally(() => clearTimeout(timer));
 }

@@ -10,7 +10,7 @@ import type { IBTree } from "../ibtree/ib-tree.ts";
 import type { IBNode } from "../ibtree/node.ts";
 import { isPlace } from "../ibtree/plant-tree.ts";
 import { isOnDevice } from "../ibtree/tree-choice.ts";
-import { NOTHING_CHOSEN } from "../recordInformation/record-information.ts";
+import { nothingChosen } from "../recordInformation/record-information.ts";
 import { saveOutOfSight, tellOfLoss, unsaved } from "../saving.ts";
 import { application, type ScreenOptions } from "../screen.ts";
 import { type EditedRecord, saves, savesEnd, takeFromLastPage } from "./edited-record.ts";
@@ -246,7 +246,7 @@ export class RecordPage extends Container<RecordOptions> {
     this.#node = this.#view = undefined;
     for (const view of this.#views.values()) view.destroy();
     this.#views.clear();
-    this.#entitle(NOTHING_CHOSEN());
+    this.#entitle(nothingChosen());
   }
 
   /** Creates the fields again, since the office may have changed them. Waits until nobody is typing or choosing something. */

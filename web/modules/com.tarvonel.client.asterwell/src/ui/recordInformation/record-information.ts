@@ -2,7 +2,9 @@ import type { NodeType } from "#modules/com.tarvonel.client.asterwell.offline.mo
 import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import { type Defaults, define, Panel, TabPanel } from "#toolkit/toolkit";
 
-export const NOTHING_CHOSEN = (): string => translate("GRLENS001_TAG028");
+export function nothingChosen(): string {
+  return translate("GRLENS001_TAG028");
+}
 
 /** The number of letters that fit into two lines of the large type. */
 const LONG_NAME = 36;
@@ -19,7 +21,7 @@ export class RecordInformation extends Panel {
 
   override initialize(): void {
     super.initialize();
-    this.setTitle(NOTHING_CHOSEN());
+    this.setTitle(nothingChosen());
     this.add(this.tabPanel);
   }
 
