@@ -226,11 +226,6 @@ export class DPXDeliveryData extends EventDispatcher {
   }
 }
 
-/** Offices may have put a class of their own in its place. */
-export function createDeliveryData(data: PageData): DPXDeliveryData {
-  return DPXDeliveryData.create(data);
-}
-
 /** Nothing for a line that has never been saved. */
 function deletionOf(line: TransactionRecord, alias: string): DeletedLine[] {
   const seen = knownRow(line as RecordData)?.["LastModifiedDate"] as string | undefined;

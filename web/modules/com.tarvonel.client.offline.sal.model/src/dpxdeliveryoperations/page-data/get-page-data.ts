@@ -1,6 +1,6 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { createDeliveryData, type DPXDeliveryData } from "../../impl/delivery-data.ts";
+import { DPXDeliveryData } from "../../impl/delivery-data.ts";
 import type { RecordData } from "../../utils/data/writing/column-values.ts";
 import type { OfflineRecord } from "../../utils/records/record.ts";
 import { addOpenRecords, currentIdOf, getOwnerId, setOwnerId } from "../../utils/sync-data/open-records.ts";
@@ -66,7 +66,7 @@ export class GetPageData extends Operation<"DPXDELIVERY.GET_PAGEDATA"> {
     const records = [header, ...sections.flatMap(({ lines }) => lines)];
     for (const record of records) takeCurrentIds(record);
     if (requesterId && requesterId !== SYNC) flagOpenRecords(requesterId, Boolean(goOn || way.isEditing), records);
-    const data = createDeliveryData({
+    const data = DPXDeliveryData.create({
       ...pageFrame(),
       response: {
         stringMap: stringMap.filter(({ key }) => sections.some(({ component }) => component.layout_id === key)),
@@ -84,7 +84,7 @@ export class GetPageData extends Operation<"DPXDELIVERY.GET_PAGEDATA"> {
 
   protected override recover(reason: unknown, { processId }: Question): DPXDeliveryData {
     logger().error(`The data of ${processId} cannot be loaded: ${reason}`);
-    return createDeliveryData({ ...pageFrame(), error: textOf(reason) });
+    return DPXDeliveryData.create({ ...pageFrame(), error: textOf(reason) });
   }
 }
 

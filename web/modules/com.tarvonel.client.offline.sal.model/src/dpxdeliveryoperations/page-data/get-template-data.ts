@@ -1,7 +1,7 @@
 import { KLOR, packageName } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { createDeliveryData, type DPXDeliveryData } from "../../impl/delivery-data.ts";
+import { DPXDeliveryData } from "../../impl/delivery-data.ts";
 import { shareFields } from "../../utils/meta-data/describes.ts";
 import { getIdForTable, getTableForId } from "../../utils/meta-data/object-maps.ts";
 import {
@@ -106,7 +106,7 @@ function pageWith(templates: ChecklistTemplate[], request: Request, error?: stri
     objectDescribe: { name: virtualTableName, label: "Checklist", labelPlural: "Checklists", fields: [field] },
     [virtualFiledName]: { fieldvalue: { key: "templates", value: templates } },
   };
-  return createDeliveryData({
+  return DPXDeliveryData.create({
     ...pageFrame(),
     pageDataSet: { sobjectinfo: new VirtualRecord(record, virtualTableName), bubbleInfo: [] },
     error,
