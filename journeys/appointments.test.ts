@@ -63,6 +63,7 @@ it("keeps what was typed of a new event until it is stored, and then shows its o
   await execute(`UPDATE SFObjectDescribe SET object_describe = ${renamed} WHERE object_name = 'Event'`);
   await page.reload(); // as after a power cut
   await tablet.waitUntilReady();
+  await tablet.waitForSyncOfStart();
   await planVisit();
   await expect.poll(() => subject.inputValue()).toBe("Fetch <b>seals</b>");
   expect(await description.isVisible()).toBe(false);
@@ -81,7 +82,7 @@ it("keeps what was typed of a new event until it is stored, and then shows its o
 
   await execute("DROP TRIGGER full");
   await button("Save").tap();
-  await page.getByText("Saved Successfully").waitFor();
+  await tablet.waitForNotice("Saved Successfully");
   await see(button("Actions"));
   await page.getByText("Not Scheduled").waitFor({ state: "detached" });
   const stored = await execute("SELECT Subject, WhatId FROM Event WHERE Subject LIKE 'Fetch%'");

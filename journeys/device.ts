@@ -248,6 +248,16 @@ export class Device {
   waitForAlert(what: RegExp): Promise<void> {
     return this.page.getByRole("alert").filter({ hasText: what }).waitFor();
   }
+
+  /** Waits for a short notice. It goes by itself, sooner than a busy machine may look, but its text stays until the next one. */
+  waitForNotice(text: string | RegExp): Promise<void> {
+    return this.page.getByText(text).first().waitFor({ state: "attached" });
+  }
+
+  /** Waits for the sync that follows each start: its notices would replace those that a test waits for. */
+  waitForSyncOfStart(): Promise<void> {
+    return this.waitForNotice(/^(Data sync completed successfully|Refreshing view)$/);
+  }
 }
 
 /** Makes the page load this form of the scripts, instead of the one that it would choose. */

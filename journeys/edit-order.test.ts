@@ -182,7 +182,7 @@ it("edits an order by touch as far as its rules allow, and leaves exactly that f
   await button("Done").tap();
   await expect.poll(() => field("Estimated Total").inputValue()).toBe("620.00");
   await button("Quick Save").tap();
-  await seen("Saved Successfully").waitFor();
+  await device.waitForNotice("Saved Successfully");
   const changes = [
     ["a0L000000000001EAA", "update detail", "ZAVAZ__Actual_Quantity2__c", "ZAVAZ__Estimated_Line_Total__c"],
     ["a0L new", "insert detail"],

@@ -89,7 +89,7 @@ it("makes an order in a cellar, and mends from the recent items what the office 
   await button("OK").tap();
   await button("Sync Data Now").and(page.locator(".x-main-button")).waitFor(); // nothing else is left to do
   await sync();
-  await page.getByText("Data sync completed successfully").waitFor();
+  await tablet.waitForNotice("Data sync completed successfully");
 
   await goTo("Recents");
   await item(/^WO-\d{5}/).tap();

@@ -78,7 +78,7 @@ it("deletes the chosen files where the technician may, and leaves those that are
   const remove = page.getByRole("toolbar").getByRole("button", { name: "Delete" }).first();
   await letDeleteFiles(false);
   await remove.tap();
-  await page.getByText("Only the office can delete this.").waitFor();
+  await tablet.waitForNotice("Only the office can delete this.");
   await letDeleteFiles(true);
   await remove.tap();
   await page.getByText(/removed from WO-00001/).waitFor();
@@ -102,7 +102,7 @@ it("says so when the device has no program for a file", async () => {
   tablet.container.switches.chosenFile = import.meta.filename;
   await add.tap();
   await fileRow("record-files.test.ts").tap();
-  await tablet.page.getByText("This device can't open the file.").waitFor();
+  await tablet.waitForNotice("This device can't open the file.");
 });
 
 it("fetches an earlier order for the customer from the server, and opens it", async () => {

@@ -204,7 +204,7 @@ it("says what the office answers to a step, and asks it once however often it is
     await tap("Actions");
     await tap("Send to billing");
   }
-  await page.getByText("The step before is still at work.").waitFor();
+  await tablet.waitForNotice("The step before is still at work.");
   answer();
   await page.getByText("Billing is closed.").waitFor();
   expect(org.webServiceCalls.filter((call) => call.service === service)).toHaveLength(1);

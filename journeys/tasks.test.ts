@@ -283,6 +283,6 @@ it("says plainly that the office shows this technician no tasks", async () => {
   await page.reload();
   await filled.device.waitUntilReady();
   await button("Tasks").tap();
-  await page.getByText("Only the office can see tasks.").waitFor();
+  await filled.device.waitForNotice("Only the office can see tasks.");
   expect(await page.getByText(/could not be read|Failed/).count()).toBe(0);
 });

@@ -266,9 +266,7 @@ it("cleans up when it is due, and leaves the application free when that can't be
     });
     await page.reload();
     await button("Clean Up Now").waitFor({ timeout: 90_000 }); // another sync may run first, for up to a minute
-    // wait for the sync after the start; its notice may be gone already, or replaced by the calendar's
-    const isOver = page.getByText(/^(Data sync completed successfully|Refreshing view)$/);
-    await isOver.first().waitFor({ state: "attached" });
+    await device.waitForSyncOfStart();
     await device.waitUntilSynced();
     await device.setNetwork(outcome !== "No Connectivity");
     await button("Clean Up Now").tap();

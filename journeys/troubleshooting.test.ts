@@ -181,7 +181,7 @@ it("knows a post whose answer was lost, and gives back what never arrived", asyn
 
   org.switches.mishaps = [{ kind: "cut", on: "feedElementType" }];
   await write("Please answer");
-  await page.getByText("Server Error").waitFor();
+  await tablet.waitForNotice("Server Error");
   expect(await text.inputValue()).toBe("Please answer");
   await button("Cancel").tap();
   await text.waitFor({ state: "hidden" });
