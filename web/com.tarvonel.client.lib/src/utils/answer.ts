@@ -25,7 +25,7 @@ export interface Callbacks<Values extends unknown[], Reasons extends unknown[] =
  */
 export class Answer<Result> extends Promise<Result> implements Outcome<Result> {
   readonly #outcome: Deferred<Result>;
-  #guard: Guard = (work) => work();
+  #guard?: Guard;
   #isHeard = false;
 
   constructor(work: ConstructorParameters<typeof Promise<Result>>[0]) {
@@ -51,11 +51,7 @@ export class Answer<Result> extends Promise<Result> implements Outcome<Result> {
   static of<Result>(work: Result | PromiseLike<Result>, owner?: object): Answer<Result> {
     const answer = new Answer<Result>((resolve) => resolve(work));
     const { [guardOthers]: guard } = (owner ?? {}) as { [guardOthers]?: Guard };
-    if (guard) {
-      answer.#guard = guard.bind(owner);
-      answer.#guard(() => answer.#unheard());
-    }
-    return answer;
+    return guard ? answer.#guardedBy(guard.bind(owner)) : answer;
   }
 
   state(): State {
@@ -86,8 +82,9 @@ export class Answer<Result> extends Promise<Result> implements Outcome<Result> {
     onResolved?: ((result: Result) => R | PromiseLike<R>) | null,
     onRejected?: ((reason: never) => E | PromiseLike<E>) | null,
   ): Answer<R | E> {
-    this.#isHeard ||= Boolean(onRejected);
-    return super.then(onResolved, onRejected as (reason: unknown) => E) as Answer<R | E>;
+    this.#isHeard = true;
+    const next = super.then(onResolved, onRejected as (reason: unknown) => E) as Answer<R | E>;
+    return this.#guard && !onRejected ? next.#guardedBy(this.#guard) : next; // the failure goes on there
   }
 
   /** Also tells callbacks. By default they get the result, or a text with the reason. */
@@ -102,6 +99,12 @@ export class Answer<Result> extends Promise<Result> implements Outcome<Result> {
     return this;
   }
 
+  #guardedBy(guard: Guard): this {
+    this.#guard = guard;
+    guard(() => this.#unheard());
+    return this;
+  }
+
   /** Ends with the answer, and fails only if nobody else hears of the failure. */
   #unheard(): Outcome {
     const end = new Deferred();
@@ -112,7 +115,8 @@ export class Answer<Result> extends Promise<Result> implements Outcome<Result> {
 
   #guarded<Given extends Reaction>(callbacks: (Given | undefined)[]): Given[] {
     const given = callbacks.filter((callback) => callback !== undefined && callback !== null);
-    return given.map((callback) => ((...values: never[]) => this.#guard(() => callback(...values))) as Given);
+    const guard = this.#guard;
+    return guard ? given.map((callback) => ((...values: never[]) => guard(() => callback(...values))) as Given) : given;
   }
 }
 

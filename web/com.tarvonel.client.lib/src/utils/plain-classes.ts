@@ -127,11 +127,12 @@ function descriptorOf(target: object | null, name: string): PropertyDescriptor |
 }
 
 function withBase(operation: Operation, replaced: Operation): Operation {
-  return function (...args) {
+  const overriding: Operation = function (...args) {
     const outer = this["__base"];
     // the replaced operation may call a `__base` itself: the native class's operation, which each object holds
     return callWith(this, (...given: unknown[]) => callWith(this, outer, replaced, given), operation, args);
   };
+  return Object.defineProperty(overriding, "length", { value: operation.length }); // it says whether a callback is expected
 }
 
 function callWith(object: Members, base: unknown, operation: Operation, args: unknown[]): unknown {

@@ -16,9 +16,9 @@ export class CaptureSignature extends Operation<"DPXOPDOCDELIVERY.CAPTURE_SIGNAT
   protected override async perform(place: Ask<"DPXOPDOCDELIVERY.CAPTURE_SIGNATURE">): Promise<CapturedSignature> {
     const utils = documentUtils();
     const isDrawn = await usesDialog();
-    return new Promise((signed) => {
-      if (isDrawn) utils.captureHtmlSignature(place, signed);
-      else utils.captureDeviceSignature(place, signed);
+    return new Promise((signed, failed) => {
+      const capture = isDrawn ? utils.captureHtmlSignature : utils.captureDeviceSignature;
+      Promise.resolve(capture.call(utils, place, signed)).catch(failed);
     });
   }
 }

@@ -3,11 +3,11 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import { Cache, type UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
-import { withPatience } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/patience";
 import type { ExternalAnswer, RunState, StartParameters, StepGroup, SyncManager, SyncType } from "../api.ts";
 import type { SyncLocalMetadata } from "../configuration/local-metadata.ts";
 import type { InstallBaseExtension } from "../extensions/install-base.ts";
 import type { PluginMethods } from "../server-questions.ts";
+import { askMember } from "../sync-step/callbacks.ts";
 import { SyncEventCollection } from "../sync-step/sync-event-collection.ts";
 import type { SyncStep } from "../sync-step.ts";
 import type { SyncImpl } from "../synchronizer/sync-impl.ts";
@@ -352,7 +352,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
   validateLocalMetadata(callback?: (isValid: boolean) => void): Promise<boolean> {
     const [name, runner] = ["SyncLocalMetadata", new SyncEventCollection(this)];
     const step = KLOR.create<SyncLocalMetadata>(`com.tarvonel.client.sync.api.${name}`, {}, name, runner);
-    const answer = step.validateSchema();
+    const answer = askMember(step, step.validateSchema);
     if (callback) answer.then(callback, () => callback(false));
     return answer;
   }
@@ -519,17 +519,9 @@ export class SyncService extends EventDispatcher implements SyncManager {
   }
 }
 
-/**
- * Steps of other modules may have a clean-up of their own, which calls back instead of returning a promise. Only this one may
- * never end. Replacing the tables may take a slow device as long as it needs.
- */
-async function cleanUp(step: { cleanUp(callback?: (_: unknown, reason?: unknown) => void): unknown }): Promise<void> {
-  if (step.cleanUp.length === 0) return void (await step.cleanUp());
-  const work = new Promise<void>((resolve, reject) => {
-    const returned = step.cleanUp((_, reason) => (reason ? reject(reason) : resolve()));
-    Promise.resolve(returned).catch(reject);
-  });
-  return withPatience(work);
+/** Steps of other modules may have a clean-up of their own, which calls back if it has a parameter for that. */
+function cleanUp(step: SyncStep): Promise<void> {
+  return step.cleanUp.length > 0 ? askMember(step, step.cleanUp) : step.cleanUp();
 }
 
 function hasEnded({ phase }: Run): boolean {

@@ -1,4 +1,5 @@
-import { Answer, guardOthers, isOutcome } from "#lib/utils";
+import { Answer, Deferred } from "#lib/utils";
+import { withPatience } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/patience";
 import { type Listener, tell } from "./device-requests.ts";
 import type { SyncStep } from "./sync-step.ts";
 
@@ -30,32 +31,29 @@ export function takingCallbacks(method: Method, told?: Told): Method {
     const work = method.apply(this, values);
     const answer = Answer.of(work, this);
     if (!listener) return answer;
-    const tellAll = (to: Listener<unknown>, all: unknown[]) =>
-      this[guardOthers](() => tell(this, to, ...(all as [unknown])));
-    if (failed) answer.fail((reason: unknown) => tellAll(failed, [reason]));
+    if (failed) answer.fail((reason: unknown) => tell(this, failed, reason));
     Answer.of(work)
-      .done((...found) => tellAll(listener, valuesFor?.(found[0], ...values) ?? found))
+      .done((...found) => tell(this, listener, ...(valuesFor?.(found[0], ...values) ?? found)))
       .fail((reason: unknown) => {
-        if (!failed) tellAll(listener, [...(valuesFor?.(undefined, ...values) ?? [undefined]), reason]);
+        if (!failed) tell(this, listener, ...(valuesFor?.(undefined, ...values) ?? [undefined]), reason);
       });
     return answer;
   };
 }
 
 /**
- * Calls a member as offices know it, with a callback as its last value: a step of theirs may have replaced it, and answer in this
- * way alone, or with a promise alone.
+ * Calls a member as offices know it, with a callback as its last value: a step of theirs may have replaced it. It answers with
+ * what it returns or, if that is nothing, through the callback, which may never be called.
  */
-export function askMember<Values extends unknown[], Result>(
+export async function askMember<Values extends unknown[], Result>(
   step: SyncStep,
   member: (...values: Values) => PromiseLike<Result>,
   ...values: Values
 ): Promise<Result> {
-  return new Promise((resolve, reject) => {
-    const callback = (result: Result, reason?: unknown) => (reason ? reject(reason) : resolve(result));
-    const answer = Reflect.apply(member, step, [...values, callback]);
-    if (isOutcome(answer)) (answer as PromiseLike<Result>).then(resolve, reject);
-  });
+  const told = new Deferred<Result>();
+  const callback = (result: Result, reason?: unknown) => void (reason ? told.reject(reason) : told.resolve(result));
+  const answer = Reflect.apply(member, step, [...values, callback]);
+  return answer === undefined ? withPatience(told) : answer;
 }
 
 function listenerIn(value: unknown): Listener<unknown> | undefined {

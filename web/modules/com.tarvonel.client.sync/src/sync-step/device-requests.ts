@@ -36,7 +36,7 @@ export interface SqlRequest {
 
 /** A callback, for steps of other modules that don't await the answer. */
 export interface Listener<Answer> {
-  handler?(answer: Answer, ...more: unknown[]): void;
+  handler?(answer: Answer, ...more: unknown[]): unknown;
   /** The `this` of the handler; by default the step. */
   context?: unknown;
   /** Set with the run's last request to the server. */
@@ -143,12 +143,8 @@ export async function deleteFile(step: SyncStep, file: string): Promise<void> {
   if (file) await askDevice(step, "File", { operation: "DELETE", file });
 }
 
-export function tell<Answer>(
-  step: SyncStep,
-  listener?: Listener<Answer> | null,
-  ...told: [Answer, ...unknown[]]
-): void {
-  listener?.handler?.apply(listener.context ?? step, told);
+export function tell(step: SyncStep, listener: Listener<never> | null | undefined, ...told: unknown[]): void {
+  step[guardOthers](() => listener?.handler?.apply(listener.context ?? step, told as [never]));
 }
 
 /** Starts the work once all earlier work with the same key has called its `done`. */

@@ -6,7 +6,6 @@ import { startDevice } from "../testing/start-device.ts";
 
 /** A step as an office's module writes it, which is a plain script. */
 type Plain = Record<string, (...values: unknown[]) => unknown>;
-type Steps = Record<string, new (...values: unknown[]) => Plain>;
 
 const NEW = "00T_local_1_1";
 const [FIRST, SECOND] = [{ Id: "500000000000998AAA" }, { Id: "500000000000999AAA" }];
@@ -40,9 +39,9 @@ async function run(
   more: object = {},
   base = "SyncEvent",
 ): Promise<string> {
-  const api = KLOR.Package("com.tarvonel.client.sync.api") as unknown as Steps;
-  api["Own"] = class extends (api[base]!) {};
-  Object.assign(api["Own"].prototype, more, {
+  const api = KLOR.Package("com.tarvonel.client.sync.api");
+  api.Class("Own", api[base] as never, {
+    ...more,
     trigger(this: Plain) {
       work(this);
     },
@@ -225,3 +224,20 @@ it.each<[string, (step: Plain, hear: (...told: unknown[]) => void) => unknown, h
   const outcome = await run("ONECALLSYNC", (step) => work(step, (...told) => heard.push(...told)), {}, base);
   expect([outcome, heard]).toEqual(["SYNC_COMPLETED", expected]);
 });
+
+/** What an office's code does with a call that fails, or in its callback, and how a sync ends that does nothing else. */
+it.each<[string, (step: Plain) => unknown, outcome: string]>([
+  ["catches it", (step) => refused(step).catch(ignore), "SYNC_COMPLETED"],
+  ["catches it further on", (step) => refused(step).then(ignore).catch(ignore), "SYNC_COMPLETED"],
+  ["goes on only if it succeeds", (step) => refused(step).then(ignore), "SYNC_FAILED"],
+  ["fails in a callback that takes time", (step) => step["_getCache"]!("x", failLater), "SYNC_FAILED"],
+])("fails a purge only over what nobody has taken care of: an office's step %s", async (_, work, outcome) => {
+  expect(await run("PURGE", work)).toBe(outcome);
+});
+
+const refused = (step: Plain) => step["_upgradeSchemaTable"]!("NoSuchTable") as Promise<unknown>;
+
+async function failLater(): Promise<void> {
+  await new Promise((go) => setTimeout(go, 30));
+  throw new Error("The office's code fails");
+}

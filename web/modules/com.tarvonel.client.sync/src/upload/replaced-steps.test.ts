@@ -48,3 +48,10 @@ it("takes what the office has replaced, and loses nothing that goes through it",
     { Id: expect.stringMatching(/^003/) },
   ]);
 });
+
+it("takes what a replaced member returns for its answer, if it doesn't call back", async () => {
+  const api = KLOR.Package("com.tarvonel.client.sync.api");
+  api.Class("OneCallSync", api["OneCallSync"] as AnyClass, { isSyncBreakRequired: () => false });
+  await device.save("Contact", { LastName: "Olsen", AccountId: CUSTOMER });
+  expect(await device.sync()).toBe(true);
+});

@@ -1,4 +1,3 @@
-import { isOutcome } from "#lib/utils";
 import { withPatience } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/patience";
 import type { ValueMapEntry } from "../api.ts";
 import { groupByObject, readRecords } from "../sync-step/described-records.ts";
@@ -92,13 +91,12 @@ function takeStored(step: SyncStep, part: UploadPart) {
   return { entries, responders: [...new Set(responders)] };
 }
 
-/** If the handler returns nothing, waits until everything that the responder has counted is done. */
+/** Also waits until everything that the responder has counted is done. */
 export async function letHandle(responder: ForeignResponder, content: unknown): Promise<void> {
   if (!(responder instanceof SyncStep)) return void (await responder.responseHandler?.(content));
   responder._cleanUp();
   responder.complete = () => undefined; // its end has been reported long ago
-  const work = responder.responseHandler?.(content);
-  if (isOutcome(work)) return void (await work);
+  await responder.responseHandler?.(content);
   await new Promise<void>((done) => {
     responder.complete = () => {
       if (responder.__serviceRequestCount === 0) done();
