@@ -42,14 +42,16 @@ type Hook = (value: unknown, old: unknown) => unknown;
 export class Configurable<Options extends object = object> extends Observable {
   static readonly options: object = {};
 
+  readonly __settings: Options;
   readonly #values: Record<string, unknown> = {};
   /** The options that are still to be set while the object is being created. */
   #pending: Record<string, unknown> = {};
   #isComplete = false;
 
   /** Takes what a screen gives. Settings that no option declares become members. */
-  constructor(readonly __settings: Options = {} as Options) {
+  constructor(settings?: Options | null) {
     super();
+    this.__settings = settings ?? ({} as Options);
   }
 
   /** Does its work once: the constructor of a class that was written without `class` may have called it already. */
@@ -220,8 +222,9 @@ function bodyOf(declaring: AnyClass): [name: string, value: unknown][] {
   if (!body) {
     const base = Object.getPrototypeOf(declaring) as AnyClass;
     const isOption = (name: string) => name in optionsOf(declaring as unknown as typeof Configurable);
+    const isMethod = (name: string) => name in base.prototype && !bodyOf(base).some(([known]) => known === name);
     const isSetting = ([name, member]: [string, unknown]) =>
-      typeof member === "function" ? isOption(name) && !(name in base.prototype) : (member ?? undefined) !== undefined;
+      typeof member === "function" ? isOption(name) && !isMethod(name) : (member ?? undefined) !== undefined;
     const own = Object.entries(declaring.prototype).filter(isSetting);
     body = base.prototype ? [...bodyOf(base), ...own] : own;
     bodies.set(declaring, body);

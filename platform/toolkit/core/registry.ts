@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { fullNameOf, inPlaceOf } from "#lib/utils/classes";
 import { Configurable, type OptionOf } from "./configurable.ts";
 
-type Creatable = typeof Configurable & { create(settings?: object): Configurable };
+type Creatable = typeof Configurable & { create(settings?: object | null): Configurable };
 
 /** By type name. */
 const types = new Map<string, Creatable>();
@@ -53,5 +53,5 @@ export function namesOf(declared: object): { className: string; typeName?: strin
 export function create<T extends Configurable = Configurable>(name: string, settings?: object | null): T {
   const found = findClass(name);
   if (!found) throw new Error(`There is no widget ${name}`);
-  return found.create(settings ?? {}) as T;
+  return found.create(settings) as T;
 }

@@ -19,8 +19,6 @@ export class CheckField<Options extends CheckFieldOptions = CheckFieldOptions> e
     checked: false,
   };
 
-  #original = false;
-
   protected __createInput(): HTMLElement {
     return Object.assign(document.createElement("input"), { type: this.__inputType, className: "x-check" });
   }
@@ -35,7 +33,6 @@ export class CheckField<Options extends CheckFieldOptions = CheckFieldOptions> e
 
   override initialize(): void {
     super.initialize();
-    this.#original = this.isChecked();
     const { __lifetime: signal } = this;
     // a read-only box can be reached and read, but not changed
     this.__box.addEventListener("click", (event) => this.getReadOnly() && event.preventDefault(), { signal });
@@ -77,18 +74,6 @@ export class CheckField<Options extends CheckFieldOptions = CheckFieldOptions> e
     if (old === undefined) return;
     this.fire(isChecked ? "check" : "uncheck", this);
     this.fire("change", this, isChecked, old);
-  }
-
-  override reset(): void {
-    this.setChecked(this.#original);
-  }
-
-  override resetOriginalValue(): void {
-    this.#original = this.isChecked();
-  }
-
-  override isDirty(): boolean {
-    return this.isChecked() !== this.#original;
   }
 
   protected override __hidesInput(): boolean {

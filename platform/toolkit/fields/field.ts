@@ -117,7 +117,7 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
 
   override initialize(): void {
     super.initialize();
-    this.__originalValue = this.getValue();
+    this.resetOriginalValue();
     this.__isReady = true;
     this.on("change", this.updateReadOnlyValue, this, { own: true });
   }
@@ -211,16 +211,16 @@ export abstract class Field<Options extends FieldOptions = FieldOptions> extends
   }
 
   reset(): void {
-    this.setValue(this.__originalValue);
+    this.showStored(this.__originalValue);
   }
 
   /** Makes the current value the one that `reset` restores. */
   resetOriginalValue(): void {
-    this.__originalValue = this.getValue();
+    this.__originalValue = this.getStored();
   }
 
   isDirty(): boolean {
-    return this.getValue() !== this.__originalValue;
+    return this.getStored() !== this.__originalValue;
   }
 
   getIsInvalid(): boolean {

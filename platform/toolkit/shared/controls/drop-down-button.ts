@@ -63,7 +63,7 @@ export class DropDownButton<Options extends DropDownOptions = DropDownOptions> e
 }
 
 /** A small menu, to be shown beside something. */
-export function createMenu(items: Item[] = [], cls = ""): KLORPanel {
+function createMenu(items: Item[] = [], cls = ""): KLORPanel {
   const menu = KLORPanel.create({
     cls: ["dpx-menu", cls],
     layout: { type: "vbox", align: "stretch" },
@@ -76,8 +76,40 @@ export function createMenu(items: Item[] = [], cls = ""): KLORPanel {
   return menu;
 }
 
+export interface MenuEntry {
+  text: string;
+  iconCls?: string;
+  choose(): unknown;
+}
+
+const shown = new WeakMap<HTMLElement, KLORPanel>();
+
+/** Shows a menu that exists only while it is open. A second tap closes it. */
+export function showMenu(entries: MenuEntry[], target: HTMLElement, position?: string): void {
+  const open = shown.get(target);
+  if (open) {
+    open.hide();
+    return;
+  }
+  const items = entries.map(({ choose, ...entry }) => ({
+    xtype: "klor.button",
+    ...entry,
+    handler: () => {
+      menu.hide();
+      void choose();
+    },
+  }));
+  const menu = createMenu(items);
+  menu.on("hide", () => {
+    shown.delete(target);
+    menu.destroy();
+  });
+  shown.set(target, menu);
+  openMenu(menu, target, position);
+}
+
 /** Shows a menu beside its button, with the focus on the first entry. A second tap closes it. */
-export function openMenu(menu: KLORPanel, target: HTMLElement, position?: string): void {
+function openMenu(menu: KLORPanel, target: HTMLElement, position?: string): void {
   if (!menu.isHidden()) {
     menu.hide();
     return;

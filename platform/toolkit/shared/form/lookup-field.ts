@@ -76,7 +76,7 @@ export class KLORLookupField extends KLORTextField<LookupOptions> {
   }
 
   override getReadOnlyValue(value: unknown): string {
-    return value ? linkTo(value) : "";
+    return linkTo(value);
   }
 }
 

@@ -51,7 +51,7 @@ export class KLORLinkField<Options extends TextFieldOptions = TextFieldOptions> 
   override __allowHtmlValue = true;
 
   override getReadOnlyValue(value: unknown): string {
-    return value ? linkTo(value) : "";
+    return linkTo(value);
   }
 
   override onreadonlytap(): void {
@@ -59,8 +59,9 @@ export class KLORLinkField<Options extends TextFieldOptions = TextFieldOptions> 
   }
 }
 
+/** Nothing for an empty value. */
 export function linkTo(value: unknown, target = "#"): string {
-  return `<a href="${escapeMarkup(target)}">${escapeMarkup(String(value ?? ""))}</a>`;
+  return value ? `<a href="${escapeMarkup(target)}">${escapeMarkup(String(value))}</a>` : "";
 }
 
 export class KLOREmailField extends KLORLinkField {

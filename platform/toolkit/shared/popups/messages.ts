@@ -51,7 +51,7 @@ export interface MessageOptions {
   defaultValue?: string;
   /** Asks for a text, of several lines if true and of one line if false. */
   multiLine?: boolean;
-  /** Called when a button is pressed, before the promise resolves. */
+  /** Called when a button is pressed, before the promise resolves. On phones, an alert calls it afterwards. */
   handler?: (buttonId: string, text?: string) => void;
   /** Also calls the handler, with an empty id, when somebody closes the box with the back key. */
   backAnswers?: boolean;

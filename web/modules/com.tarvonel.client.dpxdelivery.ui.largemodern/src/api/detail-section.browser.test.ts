@@ -274,6 +274,8 @@ it.each([
   );
   const { scrollHeight, clientHeight } = document.querySelector(".dpx-menu:not([hidden]) > .x-inner")!;
   expect(scrollHeight).toBe(clientHeight); // otherwise scroll bars would cover it
+  await signs.nth(1).click();
+  expect(document.querySelector(".dpx-menu:not([hidden])")).toBeNull();
 });
 
 it("tells that another process saves the page, and starts it once the technician agrees", async () => {

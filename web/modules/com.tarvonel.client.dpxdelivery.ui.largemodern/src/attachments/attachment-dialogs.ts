@@ -1,23 +1,14 @@
 /** The dialogs for a file: its menu, and its description. */
 import { KLOR } from "#lib/utils";
 import type { Attachment } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/files";
-import { createMenu, openMenu } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { showMenu } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import type { Component, Item } from "#toolkit/toolkit";
 
 /** Opens a menu at the top right corner of the row. */
 export function showOptions(row: HTMLElement, options: Record<string, () => void>): void {
-  const items = Object.entries(options).map(([text, choose]) => ({
-    xtype: "klor.button",
-    text: translatePageWords(text),
-    handler: () => {
-      menu.destroy();
-      choose();
-    },
-  }));
-  const menu = createMenu(items);
-  menu.on("hide", () => menu.destroy());
-  openMenu(menu, row, "tr-tr?");
+  const entries = Object.entries(options).map(([text, choose]) => ({ text: translatePageWords(text), choose }));
+  showMenu(entries, row, "tr-tr?");
 }
 
 export function showDescription({ name, description }: Attachment): Component {

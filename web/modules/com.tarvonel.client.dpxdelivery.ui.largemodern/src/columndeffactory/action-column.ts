@@ -3,9 +3,9 @@ import { escapeMarkup } from "#lib/utils";
 import type { DeliveryEngineImpl } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import type { LinkedProcess } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
-import { createMenu, openMenu } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
+import { showMenu } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { translatePageWords } from "#toolkit/core/texts";
-import type { Column, Item, Model } from "#toolkit/toolkit";
+import type { Column, Model } from "#toolkit/toolkit";
 import { startLinkedProcess } from "./linked-process.ts";
 
 export interface ActionColumn extends Column {
@@ -39,23 +39,14 @@ export function createActionColumn(
   const hasRemoval = isDesktop && allowDeleteLines;
   const whole = Number(width) * (Number(hasMenu) + Number(hasRemoval));
   const openActions = (line: Model, target: HTMLElement) => {
-    const entry = (text: string, iconCls: string, choose: () => unknown): Item => ({
-      xtype: "klor.button",
-      text,
-      iconCls,
-      handler: () => {
-        menu.destroy();
-        void choose();
-      },
-    });
-    const menu = createMenu([
-      ...(allowDeleteLines && !isDesktop ? [entry(removeText(), "icon-trashcan", () => remove(line, section))] : []),
-      ...processes.map((process) =>
-        entry(escapeMarkup(process.title), "icon-edit", () => startLinkedProcess(section, line, process)),
-      ),
-    ]);
-    menu.on("hide", () => menu.destroy());
-    openMenu(menu, target, isDesktop ? "tl-bl?" : "tr-br?");
+    const removal = { text: removeText(), iconCls: "icon-trashcan", choose: () => remove(line, section) };
+    const others = processes.map((process) => ({
+      text: escapeMarkup(process.title),
+      iconCls: "icon-edit",
+      choose: () => startLinkedProcess(section, line, process),
+    }));
+    const entries = allowDeleteLines && !isDesktop ? [removal, ...others] : others;
+    showMenu(entries, target, isDesktop ? "tl-bl?" : "tr-br?");
   };
   return {
     sortable: false,

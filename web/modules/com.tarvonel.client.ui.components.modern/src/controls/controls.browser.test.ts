@@ -58,10 +58,14 @@ describe("a button", () => {
 
   it("may be a class of its own, whose body says what a tap does", async () => {
     const base = KLOR.getClass("com.tarvonel.client.ui.components.modern.controls.impl.KLORButton")!;
-    const handler = vi.fn();
-    KLOR.Package("com.example").Class("Refresh", base, { text: "Refresh", handler });
-    await userEvent.click(show("com.example.Refresh" as "klor.button", {}).element);
-    await expect.poll(() => handler.mock.calls.length).toBe(1);
+    const taps: string[] = [];
+    const handlerOf = (text: string) => ({ text, handler: () => taps.push(text) });
+    const refresh = KLOR.Package("com.example").Class("Refresh", base, handlerOf("Refresh"));
+    KLOR.Package("com.example").Class("RefreshAll", refresh, handlerOf("Refresh all"));
+    for (const name of ["Refresh", "RefreshAll"]) {
+      await userEvent.click(show(`com.example.${name}` as "klor.button", {}).element);
+    }
+    await expect.poll(() => taps).toEqual(["Refresh", "Refresh all"]);
   });
 
   it("has the colours that people let their system choose, and keeps its icon", async () => {

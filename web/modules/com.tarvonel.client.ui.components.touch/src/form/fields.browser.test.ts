@@ -85,6 +85,12 @@ it("leaves a record as it is if nobody has changed anything in its form", () => 
   expect(form.element.querySelector<HTMLInputElement>(".klor-lookup input")!.value).toBe("Harbour Hotel");
   form.commitChanges();
   expect(data.getData()).toMatchObject(values);
+  const lookup = form.editors.find((editor) => editor.getName() === "customer")!;
+  lookup.showStored({ key: "a02", value: "Harbour Hotel" }); // another one of the same name
+  expect(lookup.isDirty()).toBe(true);
+  form.reset();
+  form.commitChanges();
+  expect(data.getData()).toMatchObject(values);
 });
 
 it("keeps choices in the order in which they were made", async () => {

@@ -109,7 +109,7 @@ class KLORLookupField extends shared.KLORLookupField {
 /** A tap writes to the address. */
 class KLOREmailField extends shared.KLOREmailField {
   override getReadOnlyValue(value: unknown): string {
-    return value ? shared.linkTo(value, `mailto:${value}`) : "";
+    return shared.linkTo(value, `mailto:${value}`);
   }
 
   override onreadonlytap(): void {
@@ -121,7 +121,7 @@ class KLOREmailField extends shared.KLOREmailField {
 /** A tap calls the number. */
 class KLORPhoneField extends shared.KLORPhoneField {
   override getReadOnlyValue(value: unknown): string {
-    return value ? shared.linkTo(value, `tel:${value}`) : "";
+    return shared.linkTo(value, `tel:${value}`);
   }
 
   override onreadonlytap(): void {
