@@ -182,13 +182,12 @@ export class ResultsView extends SearchView {
     if (!searchInfo || this.isDestroyed) return;
     if (searchInfo !== this.#search) this.#open(searchInfo);
     const { keyWord, operator, recordLimit } = this.#bar.getCriteria();
-    const criteria = {
+    this.#bar.setCriteria({
       keyWord: KeyWord ?? keyWord,
       operator: Operator ?? operator,
       recordLimit: RecordLimit ?? recordLimit,
-    };
-    this.#bar.setCriteria(criteria);
-    void this.#find(criteria, includeOnline ?? false);
+    });
+    void this.#find(this.#bar.getCriteria(), includeOnline ?? false); // as the bar shows them
     this.#remember();
   }
 

@@ -17,8 +17,6 @@ import { ActionProvider } from "./action-provider.ts";
 import type { Actions } from "./actions.ts";
 import { addressOf, openAddress } from "./open-address.ts";
 
-const PACKAGE = "com.tarvonel.client.asterwell.actions";
-
 /** An action configured by the office, with its field map or its address. */
 interface CustomAction extends ConfiguredAction {
   mapping?: FieldUpdateMap;
@@ -91,4 +89,4 @@ export function customActions({ actions = [], mappings, customUrls }: Metamodel)
     });
 }
 
-KLOR.Package(PACKAGE).Class("CustomActionProvider", CustomActionProvider);
+KLOR.Package("com.tarvonel.client.asterwell.actions").Class("CustomActionProvider", CustomActionProvider);

@@ -3,7 +3,7 @@ import type { NavigationState } from "#modules/com.tarvonel.client.dpxconsole/sr
 import type { KLORContextMenuButton } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import type { KLORHeaderBar } from "#modules/com.tarvonel.client.ui.components.modern/src/navigation";
 import { translateWords } from "#toolkit/core/texts";
-import type { Button, Item, ItemSettings } from "#toolkit/toolkit";
+import type { Button, Item, ItemSettings, Label } from "#toolkit/toolkit";
 
 type Items = Item | Item[];
 /** A title, with what a tap on it does, and the smaller text below it. */
@@ -60,10 +60,7 @@ export class TitleBar {
     ]);
   }
 
-  #showTitle(changes: Title): void {
-    if (!this.#title) return;
-    this.#title = { ...this.#title, ...changes };
-    const { windowTitle, windowTitleTap, subTitle } = this.#title;
+  #showTitle({ windowTitle, windowTitleTap, subTitle }: Title): void {
     this.bar.setCenterItem([
       {
         xtype: windowTitleTap ? "klor.button" : "klor.label",
@@ -95,11 +92,18 @@ export class TitleBar {
   }
 
   setTitle(windowTitle: string, onTap?: () => void, isTapKept = false): void {
-    this.#showTitle({ windowTitle, windowTitleTap: isTapKept ? (onTap ?? this.#title?.windowTitleTap) : onTap });
+    if (!this.#title) return;
+    const windowTitleTap = isTapKept ? (onTap ?? this.#title.windowTitleTap) : onTap;
+    this.#title = { ...this.#title, windowTitle, windowTitleTap };
+    this.#showTitle(this.#title);
   }
 
   setSubTitle(subTitle: string): void {
-    this.#showTitle({ subTitle });
+    if (!this.#title) return;
+    this.#title.subTitle = subTitle;
+    const label = this.bar.down<Label>("#subTitle");
+    label?.setText(subTitle);
+    label?.setHidden(!subTitle);
   }
 
   setBackText(text: string): void {

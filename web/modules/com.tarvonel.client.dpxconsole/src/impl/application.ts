@@ -159,7 +159,8 @@ export class Application extends MessagingApplication {
     else if (!this.#synchronizer) {
       this.#synchronizer = KLOR.create<Synchronizer>(definition.config.impl["class-name"], this);
       const manager = KLOR.getClient().getServiceInstance("com.tarvonel.client.syncmanager");
-      for (const bus of [this.#synchronizer, manager ?? []].flat()) this.shareHandlers(bus);
+      this.shareHandlers(this.#synchronizer);
+      if (manager) this.shareHandlers(manager);
     }
     return this.#synchronizer;
   }

@@ -1,6 +1,7 @@
+import { KLOR } from "#lib/utils";
 import type { NamedField } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { Container, type ContainerOptions, define, TextField } from "#toolkit/toolkit";
-import { ReferenceField, type ReferenceOptions } from "./reference-field.ts";
+import type { ReferenceField, ReferenceOptions } from "./reference-field.ts";
 
 interface LookupContainerOptions extends ContainerOptions {
   label?: string;
@@ -28,7 +29,7 @@ class LookupContainer extends Container<LookupContainerOptions> {
       searchColumns: searchColumns ?? undefined,
       mvcEvent,
     };
-    return ReferenceField.create(settings);
+    return KLOR.create<ReferenceField>("com.tarvonel.client.asterwell.ui.comps.ReferenceField", settings);
   }
 
   override initialize(): void {

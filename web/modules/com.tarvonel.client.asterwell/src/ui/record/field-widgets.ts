@@ -45,9 +45,11 @@ export function createWidget({ describe, readOnly, required }: PageField, contex
     return KLOR.create<RecordField>(`${COMPS}.${kind}`, { ...common, ...settings });
   };
   if (name === "RecordTypeId") {
-    const field = create("RecordTypeField", { recordTypeMappings: recordTypes }) as ChoiceField;
+    const field = create("RecordTypeField", { recordTypeMappings: recordTypes });
     // the record's type is shown even if the technician can't choose it
-    field.__offer(field.choices.filter(({ value }) => !closedRecordTypes.includes(value)));
+    if (field instanceof ChoiceField) {
+      field.__offer(field.choices.filter(({ value }) => !closedRecordTypes.includes(value)));
+    }
     return field;
   }
   if (NUMBER_TYPES.includes(type ?? "")) return KLORNumberField.create({ ...common, ...numberLimits(describe) });

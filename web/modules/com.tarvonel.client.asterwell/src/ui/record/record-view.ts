@@ -92,7 +92,7 @@ export class RecordView extends Container<RecordViewOptions> {
   showErrorConfirmation(findings?: Partial<Objections> | null): void {
     const [errors, warnings] = [findings?.errors ?? [], findings?.warnings ?? []];
     if (!this.#record || errors.length + warnings.length === 0) return;
-    (this.parent as RecordPage).__dispute({ ...findings, errors, warnings });
+    (this.parent as RecordPage).__dispute(this.#record, { ...findings, errors, warnings });
   }
 
   hideErrorConfirmation(): void {

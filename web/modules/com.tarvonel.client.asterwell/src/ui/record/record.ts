@@ -155,10 +155,10 @@ export class RecordPage extends Container<RecordOptions> {
   }
 
   /** Called by the view, as is `endDispute`. Shows what the rules object to in its record. */
-  __dispute(findings: Objections): void {
-    const { id, stored } = this.#record!;
+  __dispute(record: EditedRecord, findings: Objections): void {
+    if (record !== this.#record) return; // another module's save may end after the technician has gone on
     this.#findings.__tell(findings);
-    this.tree.updateRecordWithErrorStar(id, String(stored["Name"] ?? ""));
+    this.tree.updateRecordWithErrorStar(record.id, String(record.stored["Name"] ?? ""));
   }
 
   #settle(): void {

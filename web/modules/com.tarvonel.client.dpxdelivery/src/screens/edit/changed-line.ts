@@ -3,19 +3,21 @@ import type { Row } from "#toolkit/toolkit";
 import { Constants } from "../../constants.ts";
 import type { FlatLine, Pair } from "../../engine.ts";
 
+/** The end of the name under which a field's pair stands beside its value. */
+const PAIR = "__key";
 const PLAIN = ["currency", "percent", "double", "int", "id"];
 
 type TypeOf = (fieldName: string) => string | undefined;
 
 /** A line with everything that is known of it, as sections give and take it. */
 export function wholeLine(values: Row, typeOf: TypeOf): FlatLine {
-  const line = { ...values } as FlatLine;
+  const line = {} as FlatLine;
   for (const name in values) {
+    if (name.endsWith(PAIR) && typeOf(name.slice(0, -PAIR.length))) continue;
+    line[name] = values[name];
     const type = typeOf(name);
-    if (!type) continue;
-    const pair = storedPair(type, values[`${name}__key`] as Pair | undefined, values[name]);
-    if (pair) line[`${name}__key`] = { ...pair };
-    else delete line[`${name}__key`];
+    const pair = type && storedPair(type, values[name + PAIR] as Pair | undefined, values[name]);
+    if (pair) line[name + PAIR] = { ...pair };
   }
   return line;
 }

@@ -152,7 +152,9 @@ export class SectionLines {
 
   /** In the page's own order: sorting lines on screen doesn't change it. */
   read(): FlatLines {
-    return { lines: this.store.getAll().map(({ raw }) => wholeLine(raw, this.#typeOf)) };
+    // lines are read at each change of focus, and nearly all of them are as the page gave them
+    const read = (row: Model) => (isUntouched(row) ? { ...this.#givenTo(row) } : wholeLine(row.raw, this.#typeOf));
+    return { lines: this.store.getAll().map(read) };
   }
 
   #changesIn({ lines }: FlatLines): FlatLines {
@@ -224,6 +226,11 @@ export class SectionLines {
 export function shownLinesOf(section: DPXPageDetail): SectionLines | undefined {
   const { editor } = section.getDataBinding() ?? {};
   return editor instanceof SectionLines ? editor : undefined;
+}
+
+function isUntouched({ raw, __settings: given }: Model): boolean {
+  for (const column in raw) if (raw[column] !== given[column]) return false;
+  return true;
 }
 
 export function isNumber({ datatype }: Pick<DPXPageField, "datatype">): boolean {
