@@ -64,6 +64,12 @@ const ignore = () => {};
 it.each<[string, SyncType, (step: Plain) => unknown, remaining: string[], added?: string[]]>([
   ["upgrades a table", "ONECALLSYNC", (step) => step["_upgradeSchemaTable"]!("Task", ignore), [TASKS, LOG]],
   [
+    "upgrades a table, and puts it in place at once",
+    "ONECALLSYNC",
+    (step) => step["_upgradeSchemaTable"]!("Task", () => step["_convertTempTables"]!(ignore)),
+    [TASKS, LOG],
+  ],
+  [
     "adds a record to the live table",
     "ONECALLSYNC",
     (step) => step["_insertReplaceRecord"]!("Account", [SOMEBODY], true, true, ignore),
@@ -99,6 +105,14 @@ it("replaces an object's records by those in a map, but keeps what isn't sent ye
   expect(rows("SELECT Id FROM `Case`")).toEqual([FIRST.Id, SECOND.Id]);
   await run("ONECALLSYNC", (step) => step["_insertRecord"]!("Task", { Id: "00T000000000999AAA" }));
   expect(rows(TASKS)).toEqual(["00T000000000999AAA", NEW]);
+});
+
+it("still describes an object whose table an office's step has upgraded in a first sync", async () => {
+  await run("INITIAL", (step) => {
+    step["_setState"]!("KNOWS_OBJECTS", true);
+    step["_upgradeSchemaTable"]!("Account", () => step["_ensureSObjectTempTableExists"]!("Account", ignore));
+  });
+  expect(rows(DESCRIBES)).toEqual(["Account"]);
 });
 
 it("lets an office fill a table of its own, run after run", async () => {

@@ -152,8 +152,7 @@ export function ensureObjectTable(step: SyncStep, objectName: string, isTemp = f
 
 /** Returns the name of the copy, or nothing if the object can't be described. */
 export async function ensureObjectCopy(step: SyncStep, objectName: string): Promise<string | undefined> {
-  const isKnown = hasCopy(step, objectName) || isOwnTable(objectName);
-  const isReady = isKnown || (await renewDescribe(step, objectName));
+  const isReady = isOwnTable(objectName) || (await renewDescribe(step, objectName));
   return isReady ? ensureCopy(step, objectName) : undefined;
 }
 
@@ -223,7 +222,8 @@ export async function swapTables(step: SyncStep, alongside: readonly Sql[] = [])
   step.__onInfo(`All tables got Renamed in ${duration}`);
   step.__onInfo(`All tables got Indexed in ${duration}`);
   for (const table of tables) registerTable(table);
-  step._setState("SQL.KEPT_ROWS", undefined);
+  for (const key of ["SQL.KEPT_ROWS", "SQL.SCHEMA_TEMP_TABLES", "TABLE_BUFFER"] as const)
+    step._setState(key, undefined);
   // even if the technician has just cancelled the run, because the page remembers the contents of the old tables
   forgetConfiguration();
   await refillMetadataCaches(step);

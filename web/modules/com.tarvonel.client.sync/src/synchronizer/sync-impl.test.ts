@@ -341,6 +341,19 @@ it.each([
   expect(await device.synchronizer.getCacheValue("SYNC_STATUS.DATA")).toBe("No Connectivity");
 });
 
+it("goes on with a run of another module once the server can be heard again", async () => {
+  await open();
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  org.switches.mishaps = [{ kind: "cut", on: "ONE_CALL_SYNC", times: 3 }];
+  device.synchronizer.getSyncManager().startSync({ type: "ONECALLSYNC" });
+  const isOver = () => {
+    vi.advanceTimersToNextTimer();
+    return !device.synchronizer.isSyncRunning();
+  };
+  await expect.poll(isOver, { interval: 1 }).toBe(true);
+  expect(await device.synchronizer.getCacheValue("SYNC_STATUS.DATA")).toBe("Success");
+});
+
 it.each([
   ["the technician has decided about conflicts", { override_flag: "CLIENT_OVERRIDE" }], // a scheduled sync carries that out
   ["only a value is missing, which may take days", { error_message: INCOMPLETE }],

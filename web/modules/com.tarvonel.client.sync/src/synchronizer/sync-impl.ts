@@ -79,7 +79,11 @@ export class SyncImpl extends InformedSync {
   constructor(private readonly console: Console) {
     super();
     this.#background = new BackgroundSyncs(this, this.#schedule, console);
-    this.bind("SYNC_COMPLETED", () => this.#sendNewSave()); // also after runs that other modules have started
+    // also for runs that other modules have started: without a connection, they would stay paused for ever
+    this.bind("SYNC_STARTED", () => this.startConnectivityMonitor(true));
+    this.bind("SYNC_CONNECTION_LOSS", () => this.#monitor.doubt());
+    this.bind("SYNC_COMPLETED", () => this.#sendNewSave());
+    this.bind("SYNC_STOPPED", () => this.#leaveRun());
   }
 
   override run(): void {
@@ -408,9 +412,6 @@ export class SyncImpl extends InformedSync {
         this,
       );
     }
-    run.bind("SYNC_CONNECTION_LOSS", () => this.#monitor.doubt(), this);
-    // even if another run has replaced it
-    run.bind("SYNC_STOPPED", () => this.#leaveRun(), this);
   }
 
   #react(name: (typeof REPEATED)[number], data: unknown): void {
