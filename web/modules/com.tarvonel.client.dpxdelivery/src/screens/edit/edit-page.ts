@@ -254,6 +254,7 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   }
 
   async customAction(action: DPXPageAction): Promise<void> {
+    if (this.__isSaving) return; // a second finger may be faster than the cover over the page
     this.__logger.info("Performing Custom Action");
     this.blockApplication();
     try {
