@@ -2,6 +2,7 @@ import { BaseObject } from "#lib/api";
 import { KLOR, unwrapByName } from "#lib/utils";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { currentIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { officeMistake } from "#toolkit/core/office-mistakes";
 import { translatePageWords } from "#toolkit/core/texts";
 import { hasTooManyDigits } from "#toolkit/fields/number-format";
 import { DATA, FORMULA_ERROR, FormulaFieldEngine } from "../formulafield/formula-field-engine.ts";
@@ -161,8 +162,7 @@ function copyOf(
 }
 
 function warningAbout(fields: ReadonlySet<string>): Issue {
-  const text = translatePageWords("These fields can't be computed until the office changes their formulas: {{fields}}");
-  const details = KLOR.string.substitute(text, { fields: [...fields].join(", ") });
+  const details = officeMistake("formulas", [...fields].join(", "));
   return { message: `${translatePageWords(FORMULA_ERROR.error)} ${details}` };
 }
 

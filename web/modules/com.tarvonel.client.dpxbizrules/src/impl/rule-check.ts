@@ -2,7 +2,7 @@ import { escapeMarkup, KLOR, packageField, packageName, unwrapByName } from "#li
 import type { RuleEntry } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/page-layout";
 import type { TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl/page-data";
 import { combine, dayIn } from "#modules/com.tarvonel.client.runtime/src/jsee";
-import { translatePageWords } from "#toolkit/core/texts";
+import { officeMistake } from "#toolkit/core/office-mistakes";
 import { type Comparison, comparisonFor } from "./comparison.ts";
 import { shown, withSafeMarkup } from "./rule-message.ts";
 import { type FieldTypes, fixedNameOf, type RecordTypeNames } from "./rules.ts";
@@ -44,9 +44,8 @@ export class RuleCheck {
     try {
       if (!this.#isBrokenBy(record, texts)) return undefined;
     } catch (error) {
-      const logger = KLOR.getLoggingService().getLogger("KLOR-businessrules");
-      logger.error(`A rule can't be checked: ${this.#expression || "all"} of ${texts.join(", ")}: ${error}`);
-      return this.#section + this.#complaintFor(record);
+      const details = `${this.#expression || "all"} of ${texts.join(", ")}: ${error}`;
+      return this.#section + officeMistake("rule", this.#nameFor(record), details);
     }
     return this.#section + this.#messageFor(record);
   }
@@ -63,11 +62,9 @@ export class RuleCheck {
   }
 
   /** The message alone might be false. The office finds the rule by its name, which the explorer's rules don't have. */
-  #complaintFor(record: TransactionRecord): string {
+  #nameFor(record: TransactionRecord): string {
     const { Name } = this.rule.ruleInfo.bizRule as { Name?: string | null };
-    const rule = [this.#messageFor(record), Name && `(${escapeMarkup(Name)})`].filter(Boolean).join(" ");
-    const text = translatePageWords("This rule can't be checked until the office changes it: {{rule}}");
-    return KLOR.string.substitute(text, { rule });
+    return [this.#messageFor(record), Name && `(${escapeMarkup(Name)})`].filter(Boolean).join(" ");
   }
 
   /** The message, with the record's values in place of fields such as "{{Scheduled Date Time}}". */

@@ -13,6 +13,7 @@ import type {
   DocumentUser,
   DraftEngine,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
+import { officeMistake } from "#toolkit/core/office-mistakes";
 import { translateWords } from "#toolkit/core/texts";
 import { Constants } from "../constants.ts";
 import { fillContexts } from "./document-contexts.ts";
@@ -45,7 +46,6 @@ declare module "#lib/utils" {
 const PAUSE = 100;
 const NO_DRAFTS = "This device can't make drafts. Please contact your system administrator.";
 const NOT_OPENED = "This document can't be opened. Please contact your system administrator.";
-const NOT_SHOWN = "These lists can't be shown until the office changes their conditions: {{lists}}";
 
 class MissingTemplate extends Error {}
 
@@ -175,7 +175,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
       this.getRoot().append(this.#createButton(), page);
       fillPage(this.getRoot(), processor, { engine: this, jsee, pendingNodeItems: this.__pendingNodeItems });
       const lists = data.UncheckableLists?.join(", ");
-      if (lists) page.prepend(createNotice(translateWords(NOT_SHOWN, { lists })));
+      if (lists) page.prepend(createNotice(officeMistake("documentLists", lists)));
       if (this.__allowSignatures === true) this.__signaturesPending.forgetUnplaced();
       const fields = [...page.querySelectorAll("input, textarea")];
       const filled = fields.flatMap((field) => [field.getAttribute("value"), field.getAttribute("placeholder")]);

@@ -4,6 +4,7 @@ import { withFallback } from "#lib/utils";
 import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { caching } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/cache/table-cache";
 import { runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
+import { officeMistake } from "#toolkit/core/office-mistakes";
 import { translate, translateWords } from "#toolkit/core/texts";
 import { SERVER_TIMES } from "../sync-step/sync-times.ts";
 import { isDataPurge, isDataSync, storedType } from "../utils/sync-types.ts";
@@ -64,9 +65,7 @@ async function runExtensions(manager: SyncService): Promise<void> {
 }
 
 function explain(step: string, isRestDone: boolean): string {
-  const failure =
-    "A part that your office has added to the synchronization did not work ({{step}}). Please tell your office.";
-  return translateWords(failure, { step }) + (isRestDone ? ` ${translateWords("Everything else is done.")}` : "");
+  return officeMistake("syncStep", step) + (isRestDone ? ` ${translateWords("Everything else is done.")}` : "");
 }
 
 /** Announces how the run has ended, and stores that for the tools screens. */

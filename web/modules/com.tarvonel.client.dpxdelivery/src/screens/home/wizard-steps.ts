@@ -9,6 +9,7 @@ import {
 import { sfProcessIdOf } from "#modules/com.tarvonel.client.offline.sal.model/src/dpwdeliveryutils/tapped-step";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { allIdsOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
+import { officeMistake } from "#toolkit/core/office-mistakes";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import type { ItemSettings } from "#toolkit/toolkit";
 import type { TreeAction } from "../gearlens/gearlens.ts";
@@ -118,7 +119,7 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
     try {
       await runner.performAction(step);
     } catch (reason) {
-      this.view.__application.showMessage(messageFor(reason));
+      this.view.__application.showMessage(messageFor(reason, step));
     } finally {
       atServer.delete(recordId);
       front.unblockApplication();
@@ -132,11 +133,10 @@ export class WizardSteps<Home extends RecordHome = RecordHome> {
 }
 
 /** Our own steps fail with a message for the technician, but those of other modules may fail with anything. */
-function messageFor(reason: unknown): MessageOptions {
+function messageFor(reason: unknown, step: DPWActionModel): MessageOptions {
   if (typeof reason === "string" && reason) return failure(escapeMarkup(reason));
   if ((reason as MessageOptions | null)?.text) return reason as MessageOptions;
-  KLOR.getLoggingService().getLogger("DPX-DEL-ENGINE-IMPL").error(reason);
-  return failure(translatePageWords("This step did not work. Please tell your office."));
+  return failure(officeMistake("step", escapeMarkup(step.getName()), reason));
 }
 
 export type MenuBlock = ItemSettings & { items: ItemSettings[] };

@@ -1,6 +1,7 @@
 import { escapeMarkup, KLOR } from "#lib/utils";
 import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import type { LookupAnswer } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import { officeMistake } from "#toolkit/core/office-mistakes";
 import { translatePage, translatePageWords, translateSearch } from "#toolkit/core/texts";
 import { endReadNotice } from "#toolkit/shared/popups/notices";
 import { type Model, type RecordView, type Store, tellFound } from "#toolkit/toolkit";
@@ -69,8 +70,7 @@ export abstract class RecordLookup extends TransactionView {
 
   #reasonForNothing({ mistake }: LookupAnswer): string {
     if (!mistake) return translatePage("TAG0060", "No data found");
-    const text = "This device can't use a filter of this search, and finds nothing. Your office can help: {{mistake}}";
-    return KLOR.string.substitute(translatePageWords(text), { mistake: `${this.field.fieldLabel}, ${mistake}` });
+    return officeMistake("filter", `${this.field.fieldLabel}, ${mistake}`);
   }
 
   protected abstract __showRows(rows: Record<string, unknown>[]): void;

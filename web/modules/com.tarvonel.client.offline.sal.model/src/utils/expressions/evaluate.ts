@@ -2,7 +2,7 @@ import { Answer, escapeMarkup, KLOR, type Outcome, unwrapByName } from "#lib/uti
 import { sql } from "#lib/utils/sql";
 import { DataRecord } from "#modules/com.tarvonel.client.data/src/impl";
 import { combine, dayIn, isComparable } from "#modules/com.tarvonel.client.runtime/src/jsee";
-import { translatePageWords } from "#toolkit/core/texts";
+import { officeMistake } from "#toolkit/core/office-mistakes";
 import type { Row } from "../../tables.ts";
 import { readFromJSCache, registerJSCache, writeToJSCache } from "../cache/memory-cache.ts";
 import { inWords } from "../data/in-words.ts";
@@ -200,8 +200,5 @@ function mistakeIn(rows: readonly ExpressionRow[], fields: readonly DescribedFie
 
 /** The message alone might be false. */
 function complaintAbout(mistake: string, message: string | null): string {
-  const text = translatePageWords("These conditions can't be checked until the office changes them: {{conditions}}");
-  return KLOR.string.substitute(text, {
-    conditions: [message, `(${escapeMarkup(mistake)})`].filter(Boolean).join(" "),
-  });
+  return officeMistake("conditions", [message, `(${escapeMarkup(mistake)})`].filter(Boolean).join(" "));
 }
