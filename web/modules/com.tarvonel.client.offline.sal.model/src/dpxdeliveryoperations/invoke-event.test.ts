@@ -1,12 +1,13 @@
 process.env["TZ"] = "Europe/Berlin"; // clocks go back on 25 October 2026, at 03:00
 
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import "#lib/framework";
 import "#modules/com.tarvonel.client.runtime/src/jsee";
 import "#modules/com.tarvonel.client.dpxconsole/src/expressionbridge";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { DPXDeliveryData } from "../impl/delivery-data.ts";
 import { TestDevice } from "../testing/device.ts";
+import { getConsole } from "../utils/colleagues.ts";
 import { OfflineRecord, SyncData } from "../utils.ts";
 import { InvokeEvent } from "./invoke-event.ts";
 import type { PageLayoutDocument } from "./page-layout.ts";
@@ -125,6 +126,20 @@ it.each<[string, string[], string]>([
 ])("lets the page go on after %s", async (_, snippets, expected) => {
   const { city, others } = await run(snippets);
   expect([city, ...others]).toEqual([expected, LOCAL_ID, ANSWER, ANSWER]);
+});
+
+it.each([
+  ["fails", ["fail()"], "S0"],
+  ["can't be read", ["if ("], "S0"],
+  ["answers with nothing of use", ["$RETURN('done')"], "S0"],
+  ["isn't on the device", [], "S0"],
+  ["only looks", ["$RETURN()"], undefined],
+])("tells the technician of a snippet that %s", async (_, snippets, named) => {
+  const showMessage = vi.fn();
+  Object.assign(getConsole()!, { getApplicationMessageUIHandler: () => ({ showMessage }) });
+  await run(snippets);
+  const texts = showMessage.mock.calls.map(([{ text }]) => text);
+  expect(texts).toEqual(named ? [`This step did not work. Please tell your office: ${named}`] : []);
 });
 
 it("works with the id that the server has given to the record meanwhile", async () => {

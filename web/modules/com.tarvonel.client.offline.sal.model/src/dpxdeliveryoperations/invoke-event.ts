@@ -1,6 +1,7 @@
-import { KLOR, packageField, packageName } from "#lib/utils";
+import { escapeMarkup, KLOR, packageField, packageName } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { officeMistake } from "#toolkit/core/office-mistakes";
 import { readByDeviceClock } from "../targetrecord/device-clock.ts";
 import { fitToFields } from "../targetrecord/fit-to-fields.ts";
 import { identifyLines } from "../targetrecord/identify-lines.ts";
@@ -10,6 +11,8 @@ import { identifyRecordTypes } from "../targetrecord/record-type-ids.ts";
 import type { SaveRequest } from "../targetrecord/save-request.ts";
 import { shareChanges } from "../targetrecord/share-changes.ts";
 import { DPXTargetRecord } from "../targetrecord/target-record.ts";
+import { getConsole } from "../utils/colleagues.ts";
+import { nameOfRecord } from "../utils/data/reading/read-record.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { readOrRetry } from "./query.ts";
 
@@ -19,15 +22,22 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
     const { event, data, metadata } = ask;
     const additionalInfo = ask.additionalInfo ?? {};
     additionalInfo.eventType = event.eventType;
-    const snippet = event.callType === "JAVASCRIPT" ? await readSnippet(event.eventRawData) : "";
+    const id = packageField(event.eventRawData, "Code_Snippet__c") ?? "";
+    const complain = (reason: unknown) =>
+      tellOfFailure(id, `${event.eventType} of ${metadata.processTitle}: ${reason}`);
+    const snippet = event.callType === "JAVASCRIPT" ? await readSnippet(id) : "";
     const targetId = data.getTargetRecordId();
     if (targetId) data.setTargetRecordId(currentIdOf(targetId));
+    if (snippet === undefined) await complain("This snippet is not on the device");
     if (!snippet) return;
     const request = new DPXTargetRecord(data, metadata, additionalInfo).getRequest();
     await listAllFields(request);
     await identifyRecordTypes(request);
     const writeBack = await readByDeviceClock(request);
-    const answer = await run(snippet, request);
+    const answer = await run(snippet, request).catch(async (reason) => {
+      await complain(reason);
+      return request;
+    });
     identifyLines(request, answer);
     await fitToFields(request, answer);
     shareChanges(request, answer);
@@ -41,8 +51,7 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
 }
 
 /** Returns a snippet together with the snippets that it refers to, as one text. */
-async function readSnippet(event: object): Promise<string> {
-  const id = packageField(event, "Code_Snippet__c") ?? "";
+async function readSnippet(id: string): Promise<string | undefined> {
   const named = (name: string) => sqlName(packageName(name));
   const read = (query: Sql) => readOrRetry<{ text: string | null }>({ query });
   const found = await Promise.all([
@@ -51,8 +60,9 @@ async function readSnippet(event: object): Promise<string> {
       JOIN ${named("Code_Snippet__c")} AS snippet ON snippet.Id = manifest.${named("Referenced_Code_Snippet__c")}
       WHERE manifest.${named("Code_Snippet__c")} = ${id} ORDER BY manifest.rowid`),
   ]);
-  return found
-    .flat()
+  const parts = found.flat();
+  if (parts.length === 0) return undefined;
+  return parts
     .map((row) => row.text ?? "")
     .join("")
     .replaceAll("&#10;", "\n");
@@ -64,16 +74,30 @@ async function readSnippet(event: object): Promise<string> {
  */
 function run(snippet: string, request: SaveRequest): Promise<SaveRequest> {
   const guarded = `try {
-      (function (context) {${snippet}
-      }).call(this, context);
+      (function (context, $RETURN) {${snippet}
+      }).call(this, context, function (answer) { $RETURN({ answer: answer }) });
     } catch (error) {
       $EXPR.Logger.error("JS Snippet Error: " + error);
-      $RETURN();
+      $RETURN({ error: error });
     }`;
-  return new Promise((resolve) => {
+  return new Promise((resolve, reject) => {
     const copy = KLOR.toJSON(request);
-    $EXPR.KLOREvalExpression(guarded, copy, (result) => resolve(KLOR.toObject<SaveRequest>(result) ?? request));
+    $EXPR.KLOREvalExpression(guarded, copy, (outcome) => {
+      // a snippet that can't be read, or never returns, gives the copy back
+      if (outcome === copy) return reject("It can't be read, or does not call $RETURN");
+      const { answer, error } = outcome as { answer?: unknown; error?: unknown };
+      const page = KLOR.toObject<SaveRequest>(answer) ?? request;
+      if (error) reject(error);
+      else if (!page.headerRecord?.records) reject("It returns something else than its context");
+      else resolve(page);
+    });
   });
+}
+
+/** Without a word, a tap would have no effect, or a save would lack what the office adds to it. */
+async function tellOfFailure(snippetId: string, details: string): Promise<void> {
+  const text = officeMistake("step", escapeMarkup(await nameOfRecord(snippetId)), details);
+  getConsole()?.getApplicationMessageUIHandler().showMessage({ type: "ERROR", text });
 }
 
 KLOR.Package("com.tarvonel.client.offline.sal.model.dpxdelivery.operations").Class("InvokeEvent", InvokeEvent);
