@@ -43,7 +43,7 @@ it("says which lists can't be shown, also to those who read the signed document,
       <p>Total: {{$F.LNUMBER($F.SUMOF($D.PARTS,'Price'),2)}}</p><p>Labour: {{$F.SUMOF($D.LABOUR,'Price')}}</p>`,
     aliases: { PARTS: {}, LABOUR: { records: [] }, TRAVEL: {} },
   });
-  const notice = "These lists can't be shown until the office changes their conditions: PARTS, TRAVEL";
+  const notice = "These lists can't be shown until the office changes them: PARTS, TRAVEL";
   expect(engine.text.split(/\s{2,}/)).toEqual([`${notice}Part`, "Total: Labour: 0"]);
   engine.handleFinalizeButtonClick();
   expect(device.finished[0]!.htmlContent).toContain(notice);

@@ -175,7 +175,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
       this.getRoot().append(this.#createButton(), page);
       fillPage(this.getRoot(), processor, { engine: this, jsee, pendingNodeItems: this.__pendingNodeItems });
       const lists = data.UncheckableLists?.join(", ");
-      if (lists) page.prepend(createNotice(officeMistake("documentLists", lists)));
+      if (lists) page.prepend(createNotice(officeMistake("lists", lists)));
       if (this.__allowSignatures === true) this.__signaturesPending.forgetUnplaced();
       const fields = [...page.querySelectorAll("input, textarea")];
       const filled = fields.flatMap((field) => [field.getAttribute("value"), field.getAttribute("placeholder")]);

@@ -148,8 +148,9 @@ describe("a record qualifies by", () => {
       { result: false, message: "Not this one" },
     ]);
     expect(await Expressions.evaluate({ expressionId: "missing", data })).toEqual([true]);
+    const message = "These conditions can't be checked until the office changes them: (missing)";
     expect(await Expressions.evaluate({ expressionId: "missing", data, returnMessage: true })).toEqual([
-      { result: false, isUncheckable: true },
+      { result: false, message, isUncheckable: true },
     ]);
   });
 });

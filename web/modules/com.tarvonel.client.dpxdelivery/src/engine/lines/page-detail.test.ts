@@ -145,6 +145,7 @@ it("keeps what is typed into a line when the page is shown anew meanwhile, as by
 it.each([
   ["ZAVAZ__Product__c", "Product2"],
   ["ZAVAZ__Hidden__c", undefined], // from this technician: lines come one by one
+  ["ZAVAZ__Work_Description__c", undefined], // refers to nothing
 ])("finds records for new lines by %s, which the lines don't show", async (name, searched) => {
   const { details } = await openDemonstrationPage("WO_EDIT", ({ details: [parts] }) => {
     Object.assign(parts!.DetailLayout, { ZAVAZ__Multi_Add_Search_Field__c: name });

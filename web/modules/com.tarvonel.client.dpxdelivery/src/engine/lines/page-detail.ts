@@ -42,7 +42,9 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   /** The key of the lines in the page's data. */
   readonly layoutId = this._data.dtlLayoutId;
   /** Whether the org lets the technician add such lines, whatever the page says. */
-  readonly isCreateable = this.root.getObjectInfo(this.objectName)?.["createable"] !== false;
+  readonly isCreateable =
+    this.root.getObjectInfo(this.objectName)?.["createable"] !== false &&
+    (this.#parentField === undefined || this.#knows(this.#parentField));
   readonly allowNewLines = this.isCreateable && Boolean(this.#layout("Allow_New_Lines__c"));
   readonly allowDeleteLines = Boolean(this.#layout("Allow_Delete_Lines__c"));
   readonly actionOnZeroLines = this.#layout("Action_On_Zero_Lines__c");
@@ -90,10 +92,15 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return this.getAllFieldData().filter((field) => field.isFieldAccessible());
   }
 
+  /** The field that refers to the header, if the layout names it. */
+  get #parentField(): string | undefined {
+    const { stringMap } = this.root.getRawPageMetaData().response;
+    return stringMap.find(({ key }) => key === this.layoutId)?.value;
+  }
+
   /** The field of a new line that refers to the header, with its value. */
   get parent(): TransactionRecord {
-    const { stringMap } = this.root.getRawPageMetaData().response;
-    const field = stringMap.find(({ key }) => key === this.layoutId)?.value;
+    const field = this.#parentField;
     const model = this.root.getDataModel();
     const header = model.getData()?.getRawValues();
     const line: TransactionRecord = {};
@@ -299,9 +306,17 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     super.setCurrentRecordType(recordTypeId || (own as string));
   }
 
+  #knows(field: string): boolean {
+    return this.root.getFieldInfoFromName(this.objectName, field) !== undefined;
+  }
+
+  /** A lookup can only be used if it says whose records it finds. */
   #findSearchField(): string | undefined {
     const name = this.#layout("Multi_Add_Search_Field__c") ?? "";
-    return this.root.getFieldInfoFromName(this.objectName, name)?.name;
+    const shown = this._data.fields.find((field) => fieldNameOf(field) === name)?.fieldDetail;
+    const found = shown ? packageField(shown, "Related_Object_Name__c") : this.#layout("Multi_Add_Search_Object__c");
+    const isLookup = this.root.getFieldInfoFromName(this.objectName, name)?.dataType === "reference";
+    return isLookup && found ? name : undefined;
   }
 
   /** Adding lines through a lookup needs the lookup's field even if the lines don't show it. */

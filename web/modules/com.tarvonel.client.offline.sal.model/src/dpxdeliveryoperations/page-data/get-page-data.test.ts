@@ -215,16 +215,23 @@ describe("a page", () => {
     const options = JSON.stringify({
       lstSortingRec: [{ queryField: "ZAVAZ__Product__r.Nothing", sortingOrder: "ASC" }],
     });
-    device.run(`UPDATE SFProcessComponent SET expression_id = 'EXP_NOTHING', advanced_options = '${options}'`);
-    expect(linesOf(await open("WO_VIEW", FULL_ORDER)).map(({ length }) => length)).toEqual([4, 4]);
+    device.run("INSERT INTO SFExpression (expression_id) VALUES ('EXP_HIDDEN')");
+    device.run(`INSERT INTO SFExpressionComponent (expression_id, sequence, source_field_name, field_type, operator, value)
+      VALUES ('EXP_HIDDEN', '1', 'Secret__c', 'string', 'eq', 'x')`);
+    for (const expression of ["EXP_NOTHING", "EXP_HIDDEN"]) {
+      device.run(`UPDATE SFProcessComponent SET expression_id = '${expression}', advanced_options = '${options}'`);
+      expect(linesOf(await open("WO_VIEW", FULL_ORDER)).map(({ length }) => length)).toEqual([4, 4]);
+    }
   });
 
   it.each([
-    ["WO_VIEW", "PARTS", [0, 1]],
-    ["WO_FOLLOWUP", "PARTS", [0]],
-    ["WO_FOLLOWUP", "SOURCECHILD", [0]],
-  ])("%s opens without those of its %s where the technician may not see them", async (processId, component, lines) => {
-    device.run(`UPDATE SFProcessComponent SET object_name = 'Secret__c' WHERE Id = 'C_${processId}_${component}'`);
+    ["WO_VIEW", "PARTS", "object_name", [0, 1]],
+    ["WO_VIEW", "PARTS", "parent_column", [0, 1]],
+    ["WO_FOLLOWUP", "PARTS", "object_name", [0]],
+    ["WO_FOLLOWUP", "SOURCECHILD", "object_name", [0]],
+    ["WO_FOLLOWUP", "SOURCECHILD", "parent_column", [0]],
+  ])("%s opens without its %s where the technician may not see their %s", async (processId, part, hidden, lines) => {
+    device.run(`UPDATE SFProcessComponent SET ${hidden} = 'Secret__c' WHERE Id = 'C_${processId}_${part}'`);
     const data = await open(processId, FULL_ORDER);
     expect([data.getError(), linesOf(data).map(({ length }) => length)]).toEqual([undefined, lines]);
   });

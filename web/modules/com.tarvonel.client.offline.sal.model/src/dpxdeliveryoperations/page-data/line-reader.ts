@@ -1,8 +1,9 @@
 import { sql, sqlName } from "#lib/utils/sql";
 import { wrap } from "#modules/com.tarvonel.client.data/src/impl";
+import { officeMistake } from "#toolkit/core/office-mistakes";
 import { type DisplayFields, knownDisplayFields } from "../../utils/data/reading/record-query.ts";
-import { evaluate } from "../../utils/expressions/evaluate.ts";
-import { shareDescribe } from "../../utils/meta-data/describes.ts";
+import { evaluate, type Reasoned } from "../../utils/expressions/evaluate.ts";
+import { fieldNamed, shareDescribe } from "../../utils/meta-data/describes.ts";
 import { getIdForTable } from "../../utils/meta-data/object-maps.ts";
 import { FieldSet } from "../../utils/records/field-set.ts";
 import { OfflineRecord } from "../../utils/records/record.ts";
@@ -33,6 +34,11 @@ export class LineReader {
   ): Promise<OfflineRecord[]> {
     if (!getIdForTable(table)) return []; // the technician may not see such lines
     const { fields } = await shareDescribe(table);
+    if (!fieldNamed(fields, parent_column)) {
+      // the technician may not see it, either
+      officeMistake("lists", table, `It has no field ${parent_column}`);
+      return [];
+    }
     const shown = namedReferences(fields, await knownDisplayFields(fields, displayFields));
     const rowsInOrder = (order = sql``, references = shown) => {
       const isLine = sql`MAIN.${sqlName(parent_column)} IN (${allIdsOf(this.parentId)})`;
@@ -62,18 +68,17 @@ export class LineReader {
   }
 }
 
-/** Returns the items that meet an expression, or all items if the device doesn't know the expression. */
+/** Returns the items that meet an expression, or all items if nobody can check it. */
 export async function qualifying<Item>(
   items: Item[],
   recordOf: (item: Item) => OfflineRecord | Record<string, unknown>,
   expressionId?: string | null,
 ): Promise<Item[]> {
   if (!expressionId || items.length === 0) return items;
-  const verdicts = await evaluate({ expressionId, data: items.map(recordOf) });
-  if (verdicts.length === items.length) return items.filter((_, index) => verdicts[index] === true);
-  logger().error(
-    `ERROR in _runExpressionOnLineItems: ${expressionId} has no verdict on each of ${items.length} records`,
-  );
+  const verdicts = (await evaluate({ expressionId, data: items.map(recordOf), returnMessage: true })) as Reasoned[];
+  const isChecked = verdicts.length === items.length && !verdicts.some(({ isUncheckable }) => isUncheckable);
+  if (isChecked) return items.filter((_, index) => verdicts[index]!.result);
+  logger().error(`ERROR in _runExpressionOnLineItems: ${expressionId} has no verdict on ${items.length} records`);
   return items;
 }
 

@@ -88,7 +88,8 @@ async function judge(request: EvaluateRequest): Promise<Verdict[]> {
   } catch (reason) {
     logger().error(`evaluateExpressions Failed to find Expression: ${expressionId}; ${reason}`);
     if (!returnMessage) return [true];
-    return [reason instanceof MissingExpression ? { result: false, isUncheckable: true } : { result: false }];
+    if (!(reason instanceof MissingExpression)) return [{ result: false }];
+    return [{ result: false, message: complaintAbout(expressionId || "", null), isUncheckable: true }];
   }
 }
 
