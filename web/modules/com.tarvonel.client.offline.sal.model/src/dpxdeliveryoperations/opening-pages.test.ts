@@ -58,7 +58,8 @@ describe("the layout of a page", () => {
       const questions = fields.map((field) => packageField(field, "QuestionInfoJSON__c") ?? "");
       expect(questions.join()).not.toContain('""'); // long checklists only just fit into the field that stores them
     }
-    expect(await layoutOf("WO_REPORT")).toEqual({ error: "Layout not found" }); // a report, which has no page
+    const report = { error: "This page can't be shown until the office changes it: Service Report" }; // has no page
+    expect(await layoutOf("WO_REPORT")).toEqual(report);
   });
 
   it("names the rules of the record and of its lines, and what can be opened from these", async () => {

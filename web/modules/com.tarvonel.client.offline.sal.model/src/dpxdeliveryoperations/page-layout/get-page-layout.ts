@@ -1,6 +1,7 @@
-import { KLOR, setPackageField } from "#lib/utils";
+import { escapeMarkup, KLOR, setPackageField } from "#lib/utils";
 import { sql } from "#lib/utils/sql";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { officeMistake } from "#toolkit/core/office-mistakes";
 import type { Row } from "../../tables.ts";
 import { readObjectFromDBCache, writeObjectToDBCache } from "../../utils/cache/table-cache.ts";
 import { rememberRecordTemplates } from "../lines/record-templates.ts";
@@ -50,13 +51,10 @@ async function build(processId: string): Promise<{ layout: PageLayoutDocument; i
     }),
   ]);
   const target = components.find(({ component_type }) => component_type === "TARGET");
-  if (!process?.page_data || !target) throw new Error("Layout not found");
-  const page: PageDescription = JSON.parse(process.page_data);
-  if (page.details === undefined) {
-    logger().info(`Page layout data missing for process ${process.process_id}`);
-    throw new Error("No pageLayout.details found");
-  }
-  addMissingLists(page);
+  const name = escapeMarkup(process?.process_name || processId);
+  const mistake = (details: unknown) => new Error(officeMistake("page", name, details));
+  if (!process?.page_data || !target) throw mistake("Layout not found");
+  const page = readPage(process.page_data, mistake);
 
   const { headerLayout } = page.header;
   setPackageField(headerLayout, "Enable_Attachments__c", target.enable_attachment === "true");
@@ -86,6 +84,17 @@ async function build(processId: string): Promise<{ layout: PageLayoutDocument; i
     lookupDisplayFieldMap: lookupDisplayFields(page),
   };
   return { layout, isComplete: failures.length === 0 };
+}
+
+function readPage(text: string, mistake: (details: unknown) => Error): PageDescription {
+  try {
+    const page: PageDescription = JSON.parse(text);
+    if (page.details === undefined) throw new Error("No pageLayout.details found");
+    addMissingLists(page);
+    return page;
+  } catch (error) {
+    throw mistake(error);
+  }
 }
 
 async function readProcess(processId: string): Promise<Process | undefined> {

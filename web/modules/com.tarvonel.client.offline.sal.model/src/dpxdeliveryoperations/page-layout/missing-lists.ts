@@ -1,11 +1,18 @@
 import type { PageDescription } from "../page-layout.ts";
 
-/** Adds empty lists where a page has none, so that other code doesn't have to check for them. */
+/** Makes an empty list of whatever stands in the place of one, so that other code doesn't have to check for it. */
 export function addMissingLists(page: PageDescription): void {
   const { header } = page;
-  page.details ??= [];
-  header.sections ??= [];
-  header.pageEvents ??= [];
-  header.buttons ??= [];
-  for (const section of [...header.sections, ...page.details]) section.fields ??= [];
+  makeLists(page, "details");
+  makeLists(header, "sections", "pageEvents", "buttons");
+  for (const section of page.details) makeLists(section, "events");
+  for (const button of header.buttons) makeLists(button, "buttonEvents");
+  for (const section of [...header.sections, ...page.details]) {
+    makeLists(section, "fields");
+    for (const field of section.fields) makeLists(field, "fieldEvents");
+  }
+}
+
+function makeLists<Owner extends object>(owner: Owner, ...names: (keyof Owner)[]): void {
+  for (const name of names) if (!Array.isArray(owner[name])) Object.assign(owner, { [name]: [] });
 }
