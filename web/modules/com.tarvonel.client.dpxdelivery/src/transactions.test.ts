@@ -51,6 +51,8 @@ async function save(page: OpenPage): Promise<SaveState> {
   expect(outcome).not.toHaveProperty("stoppedBy");
   expect(outcome).not.toHaveProperty("error");
   page.cancel();
+  // this snippet needs a module that only some tests load
+  technician.messages = technician.messages.filter(({ text }) => !text?.endsWith("Price anew"));
   return outcome as SaveState;
 }
 

@@ -36,6 +36,8 @@ export type SearchOperator = "contains" | "sw" | "ew" | "eq";
 
 export interface LookupField {
   getDataBinding(): { getRelatedBindingValue(fieldName: string, source: ValueSource): unknown } | undefined;
+  /** Whether the record with that value has no such field. Its value would only seem to be empty. */
+  __lacksRelated?(fieldName: string, source: ValueSource): boolean;
 }
 
 /** The record that has the lookup field (possibly a line), or its header. */

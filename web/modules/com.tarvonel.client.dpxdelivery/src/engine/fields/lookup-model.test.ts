@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import "#lib/framework";
 import type {
+  LayoutField,
   LookupAnswer,
   LookupQuestion,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
@@ -68,6 +69,27 @@ it("searches what goes with another field, on a line also with one of the header
   expect(binding.getRelatedBindingValue("ZAVAZ__Case__c", "CURRENTRECORD")).toBe("");
   // no line exists until the lookup adds some, but they will belong to this order
   expect(binding.getRelatedBindingValue("ZAVAZ__Service_Order__c", "CURRENTRECORD")).toBe("a0W");
+  expect(component.__lacksRelated("ZAVAZ__Company__c", "CURRENTRECORDHEADER")).toBe(false);
+  expect(component.__lacksRelated("ZAVAZ__Company__c", "CURRENTRECORD")).toBe(true);
+});
+
+it("finds nothing, and says why, for a field that its record doesn't have", async () => {
+  const { engine, component } = await openPage();
+  const { fieldDetail } = component.getFieldData() as LayoutField;
+  Object.assign(fieldDetail, { ZAVAZ__Context_Source_Object__c: "CURRENT_RECORD" });
+  engine.answer("DPXDELIVERY.GET_LOOKUPCONFIG", () => answerWith("Repair"));
+  const mistakes: unknown[] = [];
+  for (const bOverrideRelatedLookup of [false, true]) {
+    const handler = (outcome: unknown) => {
+      const { data, mistake } = outcome as LookupAnswer;
+      mistakes.push([data.length, mistake]);
+    };
+    await component.getLookupModel().invoke({ ...SEARCH, bOverrideRelatedLookup }, { handler });
+  }
+  expect(mistakes).toEqual([
+    [0, "ZAVAZ__Company__c"],
+    [1, undefined],
+  ]);
 });
 
 it("shows the latest search only, and keeps its rows when the next one fails", async () => {

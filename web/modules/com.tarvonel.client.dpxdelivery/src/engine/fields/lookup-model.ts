@@ -56,7 +56,8 @@ export class DPXPageLookupModel extends BaseObject {
       const question = await this.#questionFor(search);
       const found = await request(root.getDeliveryEngine(), "DPXDELIVERY.GET_LOOKUPCONFIG", question);
       await root.describeObject(this.field.objectName);
-      answer = found;
+      const mistake = search.bOverrideRelatedLookup === false ? this.#missingContext : undefined;
+      answer = mistake ? { ...found, data: [], isFull: false, mistake } : found;
     } catch (reason) {
       failure = reason;
     }
@@ -144,6 +145,12 @@ export class DPXPageLookupModel extends BaseObject {
     const context = isByName ? await nameOf(value as Pair) : storedValue(value);
     // while the other field is empty, the search finds only records without a value there
     return { ...question, LookupContext: context ?? "", LookupQueryField: field.lookupQueryField };
+  }
+
+  /** The field that limits the search, if its record has no such field: only what belongs to nobody would match. */
+  get #missingContext(): string | undefined {
+    const { lookupContext = "", owner } = this.field;
+    return owner.contextOf(this.field).getFieldMetaInfoFromName(lookupContext) ? undefined : lookupContext;
   }
 
   #columns(): LookupColumn[] {

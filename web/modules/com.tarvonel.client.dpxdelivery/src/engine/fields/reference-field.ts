@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import type { Choice } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
+import type { Choice, ValueSource } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { MetaData } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { type DPXPageModelBinding, DPXPageModelReferenceBinding, type Pair } from "./binding.ts";
 import { DPXPageLookupModel } from "./lookup-model.ts";
@@ -86,6 +86,11 @@ export class DPXPageReferenceField extends DPXPageField {
     if (isNew) this.#lookupModel = undefined;
     this.#lookupModel ??= DPXPageLookupModel.create(this);
     return this.#lookupModel;
+  }
+
+  __lacksRelated(fieldName: string, source: ValueSource): boolean {
+    const contextSource = source === "CURRENTRECORDHEADER" ? "PARENT_RECORD" : "CURRENT_RECORD";
+    return this.owner.contextOf({ contextSource }).getFieldMetaInfoFromName(fieldName) === undefined;
   }
 
   override display(pair: Pair): unknown {

@@ -1,9 +1,11 @@
 import type { Row } from "../../tables.ts";
 import { logger } from "../logger.ts";
-import type { LookupFilter, LookupQuestion, ValueSource } from "../lookup.ts";
+import type { LookupField, LookupFilter, LookupQuestion, ValueSource } from "../lookup.ts";
 import type { Criteria } from "./criteria/criteria.ts";
 import type { Placeholders } from "./criteria/placeholders.ts";
 import { readCriteria } from "./criteria/read.ts";
+
+const VALUE_OF_PAGE = /\bKLOR\.(CURRENTRECORD|CURRENTRECORDHEADER)\.(\w+)/g;
 
 type FilterRow = Row<"SFNamedSearchCriteria">;
 
@@ -35,8 +37,8 @@ export function filtersFor({ field, filtersToQuery, userTrunk }: LookupQuestion,
     return rule_type === "SRCH_CRITERIA" && (filtersToQuery ? filtersToQuery.includes(id) : default_on === "true");
   });
   return {
-    preFilter: preFilter && applied(preFilter),
-    switchedOn: switchedOn.map(applied),
+    preFilter: preFilter && applied(preFilter, field),
+    switchedOn: switchedOn.map((filter) => applied(filter, field)),
     placeholders,
   };
 }
@@ -52,8 +54,8 @@ export function unreadableIn({ preFilter, switchedOn }: Filters): string | undef
   return unreadable && (unreadable.filterName || unreadable.key);
 }
 
-function applied(row: FilterRow): AppliedFilter {
-  return { ...filterOf(row), criteria: criteriaOf(row) };
+function applied(row: FilterRow, field: LookupField): AppliedFilter {
+  return { ...filterOf(row), criteria: criteriaOf(row, field) };
 }
 
 function filterOf(row: FilterRow): LookupFilter {
@@ -69,9 +71,15 @@ function filterOf(row: FilterRow): LookupFilter {
   };
 }
 
-function criteriaOf({ id, name, named_search, parent_object_criteria: text }: FilterRow): Criteria | undefined {
+function criteriaOf(
+  { id, name, named_search, parent_object_criteria: text }: FilterRow,
+  field: LookupField,
+): Criteria | undefined {
   if (!text?.trim()) return undefined;
   try {
+    for (const [, source, fieldName] of text.matchAll(VALUE_OF_PAGE)) {
+      if (field.__lacksRelated?.(fieldName!, source as ValueSource)) throw new Error(`The page has no ${fieldName}`);
+    }
     return readCriteria(text);
   } catch (error) {
     const filter = `the filter "${name || id}" of the lookup ${named_search}`;
