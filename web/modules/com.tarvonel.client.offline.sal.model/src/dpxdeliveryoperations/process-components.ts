@@ -32,7 +32,7 @@ export interface SortEntry {
   queryField?: string;
   /** The field of the line by which the shown values are compared. */
   fieldAPIName?: string;
-  sortingOrder?: string;
+  sortingOrder?: string | null;
   dataType?: string;
 }
 

@@ -9,6 +9,9 @@ import type { Access, RecentAccess } from "./requests.ts";
 /** For each object, this many created records are remembered, and as many others. */
 export const MOST = 25;
 
+/** Also true of an access that another module has noted without a type. */
+const NOT_CREATED = sql`Type IS NOT 'CREATE'`;
+
 /** Notes that a record was opened, edited or created. Callers don't wait for it. */
 export class AddRecents extends Operation<"RECENTS.ADD_RECENTS"> {
   protected override async perform(access: RecentAccess): Promise<undefined> {
@@ -22,7 +25,7 @@ function statementsFor({ recordId, objectName, lastAccessed, nameField, type }: 
   const [RecordId, LastAccessed] = [currentIdOf(recordId), lastAccessed];
   return [
     makingRoom(objectName, type),
-    deleteFrom("RecentItems", { RecordId, Type: ["VIEW", "EDIT"] }),
+    deleteFrom("RecentItems", { RecordId }, NOT_CREATED),
     update("RecentItems", { LastAccessed }, { RecordId }),
     insertIfNotUpdated("RecentItems", {
       RecordId,
@@ -36,7 +39,7 @@ function statementsFor({ recordId, objectName, lastAccessed, nameField, type }: 
 
 /** Forgets the oldest records to make room for one more, even if that one is already among the others. */
 function makingRoom(objectName: string, type: Access): Sql {
-  const isAlike = type === "CREATE" ? sql`Type = 'CREATE'` : sql`Type <> 'CREATE'`;
+  const isAlike = type === "CREATE" ? sql`Type = 'CREATE'` : NOT_CREATED;
   return sql`DELETE FROM RecentItems WHERE RecordId IN (
     SELECT RecordId FROM RecentItems WHERE ObjectName = ${objectName} AND ${isAlike}
     ORDER BY LastAccessed DESC, rowid DESC LIMIT -1 OFFSET ${MOST - 1}

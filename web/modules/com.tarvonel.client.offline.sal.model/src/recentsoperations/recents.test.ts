@@ -4,7 +4,7 @@ import { TestDevice } from "../testing/device.ts";
 import { addOpenRecordRemoteId } from "../utils/sync-data/open-records.ts";
 import { AddRecents } from "./add-recents.ts";
 import { GetRecents } from "./get-recents.ts";
-import type { Access } from "./requests.ts";
+import type { Access, RecentAccess } from "./requests.ts";
 
 const ORDER = "ZAVAZ__Service_Order__c";
 
@@ -33,6 +33,7 @@ it("keeps a created record among the created, and of others the latest access", 
   await come("EDIT", "a0W2");
   await come("VIEW", "a0W2");
   await come("VIEW", "a0W3");
+  await ask(AddRecents, { recordId: "a0W3" } as RecentAccess); // another module may forget the rest
   await come("CREATE", "a0W3");
   expect(kinds()).toEqual([
     { RecordId: "a0W1", Type: "CREATE", LastAccessed: "2026-01-01 00:01:00" },

@@ -5,7 +5,7 @@ import { inAlphabet } from "../../utils/alphabetical-order.ts";
 import type { SortEntry } from "../process-components.ts";
 import { orderOfLines, sortLines } from "./line-order.ts";
 
-const by = (fieldAPIName: string, sortingOrder = "ASC", dataType = "STRING"): SortEntry => ({
+const by = (fieldAPIName: string, sortingOrder: string | null = "ASC", dataType = "STRING"): SortEntry => ({
   queryField: fieldAPIName,
   fieldAPIName,
   sortingOrder,
@@ -16,6 +16,7 @@ it.each<[string, SortEntry[], unknown[], unknown[]]>([
   ["what is shown", [by("A")], [wrap("A", "b"), "c", wrap("A", "a"), "", null], ["", null, "a", "b", "c"]],
   ["the other way round", [by("A", "DESC")], ["a", "c", "b"], ["c", "b", "a"]],
   ["a direction in small letters", [by("A", "asc")], ["b", "a"], ["a", "b"]],
+  ["a direction that the office has left out", [by("A", null)], ["b", "a"], ["a", "b"]],
   ["the alphabet", [by("A")], ["Zange", "Öl", "Band", "axle"], ["axle", "Band", "Öl", "Zange"]],
   ["numbers", [by("A", "ASC", "currency")], [10, 9, "", -1], [-1, "", 9, 10]],
   ["texts that are numbers", [by("A", "ASC", "DOUBLE")], ["10", "9", "0", ""], ["0", "", "9", "10"]],

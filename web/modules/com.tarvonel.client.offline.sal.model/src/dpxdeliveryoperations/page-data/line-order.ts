@@ -56,8 +56,8 @@ export function sortLines(lines: DataRecord[], entries: readonly SortEntry[]): v
   });
 }
 
-function isDescending({ sortingOrder = "" }: SortEntry): boolean {
-  return sortingOrder.toUpperCase() === "DESC";
+function isDescending({ sortingOrder }: SortEntry): boolean {
+  return sortingOrder?.toUpperCase() === "DESC";
 }
 
 /** An empty value is equal to 0. Numbers may come as texts. */

@@ -90,8 +90,8 @@ export class SaveTargetRecord extends Operation<"DPXDELIVERY.SAVE_TARGETRECORD">
   }
 
   /** Returns the web services that are configured to be called with a save. For those "before insert", it is too late by now. */
-  getWebServiceActions(events: readonly EventRecord[] = []): WebServiceInfo["actions"] {
-    return events.flatMap((event) => {
+  getWebServiceActions(events?: readonly EventRecord[] | null): WebServiceInfo["actions"] {
+    return (events ?? []).flatMap((event) => {
       const [callType, eventType] = [packageField(event, "Event_Call_Type__c"), packageField(event, "Event_Type__c")];
       if (callType !== "WEBSERVICE" || !eventType || eventType === "Before Save/Insert") return [];
       return {
