@@ -70,7 +70,7 @@ export function fillPlace(place: Element, signature: CapturedSignature, fileName
 /** Says who signs here, and whether they have: "Customer signature (tap to sign)". */
 function nameRow(row: HTMLElement): void {
   const state = row.querySelector("img")?.alt ?? row.textContent;
-  row.ariaLabel = `${row.nextElementSibling?.textContent} ${state}`;
+  row.ariaLabel = [row.nextElementSibling?.textContent, state].filter(Boolean).join(" ");
 }
 
 /** Removes the areas that nobody has signed, but keeps their space. Returns a function that puts them back. */

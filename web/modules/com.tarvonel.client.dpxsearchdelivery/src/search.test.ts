@@ -90,6 +90,7 @@ it("tells the operations of others what a search is made of, and keeps what they
 it("finds records on the device, as many as are wanted, and counts all", async () => {
   const orders = await find({ KeyWord: "WO-000" });
   expect([orders.MapStringMap.length, orders.totalCount]).toEqual([25, 30]);
+  expect((await find({ KeyWord: "WO-000", RecordLimit: undefined })).MapStringMap).toHaveLength(30);
   const names = valuesOf(orders, "Name");
   expect(names).toEqual([...names].sort());
   expect(orders.MapStringMap[0]!.valueMap).toEqual([

@@ -24,7 +24,7 @@ export function shapeRecords(
   descriptions: FieldDescriptions,
   formats: DisplayFormats,
 ): Members[] {
-  const timesById = new Map(times.map(({ Key, Value }) => [Key, Value]));
+  const timesById = new Map(times?.map(({ Key, Value }) => [Key, Value]));
   return records.map((record) => {
     const shaped = withRelated(record, fields, descriptions, formats);
     for (const time of timesById.get(record.Id) ?? []) setTime(shaped, time, formats);

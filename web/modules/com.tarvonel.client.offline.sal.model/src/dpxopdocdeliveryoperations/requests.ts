@@ -65,7 +65,7 @@ export interface DocumentData {
 export interface AliasData {
   Key: string;
   Records: DocumentRecord[];
-  SpecialFields: SpecialFields[];
+  SpecialFields?: SpecialFields[] | null;
   docTemplateDetailId: string;
 }
 

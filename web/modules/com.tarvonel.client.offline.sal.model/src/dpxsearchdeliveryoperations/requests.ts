@@ -13,7 +13,8 @@ export interface SearchQuestion {
   ObjectId: string;
   KeyWord?: string;
   Operator?: MatchOperator;
-  RecordLimit: number;
+  /** If missing, all records are returned. */
+  RecordLimit?: number;
   /** How the technician has sorted the device's records. If missing, they are sorted as the search is configured. */
   order?: ResultOrder;
   /** The fields to show, and the names under which the server has to return them. */

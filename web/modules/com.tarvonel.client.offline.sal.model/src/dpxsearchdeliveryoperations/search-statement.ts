@@ -28,7 +28,7 @@ export interface FoundRow {
 export function searchStatement(
   object: Readonly<SearchedObject>,
   describe: Readonly<ObjectDescribe>,
-  { KeyWord, Operator, RecordLimit, order: chosen }: SearchQuestion,
+  { KeyWord, Operator, RecordLimit = -1, order: chosen }: SearchQuestion,
 ): Sql {
   const { objectDetails, fields } = object;
   const table = sqlName(objectDetails.objectApiName);

@@ -23,7 +23,7 @@ beforeEach(async () => {
 afterEach(() => device.stop());
 
 describe("opening a record", () => {
-  it("launches its view and files it among the recent ones", async () => {
+  it("launches its view, or the one that an office chooses, and files it among the recent ones", async () => {
     device.fill("SFProcess", [{ process_id: "P1", process_unique_id: "VIEW_ORDER", process_type: "VIEW RECORD" }]);
     device.fill("SFProcessComponent", [{ process_id: "P1", component_type: "TARGET", object_name: ORDER }]);
     const launched: [string, LaunchOptions][] = [];
@@ -35,6 +35,9 @@ describe("opening a record", () => {
     expect(recents).toMatchObject([
       { request: { recordId: RECORD, objectName: ORDER, nameField: "Name", type: "VIEW" } },
     ]);
+    vi.spyOn(hooks, "__getProcessId").mockReturnValue(new Deferred<string | null>().resolve("OWN_VIEW").promise());
+    await hooks.showRecord({ key: RECORD });
+    expect(launched[1]).toMatchObject(["dpxdelivery", { KLOR_processId: "OWN_VIEW" }]);
   });
 
   it("works without a calendar too, and lets whoever saved go on", async () => {

@@ -2,6 +2,7 @@ import { KLOR } from "#lib/utils";
 import { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { isConnected } from "#modules/com.tarvonel.client.dpxconsole/src/utils";
 import { request } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { FeedItem } from "#modules/com.tarvonel.client.offline.sal.model/src/sfchatterfeedutils";
 import type {
   Failure,
   FeedReply,
@@ -62,8 +63,7 @@ export abstract class FeedView extends View {
   loadOrRefreshFeedInfoStore(feed: FeedReply): void {
     if (this.isDestroyed) return;
     this.#feed = feed;
-    const feedItems = "data" in feed ? feed.data.feedItems : [];
-    this.__feedList.getStore()!.loadData(feedItems as object[] as Record<string, unknown>[]);
+    this.__feedList.getStore()!.loadData(postsIn(feed) as object[] as Record<string, unknown>[]);
     if (!feed.isSuccess && feed.error) this.#onFailedRead(feed);
   }
 
@@ -237,9 +237,12 @@ function tell(text: string): () => void {
   return KLOR.Msg.toast({ text: translateSearchWords(text) });
 }
 
+function postsIn(feed?: FeedReply): FeedItem[] {
+  return (feed && "data" in feed && feed.data?.feedItems) || [];
+}
+
 /** How many posts and comments have this text. */
 function timesIn(feed: FeedReply | undefined, text: string): number {
-  if (!feed || !("data" in feed)) return 0;
-  const entries = feed.data.feedItems.flatMap((post) => [post, ...post.comments]);
+  const entries = postsIn(feed).flatMap((post) => [post, ...post.comments]);
   return entries.filter(({ message }) => message.text?.trim() === text.trim()).length;
 }
