@@ -22,6 +22,7 @@ import { stateOf } from "./row-state.ts";
 export interface SearchResultGridOptions extends CollapsibleGridOptions {
   currentSearchDetails: DPXSearchDetailMetaModel;
   hide4thColumn?: boolean;
+  initialTitle?: string;
 }
 
 /** More columns would be too narrow to read. The other fields are shown by a button in each row. */
@@ -38,14 +39,17 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
   };
 
   readonly currentSearchDetails!: DPXSearchDetailMetaModel;
+  /** The title, as markup, before the number of results is added. */
+  readonly initialTitle!: string;
   #includesOnline = false;
 
   protected override __prepare(settings: SearchResultGridOptions): SearchResultGridOptions {
-    const { targetObjectLabel } = settings.currentSearchDetails;
+    const { title = escapeMarkup(settings.currentSearchDetails.targetObjectLabel) } = settings;
     const storeId = storeIdOf(settings.currentSearchDetails);
     return super.__prepare({
       itemId: gridIdOf(settings.currentSearchDetails),
-      title: escapeMarkup(targetObjectLabel),
+      title,
+      initialTitle: title,
       collapsible: true,
       disableSelection: true,
       store: KLOR.create("klor.store", { storeId, model: ResultRow, sorters: recallOrder(storeId) }),
@@ -91,8 +95,7 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
   }
 
   showCounts(counts: Omit<Counts, "includesOnline">): void {
-    const { targetObjectLabel } = this.currentSearchDetails;
-    this.setTitle(resultTitle(targetObjectLabel, { ...counts, includesOnline: this.#includesOnline }));
+    this.setTitle(resultTitle(this.initialTitle, { ...counts, includesOnline: this.#includesOnline }));
   }
 
   setConnected(isConnected: boolean): void {

@@ -10,9 +10,8 @@ export interface Counts {
   total: number;
 }
 
-/** The title above an object's results, as markup. If some results are missing, it tells the technician what to do. */
-export function resultTitle(label: string, { shown, total, limit, includesOnline }: Counts): string {
-  const name = escapeMarkup(label);
+/** Adds the number of results to a title, which is markup. If some results are missing, it tells the technician what to do. */
+export function resultTitle(name: string, { shown, total, limit, includesOnline }: Counts): string {
   if (total <= limit || includesOnline) return `${name} (${shown})`;
   const [showing, of] = [translateSearch("TAG0018", "Showing"), translateSearch("TAG0019", "of")].map(escapeMarkup);
   const hint = escapeMarkup(translateSearch("TAG0020", "Refine search to narrow results"));
