@@ -1,7 +1,7 @@
 import { BaseObject } from "#lib/api";
 import { Deferred, KLOR, type Outcome } from "#lib/utils";
 import type { OfflineRecord } from "../utils.ts";
-import { type FindView, findConfiguredView, objectOf, openRecord, type RecordToOpen, refuse } from "./record-views.ts";
+import { findView, objectOf, openRecord, type RecordToOpen, refuse } from "./record-views.ts";
 
 declare module "#lib/core" {
   interface Services {
@@ -15,14 +15,11 @@ declare module "#lib/core" {
  */
 export class PlatformSpecifics extends BaseObject {
   protected readonly source: string = "DPXSearch : PlatformSpecifics";
-  /** An office may choose the view in its own way. */
-  protected readonly __findView: FindView = (record, objectName) =>
-    this.__getProcessId(record, objectName, undefined, true);
 
   /** The technician is told why a record can't be opened, so nobody else has to hear of it. */
   showRecord(record: RecordToOpen): Outcome<void> {
     KLOR.getLoggingService().getLogger(this.source).info("Performing DPX action => ");
-    return Deferred.of(openRecord(record, this.__findView)).promise();
+    return Deferred.of(openRecord(this, record)).promise();
   }
 
   /**
@@ -35,7 +32,7 @@ export class PlatformSpecifics extends BaseObject {
     _callback?: unknown,
     noAlert?: boolean,
   ): Outcome<string | null> {
-    const answer = async () => (await findConfiguredView(record, objectName)) ?? (noAlert ? null : refuse());
+    const answer = async () => (await findView(record, objectName)) ?? (noAlert ? null : refuse());
     return Deferred.of(answer()).promise();
   }
 

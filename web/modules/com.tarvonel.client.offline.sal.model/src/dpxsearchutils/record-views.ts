@@ -1,9 +1,10 @@
 import { Event } from "#lib/api";
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR, withFallback } from "#lib/utils";
+import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import { translateWords } from "#toolkit/core/texts";
 import { getConsole, type LaunchOptions } from "../utils/colleagues.ts";
 import { Data, MetaData, type OfflineRecord } from "../utils.ts";
+import type { PlatformSpecifics } from "./platform-specifics.ts";
 
 /** The record to open. If `objectName` is missing, the object follows from the record's id. */
 export interface RecordToOpen {
@@ -11,28 +12,25 @@ export interface RecordToOpen {
   objectName?: string;
 }
 
-/** Finds the view in which a record opens, if there is one. */
-export type FindView = (record: OfflineRecord, objectName: string) => PromiseLike<string | null | undefined>;
+/** Chooses the view. An office may do so in its own way. */
+type Opener = Pick<PlatformSpecifics, "__getProcessId">;
 
 const NO_VIEW = "View not configured for this record. Please contact your system administrator.";
 const NOT_HERE = "This record is not on this device.";
 
 /** Shows a record in its view, on top of the current screen, and adds it to the recently opened records. */
-export async function openRecord(
-  { key: recordId, objectName: named }: RecordToOpen,
-  findView: FindView,
-): Promise<void> {
+export async function openRecord(opener: Opener, { key: recordId, objectName: named }: RecordToOpen): Promise<void> {
   const objectName = named || objectOf(recordId);
   const isInList = objectName === "Task" && Boolean(getConsole()!.getAppConfig("tasks"));
-  const options = await readView(recordId, objectName, findView, isInList);
+  const options = await readView(opener, recordId, objectName, isInList);
   if (!options.KLOR_processId) return void getConsole()!.launchConsoleApp("tasks", {});
   noteVisit(recordId, objectName);
   getConsole()!.launchConsoleApp("dpxdelivery", options);
 }
 
 /** Shows a record in its view, in place of the current screen. */
-export async function replaceByRecord(recordId: string, findView: FindView): Promise<void> {
-  const options = await readView(recordId, objectOf(recordId), findView);
+export async function replaceByRecord(opener: Opener, recordId: string): Promise<void> {
+  const options = await readView(opener, recordId, objectOf(recordId));
   const states = KLOR.getClient().getServiceInstance("com.tarvonel.client.statemanager");
   (states as { replaceState(state: object): void }).replaceState({ app: "dpxdelivery", options });
 }
@@ -41,11 +39,11 @@ export function objectOf(recordId: string): string {
   return MetaData.getTableForId(recordId) ?? "";
 }
 
-/** Finds the view that the office has configured for a record. */
-export const findConfiguredView: FindView = (record, objectName) => {
+/** Finds the view in which the record opens, if there is one. */
+export function findView(record: OfflineRecord, objectName: string): Outcome<string | undefined> {
   const request = { objectName, record, processType: "VIEW RECORD", considerDefaultView: true };
   return MetaData.getQualifiedProcessesForRecord(request).then(([process]) => process?.process_unique_id);
-};
+}
 
 /** Tells the technician that a record can't be shown, and fails once they have read it. */
 export async function refuse(reason = NO_VIEW): Promise<never> {
@@ -59,13 +57,14 @@ export async function refuse(reason = NO_VIEW): Promise<never> {
 }
 
 async function readView(
+  opener: Opener,
   recordId: string,
   objectName: string,
-  findView: FindView,
   canLackView = false,
 ): Promise<LaunchOptions> {
   const record = await withFallback(Data.getRecord({ Id: recordId, convertPicklists: true }), () => refuse(NOT_HERE));
-  const processId = (await findView(record, objectName)) ?? (canLackView ? undefined : await refuse());
+  const processId =
+    (await opener.__getProcessId(record, objectName, undefined, true)) ?? (canLackView ? undefined : await refuse());
   return { KLOR_processId: processId, KLOR_recordId: recordId, KLOR_record: record };
 }
 

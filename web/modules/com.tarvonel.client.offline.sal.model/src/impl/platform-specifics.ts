@@ -176,7 +176,7 @@ export class PlatformSpecifics extends RecordOpener {
 
   /** Shows a record in its view, in place of the current one. */
   createNavigation({ recordId }: { recordId: string }): Outcome<void> {
-    return Deferred.of(replaceByRecord(recordId, this.__findView)).promise();
+    return Deferred.of(replaceByRecord(this, recordId)).promise();
   }
 
   /** Returns null if there is no view, without a message. */
