@@ -142,7 +142,7 @@ export class HomeView extends View implements ToolActions {
 
   /** Called again and again while the tools are shown. */
   #onConnection(isOnline: boolean): void {
-    void this.#status?.showExplorer();
+    if (KLOR.getClient().isLaptop()) void this.#status?.showExplorer();
     if (isOnline !== this.#isOnline) {
       this.#isOnline = isOnline;
       // explains why the buttons are disabled

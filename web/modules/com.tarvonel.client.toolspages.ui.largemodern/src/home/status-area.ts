@@ -28,6 +28,10 @@ export class StatusArea {
     private readonly sections: KLORNavContainer,
   ) {}
 
+  get #engine(): DeliveryEngineImpl {
+    return this.view.deliveryEngine as DeliveryEngineImpl;
+  }
+
   refresh(): void {
     const isRunning = syncManager().getIsRunning();
     for (const id of [...KINDS.map((kind) => `${kind.toLowerCase()}SyncStatus`), "srSyncStatus"]) {
@@ -37,9 +41,9 @@ export class StatusArea {
     void this.#showQueue();
   }
 
-  /** The explorer runs in a window of its own, and may send its changes at any moment. */
+  /** A laptop's explorer runs in a window of its own, and may send its changes at any moment. */
   async showExplorer(): Promise<void> {
-    const text = await tellOfExplorer(this.view.__application);
+    const text = await tellOfExplorer(this.#engine.getEventBus());
     this.#write("unsentInExplorer", text);
     this.sections.down("#unsentInExplorer")?.setHidden(!text);
   }
@@ -50,7 +54,7 @@ export class StatusArea {
   }
 
   async #showRun(kind: RunKind, isRunning: boolean): Promise<void> {
-    const run = await lastRunOf(this.view.__application, kind);
+    const run = await lastRunOf(this.view.__application.getSyncImpl()!, kind);
     const name = kind.toLowerCase();
     this.#write(`${name}LastSync`, run.time);
     this.#write(`${name}SyncStatus`, run.status, run.outcome);
@@ -92,8 +96,7 @@ export class StatusArea {
   }
 
   async #showQueue(): Promise<void> {
-    const engine = this.view.deliveryEngine as DeliveryEngineImpl;
-    const count = await request(engine, "TOOLSPAGES.GET_OUTPUT_DOCS_COUNT", {});
+    const count = await request(this.#engine, "TOOLSPAGES.GET_OUTPUT_DOCS_COUNT", {});
     this.#write("srSyncStatus", `${count} ${translateWords("Report(s) queued")}`, count > 0 ? "failure" : undefined);
   }
 

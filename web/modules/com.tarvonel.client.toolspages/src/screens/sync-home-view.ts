@@ -98,7 +98,7 @@ export abstract class SyncHomeView extends View {
     if (this.isDestroyed) return;
     card.setNextSync(minutes > 0 ? this.#nextSync(type) : translate("IPAD006_TAG169", "Not Scheduled"));
     const { time, outcome } = await lastRunOf(
-      this.__application,
+      this.__synchronizer,
       type === "CONFIG" || type === "PURGE" ? type : "DATA",
     );
     if (this.isDestroyed) return;
