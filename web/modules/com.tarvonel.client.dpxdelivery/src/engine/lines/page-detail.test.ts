@@ -113,8 +113,8 @@ it("fills a line from a chosen record when the technician confirms it, also wher
   expect(grid.store.getAt(0)!.data).toMatchObject({ ZAVAZ__Product__c: "Pump", ZAVAZ__Actual_Price2__c: 80 });
 });
 
-it("gives texts to another module's grid as markup, and stores them as they were typed", async () => {
-  const text = '<img src="x">';
+it("gives texts to another module's grid as they were typed, and stores them so", async () => {
+  const text = 'Gap <5 mm, "old" seal';
   const { details, model } = await openParts();
   const section = details.getDetail("details.DL_WO_EDIT_LABOUR")!;
   const grid = new Grid(section);
@@ -123,11 +123,11 @@ it("gives texts to another module's grid as markup, and stores them as they were
   const data = new DPXDeliveryData({ pageDataSet: { sobjectinfo: { Id: "a0W1" } }, detailDataSet });
   model.setData(data, true);
   const [row] = grid.store.getRange();
-  expect(row!.get("ZAVAZ__Work_Description__c")).toBe("&lt;img src=&quot;x&quot;&gt;");
+  expect(row!.get("ZAVAZ__Work_Description__c")).toBe(text);
   row!.set("ZAVAZ__Activity_Type__c", "Repair");
   model.readBindings();
   expect(data.getRawValues().details![section.layoutId]!.lines).toMatchObject([
-    { ZAVAZ__Work_Description__c: wrapped(text), ZAVAZ__Activity_Type__c: "Repair" },
+    { ZAVAZ__Work_Description__c: text, ZAVAZ__Activity_Type__c: "Repair" },
   ]);
 });
 

@@ -17,7 +17,6 @@ import type {
   ChangedLine,
   DPXPageModelBinding,
   DPXPageModelDetailBinding,
-  FlatLine,
   FlatLines,
   Getter,
   Pair,
@@ -129,30 +128,17 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
 
   // All lines
 
-  /** Ties the section to the grid of another module. Its cells take markup. */
+  /** Ties the section to the grid of another module, which gets a single changed line when the page is shown anew. */
   createBinding(setter: Setter, getter?: Getter | null, context?: unknown): DPXPageModelDetailBinding {
     const show = (shown: FlatLines | ChangedLine | object[], change?: unknown) => {
-      if ("values" in shown && !Array.isArray(shown)) return; // such grids get the line when the page is shown anew
-      const rows = "lines" in shown ? { lines: shown.lines.map(this.#asMarkup, this) } : shown;
-      setter.call(context as never, rows as never, change as never);
+      if (Array.isArray(shown) || "lines" in shown) setter.call(context as never, shown as never, change as never);
     };
     return this.bindGrid(show, getter, context);
   }
 
-  /** Ties the section to a grid that takes plain text. */
+  /** The same for a grid that can change a single line. */
   bindGrid(setter: Setter, getter?: Getter | null, context?: unknown): DPXPageModelDetailBinding {
     return this.root.getDataModel().createDetailBinding(`details.${this.layoutId}`, setter, getter, context);
-  }
-
-  /** The stored text stays beside the escaped one. */
-  #asMarkup(line: FlatLine): FlatLine {
-    const shown = { ...line };
-    for (const { fieldName, datatype } of this.getAllFieldData()) {
-      const text = line[fieldName];
-      shown[fieldName] = DPXUtils.prepareDataForDisplay(text, datatype);
-      if (shown[fieldName] !== text) shown[`${fieldName}__key`] ??= pairOf(text);
-    }
-    return shown;
   }
 
   getDataBinding(): DPXPageModelBinding | undefined {
@@ -165,7 +151,7 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     return field ? field.display(pair) : pair.value;
   }
 
-  /** The same as markup, for the cells of other modules' grids. */
+  /** The same as markup, for other modules. */
   translate(fieldName: string, value: unknown, pair: Pair = pairOf(value)): unknown {
     const type = this.getFieldInfo(fieldName)?.datatype ?? "";
     return DPXUtils.prepareDataForDisplay(this.textOf(fieldName, pair), type);
