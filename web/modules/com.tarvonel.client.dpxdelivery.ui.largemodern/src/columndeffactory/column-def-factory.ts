@@ -4,7 +4,8 @@ import type { DPXPageField } from "#modules/com.tarvonel.client.dpxdelivery/src/
 import { isNumber } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/edit/section-lines";
 import type { TransactionView } from "#modules/com.tarvonel.client.dpxdelivery/src/screens/transaction-view";
 import { cellTexts } from "#toolkit/fields/cell-texts";
-import type { Column } from "#toolkit/toolkit";
+import { KLORPicklistModel } from "#toolkit/shared/form";
+import type { Column, Store } from "#toolkit/toolkit";
 import { type ActingSection, type ActionColumn, createActionColumn } from "./action-column.ts";
 import { recordLink, webLink } from "./links.ts";
 
@@ -12,6 +13,7 @@ import { recordLink, webLink } from "./links.ts";
 export interface ShownField extends Pick<DPXPageField, "fieldName" | "fieldLabel" | "datatype" | "scale"> {
   /** The label of a stored choice; empty if the choice is unknown. */
   getPicklistEntryLabelFor?(value: unknown): string;
+  getPicklistValues?: DPXPageField["getPicklistValues"];
 }
 
 /** The average width of a letter in a heading. */
@@ -141,7 +143,7 @@ export class ColumnDefFactory extends BaseObject {
       widget: {
         xtype: "dpx.editablewidgetcell",
         fieldName: field.fieldName,
-        editor: { xtype, compositionMetamodel: field },
+        editor: { xtype, ...(CHOICES.includes(field.datatype) && { store: choicesOf(field) }) },
       },
       ...column,
     };
@@ -165,6 +167,13 @@ export class ColumnDefFactory extends BaseObject {
     if (type === "reference") return (value, line) => recordLink(value, line, fieldName);
     return undefined;
   }
+}
+
+/** All that a field ever offers, since each line may have another record type. Several choices need no empty one. */
+function choicesOf(field: ShownField): Store {
+  const choices = field.getPicklistValues?.(null, true) ?? [];
+  const data = field.datatype === "multipicklist" ? choices.slice(1) : choices;
+  return KLOR.create("klor.store", { model: KLORPicklistModel, data });
 }
 
 function headingOf({ fieldLabel, fieldName }: ShownField): Column {

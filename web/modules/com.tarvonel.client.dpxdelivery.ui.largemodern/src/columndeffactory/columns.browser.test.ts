@@ -81,3 +81,14 @@ it("takes what is typed into a line when the field is left, and not before", asy
   await expect.element(screen.getByText("12", { exact: true })).toBeVisible();
   expect(openLine).not.toHaveBeenCalled();
 });
+
+it("offers a field's choices in a line", async () => {
+  const choices = ["--None--", "Open", "Closed"].map((label) => ({ label, value: label.toLowerCase() }));
+  const store = Store.create({ data: [{ State: "open" }] });
+  const State = { ...field("State", "picklist"), getPicklistValues: () => choices };
+  show("klor.grid", { columns: [new ColumnDefFactory().createColumnDefinitionWidget(State)], store, height: 400 });
+  await screen.getByText("Open").click();
+  await screen.getByRole("combobox").click();
+  await screen.getByRole("option", { name: "Closed" }).click();
+  await expect.poll(() => store.getAt(0)!.get("State")).toBe("closed");
+});

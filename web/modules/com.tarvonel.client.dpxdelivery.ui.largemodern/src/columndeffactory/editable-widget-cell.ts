@@ -60,8 +60,11 @@ export class EditableWidgetCell extends KLORContainer<EditableCellOptions> {
     this.#editor.setReadOnly(true);
   }
 
+  /** A page's line also has the pair that was read, which a save would prefer to the new value. */
   #store(): void {
-    this.__settings.record.set(this.getFieldName(), this.#editor.getStored());
+    const { record } = this.__settings;
+    const [name, value] = [this.getFieldName(), this.#editor.getStored()];
+    if (value !== record.get(name)) record.set({ [name]: value, [`${name}__key`]: null });
   }
 
   override destroy(): void {

@@ -2,7 +2,7 @@ import type { ViewOptions } from "#modules/com.tarvonel.client.dpxconsole/src/sc
 import type { ChosenRecord, Pair } from "#modules/com.tarvonel.client.dpxdelivery/src/engine";
 import type { KLORGrid } from "#modules/com.tarvonel.client.ui.components.modern/src/controls";
 import { translatePageWords } from "#toolkit/core/texts";
-import { define, type ItemSettings } from "#toolkit/toolkit";
+import { define, type ItemSettings, type Model } from "#toolkit/toolkit";
 import { LookupView } from "./lookup-view.ts";
 
 export interface MultiLookupOptions extends ViewOptions {
@@ -32,9 +32,17 @@ export class MultiLookupView extends LookupView {
   }
 
   override getGrid(): ItemSettings {
-    const enable = (grid: KLORGrid) => this.#addButton.setDisabled(grid.getSelectionCount() === 0);
-    return { ...super.getGrid(), checkColumn: true, listeners: { selectionchange: enable } };
+    const grid = super.getGrid();
+    const selectionchange = (list: KLORGrid) => this.handleSelectionChange(list);
+    return { ...grid, checkColumn: true, listeners: { ...grid.listeners, selectionchange } };
   }
+
+  handleSelectionChange(list: KLORGrid): void {
+    this.#addButton.setDisabled(list.getSelectionCount() === 0);
+  }
+
+  /** A tap only ticks the row. Other dialogs override it. */
+  override doSelect(_row: Model): void {}
 
   get #addButton() {
     return this.down("#addSelectedBtn")!;

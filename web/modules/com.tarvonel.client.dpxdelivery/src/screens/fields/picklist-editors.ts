@@ -42,6 +42,10 @@ export class PicklistField extends KLORPicklistField {
     return pairOf(this.getValue());
   }
 
+  override getStored(): unknown {
+    return this.getValueHandler().value;
+  }
+
   getCurrentValue(): unknown {
     return this.#current;
   }
@@ -95,8 +99,8 @@ export class RecordTypeField extends PicklistField {
   }
 
   /** Record types are stored as ids, so this finds the name. */
-  protected override __textOf(value: unknown): string {
-    return this.compositionMetamodel?.getPicklistEntryLabelFor(value) ?? "";
+  protected override __textOf(value: unknown): unknown {
+    return this.compositionMetamodel?.getPicklistEntryLabelFor(value) ?? super.__textOf(value);
   }
 }
 
@@ -134,6 +138,10 @@ export class MultiPicklistField extends KLORMultiPicklistField {
     return pairOf(this.#codes(this.getValue()).join(this.getDelimiter()));
   }
 
+  override getStored(): unknown {
+    return this.getValueHandler().value;
+  }
+
   getCurrentValue(): unknown {
     return this.#current;
   }
@@ -158,7 +166,7 @@ export class MultiPicklistField extends KLORMultiPicklistField {
   }
 
   #codes(value: unknown): unknown[] {
-    return ((this.getValueFromRecords(value) as unknown[] | null | undefined) ?? []).filter((code) => code);
+    return ((this.getValueFromRecords(value) as unknown[] | null | undefined) || []).filter((code) => code);
   }
 
   protected override updateValue(value: unknown, old: unknown): void {
