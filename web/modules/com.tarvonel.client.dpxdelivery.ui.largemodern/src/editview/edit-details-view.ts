@@ -173,10 +173,10 @@ export class EditDetailsView extends LinePage implements LineGrid {
   }
 
   /** Goes to the new line, wherever sorting has put it. */
-  onAddRecordsComplete(count: number, records: { sobjectinfo: unknown }[]): void {
+  onAddRecordsComplete(count: number, records?: { sobjectinfo: unknown }[] | null): void {
     if (count === 0) tellNotAdded();
     if (count !== 1 || this.isDestroyed) return;
-    const { Id } = records[0]!.sobjectinfo as { Id?: string };
+    const { Id } = (records?.[0]?.sobjectinfo ?? {}) as { Id?: string };
     const rowIndex = this.lines.findBy((line) => line.get("Id") === Id);
     if (rowIndex < 0) return;
     this.#goTo(rowIndex);

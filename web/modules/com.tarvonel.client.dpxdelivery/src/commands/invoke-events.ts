@@ -1,5 +1,5 @@
 import { KLOR } from "#lib/utils";
-import { type Ask, Command, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
+import { type Ask, CommandWithResponder, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
   EventContext,
   EventInfo,
@@ -26,8 +26,9 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
   }
 }
 
-export class InvokeEvents extends Command<"DPXDELIVERY.INVOKE_EVENTS"> {
+export class InvokeEvents extends CommandWithResponder<"DPXDELIVERY.INVOKE_EVENTS"> {
   override async executeAsync(ask: Ask<"DPXDELIVERY.INVOKE_EVENTS">, responder?: Waiting<undefined>): Promise<void> {
+    void super.executeAsync(ask, responder);
     const { deliveryEngine, bypassSave } = ask;
     if (deliveryEngine && !bypassSave) {
       await this.#runOnPage(ask, deliveryEngine);
@@ -36,7 +37,7 @@ export class InvokeEvents extends Command<"DPXDELIVERY.INVOKE_EVENTS"> {
       KLOR.getLoggingService().getLogger().warning(`Ignoring saveToModel() because ${reason}`);
       await this.#run(ask);
     }
-    responderOf(responder).result(undefined);
+    this.result();
   }
 
   /** Runs the events on an open page. Before them, the editors' values go into the records; after them, the formulas run. */

@@ -2,7 +2,7 @@ import type { Responds } from "#lib/api";
 import { Event } from "#lib/api";
 import { escapeMarkup, isOutcome, KLOR } from "#lib/utils";
 import type { Verdicts } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
-import { Command, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
+import { CommandWithResponder, responderOf, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { SaveQuestion, SaveState } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import type { Draft } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/draft";
 import { noteComputedFields } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/computed-fields";
@@ -41,13 +41,14 @@ const underWay = new WeakMap<DeliveryEngineImpl, Promise<void>>();
 /**
  * Does everything between the tap on Save and the records on the disk. If something stops the save, an event on the engine's
  * bus says so, and the request stays unanswered. The screen then shows the problem, and fires the same request again if the
- * technician confirms.
+ * technician confirms. Commands of other modules hear of the answer through `result`.
  */
-export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
+export class SaveTargetRecord extends CommandWithResponder<"DPXDELIVERY.SAVE_TARGETRECORD"> {
   readonly #logger = KLOR.getLoggingService().getLogger("DPXDELIVERY-COMMAND-SAVE_TARGETRECORD");
 
   /** A page's saves run one after another. If two ran at once, the second wouldn't know which values are already stored. */
   override async executeAsync(save: PageSave, waiting?: Waiting<SaveState>): Promise<void> {
+    void super.executeAsync(save, waiting);
     const { deliveryEngine } = save;
     const begin = () => this.#save(save, responderOf(waiting));
     const saving = underWay.get(deliveryEngine)?.then(begin, begin) ?? begin();
@@ -94,7 +95,7 @@ export class SaveTargetRecord extends Command<"DPXDELIVERY.SAVE_TARGETRECORD"> {
       void noteComputedFields(computed, state.syncUpdateRecords);
       await this.#runEvent("After Save", save);
     }
-    responder.result(state);
+    this.result(state);
   }
 
   /** Writes the editors' values into the records if they are valid. Returns whether the save can go on. */

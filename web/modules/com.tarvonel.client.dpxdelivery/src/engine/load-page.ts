@@ -27,8 +27,8 @@ export interface Loaded {
 export async function loadPage(engine: DeliveryEngineImpl, wait: Wait): Promise<Loaded> {
   const { recordId, processId, additionalInfo } = engine;
   if (additionalInfo.dpwActionType !== "CHECKLIST") {
-    const { isQualified, errorMessage = "" } = await wait(qualify(engine));
-    if (isQualified === false) return { refusal: errorMessage };
+    const { isDPXProcess, isQualified, errorMessage = "" } = await wait(qualify(engine));
+    if (isDPXProcess === false || isQualified === false) return { refusal: errorMessage };
   }
 
   const progress = KLOR.getClient().getProgressMonitor();

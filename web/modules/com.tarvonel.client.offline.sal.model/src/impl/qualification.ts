@@ -3,7 +3,8 @@ import { getConsole } from "../utils/colleagues.ts";
 import { Expressions, type OfflineRecord } from "../utils.ts";
 
 export interface Qualification {
-  isDPXProcess: true;
+  /** False if the process isn't one of this application's. */
+  isDPXProcess: boolean;
   isQualified: boolean;
   /** Why the record doesn't qualify. */
   errorMessage?: string;

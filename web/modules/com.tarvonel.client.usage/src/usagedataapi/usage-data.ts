@@ -2,7 +2,13 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { KLOR, type Outcome, withFallback } from "#lib/utils";
 import { type Sql, sql } from "#lib/utils/sql";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
-import { Facade, type LoginInfo, type SqlRow } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
+import {
+  Facade,
+  type LoginInfo,
+  type ServiceRequestEvent,
+  type ServiceResponse,
+  type SqlRow,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { discreet, mapTexts } from "../discretion.ts";
@@ -80,9 +86,10 @@ export class UsageData extends Operation {
     return session ? mapTexts(report, (text) => text.replaceAll(String(session), "***")) : report;
   }
 
-  /** Returns no rows after a failure. */
-  __executeQuery<Row extends object = SqlRow>(query: Sql): Outcome<Row[]> {
-    return withFallback(execQuery<Row>({ query }), () => []);
+  /** Returns no rows after a failure. Other modules may also want the container's response, which says why. */
+  __executeQuery<Row extends object = SqlRow>(query: Sql, hear?: (response?: ServiceResponse) => void): Outcome<Row[]> {
+    const tell = ({ data }: ServiceRequestEvent) => hear?.(data);
+    return withFallback(execQuery<Row>({ query, onSuccess: tell, onError: tell }), () => []);
   }
 
   async __getScriptVersion(): Promise<string> {

@@ -41,7 +41,7 @@ export class GetUsageInfo extends UsageData {
   }
 
   async #deliver(report: object): Promise<void> {
-    const { isSuccess, data } = await this.__postUsageData({ data: report, url: this.__serverURL });
+    const { isSuccess, data } = await this.__postUsageData(report, this.__serverURL);
     if (isSuccess) {
       this.#keepScript(data);
       await this.__resendQueuedData();
@@ -51,8 +51,7 @@ export class GetUsageInfo extends UsageData {
     await this.__clearLogfile();
   }
 
-  async __postUsageData(post: { data: object; url: string; fileName?: string }): Promise<Delivery> {
-    const { data: report, url, fileName: file } = post;
+  async __postUsageData(report: object, url: string, file?: string): Promise<Delivery> {
     this.__logger.info(`Server URL: ${url}`);
     const request = this.__nativeService.createHTTPRequest();
     const headers = { From: "TarvonelNow" };
@@ -88,7 +87,7 @@ export class GetUsageInfo extends UsageData {
     for (const file of files) {
       const data = await this.__readFile(file);
       if (!data) continue;
-      const { isSuccess } = await this.__postUsageData({ data, url: this.__serverURL, fileName: file });
+      const { isSuccess } = await this.__postUsageData(data, this.__serverURL, file);
       if (isSuccess) await this.__deleteQueuedFiles(file);
     }
   }

@@ -52,9 +52,10 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   readonly labelAlignment = labelSetting("align");
   readonly labelStyle = labelSetting("style");
   /** The processes that can be opened from a line. */
-  readonly linkedProcesses = (this._data.linkedProcesses ?? []).map((process) =>
-    DPXPageDetailLinkedProcess.create(process),
-  );
+  readonly linkedProcesses = KLOR.sort(
+    (this._data.linkedProcesses ?? []).map((process) => DPXPageDetailLinkedProcess.create(process)),
+    "sequence",
+  )!;
   readonly events = supportedEvents(this._data.events);
   /** The lookup field for adding several lines at once. Missing if the technician may not see it. */
   readonly multiAddSearchField = this.#findSearchField();

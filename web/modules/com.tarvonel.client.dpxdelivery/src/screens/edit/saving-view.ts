@@ -65,14 +65,6 @@ interface StoppedSave {
 /** Where an issue comes from: the fields of a page, its formulas, or its rules. They check a save one after another. */
 type Source = "fields" | "formulas" | "rules";
 
-/** The events that report a stopped save, and the source of their issues. */
-const STOPS: Record<string, Source> = {
-  "DPXDELIVERY.VALIDATION_ERROR": "fields",
-  "DPXDELIVERY.SAVE_TARGETRECORD_WARNING": "fields",
-  "DPXDELIVERY.FIELD_UPDATE_VALIDATION_ERROR": "formulas",
-  "DPXDELIVERY.ADV_VALIDATION_ERROR": "rules",
-};
-
 /** A page's state. */
 type Phase =
   /** The page isn't there yet, or was left. */
@@ -171,9 +163,11 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   /** Listens for everything that can stop a save. */
   protected __followSaves(): void {
     const bus = this.deliveryEngine.getEventBus();
-    for (const [name, source] of Object.entries(STOPS)) {
-      this.bind(bus, name, ({ data }: Event<StoppedSave>) => this.#stop(source, data!));
-    }
+    const follow = (name: string, hear: (stopped: Event<StoppedSave>) => void) => this.bind(bus, name, hear);
+    follow("DPXDELIVERY.VALIDATION_ERROR", (stopped) => this.onValidationError(stopped));
+    follow("DPXDELIVERY.SAVE_TARGETRECORD_WARNING", (stopped) => this.onValidationError(stopped));
+    follow("DPXDELIVERY.ADV_VALIDATION_ERROR", (stopped) => this.onAdvancedValidationError(stopped));
+    follow("DPXDELIVERY.FIELD_UPDATE_VALIDATION_ERROR", ({ data }) => this.#stop("formulas", data!));
     // the engine itself tells the technician what is wrong
     this.bind(bus, "DPXDELIVERY.NOTIFY_APP_ERROR", () => this.#endSave());
   }
@@ -257,6 +251,14 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
   }
 
   // What stops a save
+
+  onValidationError({ data }: Event<StoppedSave>): void {
+    this.#stop("fields", data!);
+  }
+
+  onAdvancedValidationError({ data }: Event<StoppedSave>): void {
+    this.#stop("rules", data!);
+  }
 
   #stop(source: Source, { request, message: errors }: StoppedSave): void {
     const { original, eventType, result: given } = request ?? {};

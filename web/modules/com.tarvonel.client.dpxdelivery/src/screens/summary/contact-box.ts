@@ -76,9 +76,10 @@ export class DeliveryContactBox extends KLORTextField<ContactBoxOptions> {
   }
 
   async handlePhoneClick(handler?: PhoneHandler): Promise<void> {
+    if (!handler) return;
     const phones = this.#contact?.phoneContacts ?? [];
     const phone = phones.length > 1 ? await choosePhone(phones) : phones[0]?.value;
-    if (phone) handler?.(phone);
+    if (phone) handler(phone);
   }
 
   override destroy(): void {
