@@ -29,8 +29,8 @@ export function applicationCommands(context: LaptopContext): Commands {
 
     DATAACCESSAPI: ({ method, ...request }) => {
       if (!switches.hasExplorer) throw new Error("There is no other application on this device");
-      if (text(request["userName"]) !== session.current?.technician.username)
-        throw new Error("Another user is signed in");
+      const user = session.current?.technician.username;
+      if (text(request["userName"] ?? user) !== user) throw new Error("Another user is signed in");
       return accessData(context.neighbour().database, text(method), request);
     },
   };

@@ -7,6 +7,7 @@ import {
   type Waiting,
 } from "#modules/com.tarvonel.client.mvc/src/api";
 import type { FilterExpression } from "./configuration/explorer-configuration.ts";
+import { tellUnsaved } from "./explorer.ts";
 
 /** The request of a screen that isn't the explorer's own, such as one of an office's modules. */
 export interface ForeignRequest {
@@ -42,13 +43,27 @@ export class ExplorerOperation<Name extends RequestName> extends Operation<Name>
     const tell = (answer: Answer<Name>) => responder.result(...this.answersTo(foreign, answer));
     super.performAsync(questionOf(foreign) as Ask<Name>, {
       result: tell,
-      fault: () => (responder.error ? responder.error() : tell(this.failure as Answer<Name>)),
+      fault: () => {
+        this.tellOfFailure();
+        if (responder.error) responder.error();
+        else tell(this.failure as Answer<Name>);
+      },
     });
   }
+
+  /** Called when a foreign screen gets its answer after a failure. */
+  protected tellOfFailure(): void {}
 
   /** The answer in the form in which foreign screens expect it. */
   protected answersTo(_request: ForeignRequest, answer: Answer<Name>): unknown[] {
     return [answer];
+  }
+}
+
+/** Stores what the technician has entered. They hear of a failure here, since a foreign screen takes any answer for a success. */
+export class SavingOperation<Name extends RequestName> extends ExplorerOperation<Name> {
+  protected override tellOfFailure(): void {
+    tellUnsaved();
   }
 }
 

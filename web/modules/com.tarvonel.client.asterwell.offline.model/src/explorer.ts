@@ -31,3 +31,8 @@ export interface Explorer extends AbstractApplication {
 export function explorer(): Explorer {
   return KLOR.getCurrentApplication<Explorer>()!;
 }
+
+/** Tells the technician that what they have entered isn't stored. */
+export function tellUnsaved(): void {
+  explorer().showQuickMessage("error", "This could not be saved. Please try again.");
+}

@@ -14,7 +14,6 @@ import { KLOR } from "#lib/utils";
 import "./event-bus.ts";
 import "./nativeservice.ts";
 import "./operations.ts";
-import "./sql-request.ts";
 import "./utils/api.ts";
 import "./utils/get-records.ts";
 import "./utils/query.ts";

@@ -6,6 +6,7 @@ import { KLOR } from "#lib/utils";
 import * as requests from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
 import { declareRequests } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/plain-request";
+import "./sql-request.ts";
 
 /** Opens an address in the program that handles it. */
 class CustomURLRequest extends requests.ServiceRequest<{ uri?: string; url?: string }> {
@@ -22,13 +23,15 @@ declare module "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice
   }
 }
 
-class Facade extends requests.Facade {
-  static createCustomURLRequest(): CustomURLRequest {
-    return Facade.createRequest("CustomURLRequest");
-  }
+const PACKAGE = "com.tarvonel.client.asterwell.offline.sal.model.nativeservice";
+
+/** Makes the requests from the explorer's package, where an office may replace them. */
+export class Facade extends requests.Facade {
+  static override readonly createRequest = requests.requestsFrom(PACKAGE);
+  static readonly createCustomURLRequest = requests.creatorOf("CustomURLRequest");
 }
 
-const names = KLOR.Package("com.tarvonel.client.asterwell.offline.sal.model.nativeservice");
+const names = KLOR.Package(PACKAGE);
 const isRequest = (member: unknown) =>
   typeof member === "function" && member.prototype instanceof requests.ServiceRequest;
 const all = Object.entries(KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice"));

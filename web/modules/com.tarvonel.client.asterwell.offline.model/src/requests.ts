@@ -159,7 +159,9 @@ export interface LookupQuestion {
   callType?: "DATA" | "BOTH" | "META" | "BUBBLE";
   LookupRecordId?: string;
   recordId?: string;
-  /** The server is searched as well, but only if this is the text "true". */
+  /** Ferrodesk is searched as well, but only if this is the text "true". */
+  doQueryQDL?: string;
+  /** The same for the server. */
   doQueryOnline?: string;
 }
 
@@ -213,7 +215,12 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
 
     "ASTERWELL.FETCH_TOPLEVEL_ACCOUNTS": { answer: StoredRecord[] };
     "ASTERWELL.GET_TOP_LEVEL_IBS": {
-      ask: { accountId?: string; filters?: FilterExpression[] };
+      ask: {
+        accountId?: string;
+        filters?: FilterExpression[];
+        /** The fields to read of each machine, besides its id and name. By default, these are all. */
+        fields?: readonly string[];
+      };
       answer: TreeRecords;
     };
     "ASTERWELL.GET_MORE_IBS": {
@@ -323,8 +330,8 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
      */
     "ASTERWELL.UPDATE_SYNC_CONFLICTS": {
       ask: {
-        records: (Pick<SyncConflict, "Id" | "Action"> &
-          Partial<Pick<SyncConflict, "Type" | "CreatedDate" | "disputed">>)[];
+        records: (Pick<SyncConflict, "Id"> &
+          Partial<Pick<SyncConflict, "Action" | "Message" | "Type" | "CreatedDate" | "disputed">>)[];
       };
       answer: boolean;
     };

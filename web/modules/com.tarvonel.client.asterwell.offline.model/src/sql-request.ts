@@ -11,6 +11,8 @@ import {
 import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
 
 const SHOWN = 150;
+/** A quote within quotes is written twice, and so ends one text and begins the next. Texts may have many megabytes. */
+const QUOTED_TEXT_OR_END = /'[^']*'|"[^"]*"|`[^`]*`|;/g;
 
 /** Replaces the application's request of the same name on the explorer's page. */
 class ExplorerSQLRequest extends SQLRequest {
@@ -27,7 +29,9 @@ class ExplorerSQLRequest extends SQLRequest {
   /** An office's own code writes quotes around each parameter in its statements, so the values have to fit inside these. */
   override _commandFor(statement: Statement): Command {
     const { queryParams } = statement;
-    return super._commandFor({ ...statement, queryParams: queryParams && withinQuotes(queryParams) });
+    const command = super._commandFor({ ...statement, queryParams: queryParams && withinQuotes(queryParams) });
+    const queryArray = statementsIn(String(command.parameters?.["query"] ?? ""));
+    return queryArray.length > 1 ? { ...command, parameters: { ...command.parameters, queryArray } } : command;
   }
 
   override _executeError(response: ServiceResponse): void {
@@ -40,6 +44,13 @@ class ExplorerSQLRequest extends SQLRequest {
     }
     super._executeError(response);
   }
+}
+
+/** The device runs one statement at a time, while an office's own code may write several into one text. */
+function statementsIn(text: string): string[] {
+  if (/^\s*create\s+(temp\w*\s+)?trigger\b/i.test(text)) return [text]; // it holds others
+  const separated = text.replace(QUOTED_TEXT_OR_END, (found) => (found === ";" ? "\0" : found));
+  return separated.split("\0").filter((statement) => statement.trim());
 }
 
 function logger() {

@@ -7,7 +7,7 @@ import { readConfiguration } from "../configuration/stored-configuration.ts";
 import { currentIdOf } from "../edits/change-log.ts";
 import type { Edit } from "../edits/planned-edit.ts";
 import { SyncData } from "../edits/sync-data.ts";
-import { ExplorerOperation } from "../explorer-operation.ts";
+import { SavingOperation } from "../explorer-operation.ts";
 import type { Values } from "../requests.ts";
 import { familyOf } from "../tree/family.ts";
 import { withParts } from "../tree/parts-follow.ts";
@@ -18,7 +18,7 @@ type Name = "ASTERWELL.APPLY_FIELD_UPDATE";
  * Gives records the values of one of the office's field maps, and their parts too if asked. Fields that the technician may only
  * read stay as they are, since no sync would send them to the org; the answer is then false.
  */
-export class ApplyFieldUpdate extends ExplorerOperation<Name> {
+export class ApplyFieldUpdate extends SavingOperation<Name> {
   protected override readonly failure = false;
 
   protected override async perform({ targetIds, mapName, cascade }: Ask<Name>): Promise<boolean> {

@@ -1,11 +1,12 @@
 import { KLOR, packageName } from "#lib/utils";
-import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import type { Ask } from "#modules/com.tarvonel.client.mvc/src/api";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { execQuery } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { changeLog, currentIdOf } from "../edits/change-log.ts";
 import { newIdFor } from "../edits/new-ids.ts";
 import { SyncData, type WriteEdits } from "../edits/sync-data.ts";
+import { SavingOperation } from "../explorer-operation.ts";
 import { readRows } from "../read-rows.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 import type { Values } from "../requests.ts";
@@ -19,7 +20,7 @@ const COPIED_AS_NAMED = ["Name", "Category__c", "DeviceType2__c", "Brand2__c"];
  * Puts a copy of a record beside it, with copies of all parts of a machine if asked. Makes none if only the office may create
  * such records.
  */
-export class CloneRecord extends Operation<"ASTERWELL.CLONE_RECORD"> {
+export class CloneRecord extends SavingOperation<"ASTERWELL.CLONE_RECORD"> {
   protected override async perform({
     targetId,
     objectName,
@@ -38,7 +39,7 @@ export class CloneRecord extends Operation<"ASTERWELL.CLONE_RECORD"> {
   }
 }
 
-export class CloneMultipleRecords extends Operation<"ASTERWELL.CLONE_MULTIPLE_RECORDS"> {
+export class CloneMultipleRecords extends SavingOperation<"ASTERWELL.CLONE_MULTIPLE_RECORDS"> {
   protected override async perform({
     objectName,
     recordIds,

@@ -8,7 +8,7 @@ import { valuesOf } from "../configuration/mapped-values.ts";
 import { readTemplates } from "../configuration/stored-configuration.ts";
 import { newIdFor } from "../edits/new-ids.ts";
 import { SyncData } from "../edits/sync-data.ts";
-import { ExplorerOperation } from "../explorer-operation.ts";
+import { SavingOperation } from "../explorer-operation.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 import type { ProductTemplate, TemplateNode, Values } from "../requests.ts";
 import { refuseDeletedPlace } from "../tree/family.ts";
@@ -20,7 +20,7 @@ type Name = "ASTERWELL.CREATE_RECORDS";
  * Stores new records, or none if only the office may create them. A new part of a machine starts with the values that the
  * machine's template gives for its product.
  */
-export class CreateRecords extends ExplorerOperation<Name> {
+export class CreateRecords extends SavingOperation<Name> {
   protected override readonly failure = [];
 
   protected override async perform({ objectName, records }: Ask<Name>): Promise<StoredRecord[]> {

@@ -5,7 +5,7 @@ import { selectFrom } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/change";
 import { noteDeleted } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import { SyncData, type WriteEdits } from "../edits/sync-data.ts";
-import { ExplorerOperation } from "../explorer-operation.ts";
+import { SavingOperation } from "../explorer-operation.ts";
 import { host } from "../host.ts";
 import { ATTRIBUTE_OBJECTS, objectOf, type StoredRecord } from "../records.ts";
 import type { DoomedRecord } from "../requests.ts";
@@ -18,7 +18,7 @@ type Name = "ASTERWELL.DELETE_RECORDS";
  * Removes a node's record with everything below it, unless the org already has one of these records. The sync of an explorer with
  * a database of its own may remove any record; in the application's window, the org would lose it, too.
  */
-export class DeleteRecords extends ExplorerOperation<Name> {
+export class DeleteRecords extends SavingOperation<Name> {
   protected override readonly failure = false;
 
   protected override async perform(asked: Ask<Name>): Promise<boolean> {

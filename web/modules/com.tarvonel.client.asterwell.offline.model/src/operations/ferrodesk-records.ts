@@ -10,6 +10,9 @@ import { placesAround } from "../org/places-around.ts";
 import type { Values } from "../requests.ts";
 import { explorerSync } from "../sync-service.ts";
 
+/** What foreign screens hear if Ferrodesk couldn't be asked: an empty list would mean that it has nothing. */
+const UNKNOWN = {};
+
 /** The places of the work orders, and all places around them. Undefined if they can't be determined. */
 export class GetFDTopLevelIBs extends ExplorerOperation<"ASTERWELL.GET_FD_TOP_LEVEL_IBS"> {
   protected override async perform(): Promise<string[]> {
@@ -21,8 +24,8 @@ export class GetFDTopLevelIBs extends ExplorerOperation<"ASTERWELL.GET_FD_TOP_LE
     unlessCanceled(reason);
   }
 
-  protected override answersTo(_: object, places: string[] = []): unknown[] {
-    return [places];
+  protected override answersTo(_: object, places?: string[]): unknown[] {
+    return [places ?? UNKNOWN];
   }
 }
 
@@ -60,8 +63,8 @@ export class GetFDProducts extends ExplorerOperation<"ASTERWELL.GET_FD_PRODUCTS"
 
   protected override recover(): undefined {}
 
-  protected override answersTo(_: object, products: Values[] = []): unknown[] {
-    return [products];
+  protected override answersTo(_: object, products?: Values[]): unknown[] {
+    return [products ?? UNKNOWN];
   }
 }
 

@@ -10,7 +10,7 @@ type Name = "ASTERWELL.GET_LOCATIONS";
 export class GetLocations extends Operation<Name> {
   protected override async perform({ fields }: Ask<Name>): Promise<Answer<Name>> {
     const rows = (["LOCATION", "SUBLOCATION"] as const).map(objectOf).map(async (objectName) => {
-      const columns = (fields ? (fields[objectName] ?? []) : ["Id"]).map(sqlName);
+      const columns = (fields?.[objectName] ?? ["Id"]).map(sqlName);
       const query = sql`SELECT ${columns} FROM ${sqlName(objectName)}`;
       return [objectName, await readRows(query)] as const;
     });

@@ -18,6 +18,7 @@ export class GetLookupConfig extends ExplorerOperation<Name> {
       callType: question.callType ?? "BOTH",
       LookupRecordId: question.LookupRecordId,
       RecordId: question.recordId,
+      searchesNeighbour: question.doQueryQDL === "true",
       searchOnlineRecord: question.doQueryOnline === "true",
     });
     if (!found) return {};

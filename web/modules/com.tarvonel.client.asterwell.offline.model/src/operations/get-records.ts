@@ -1,4 +1,4 @@
-import { KLOR } from "#lib/utils";
+import { isTrue, KLOR } from "#lib/utils";
 import type { Ask } from "#modules/com.tarvonel.client.mvc/src/api";
 import { explorer } from "../explorer.ts";
 import { ExplorerOperation, type ForeignRequest } from "../explorer-operation.ts";
@@ -12,7 +12,7 @@ export class GetRecords extends ExplorerOperation<Name> {
   protected override async perform(search: Ask<Name>): Promise<Values[]> {
     const limit = explorer().getSearchResultsLimit();
     const own = await searchDevice(search);
-    const isComplete = !search.doQueryQDL || search.objectName === "SFRecordName" || own.length === limit;
+    const isComplete = !isTrue(search.doQueryQDL) || search.objectName === "SFRecordName" || own.length === limit;
     const found = isComplete ? own : await addFromFerrodesk(own, search);
     return found.slice(0, limit).sort(byName);
   }

@@ -19,8 +19,8 @@ const NOTHING = { ibs: [], accounts: [], locations: [], sublocations: [], templa
 export class GetTopLevelIBs extends ExplorerOperation<Name> {
   protected override readonly failure = NOTHING;
 
-  protected override async perform({ accountId, filters = [] }: Ask<Name>): Promise<Answer<Name>> {
-    const ibs = await topLevelMachines(accountId, filters);
+  protected override async perform({ accountId, filters = [], fields }: Ask<Name>): Promise<Answer<Name>> {
+    const ibs = await topLevelMachines(accountId, filters, fields);
     // with filters, only the places of found machines show; if no machine is found, all of the customer's places do
     const isWhole = filters.length === 0 || ibs.length === 0;
     const sublocations = await this.#readSublocations(ibs, isWhole ? accountId : undefined);

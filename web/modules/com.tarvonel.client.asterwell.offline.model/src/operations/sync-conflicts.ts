@@ -4,6 +4,7 @@ import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { readOrRetry, runAsOne } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/query";
 import { selectFrom, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { isCached } from "../edits/own-cache.ts";
+import { SavingOperation } from "../explorer-operation.ts";
 import { readRows } from "../read-rows.ts";
 import type { SyncConflict } from "../requests.ts";
 
@@ -42,14 +43,15 @@ type Update = "ASTERWELL.UPDATE_SYNC_CONFLICTS";
  * Stores the technician's decisions, which the next sync carries out. A sync may have replaced a conflict since it was shown: by
  * one of another type, or by one with a later change of somebody else or about other fields. That one still has to be decided.
  */
-export class UpdateSyncConflicts extends Operation<Update> {
+export class UpdateSyncConflicts extends SavingOperation<Update> {
   protected override async perform({ records }: Ask<Update>): Promise<boolean> {
     if (records.length > 0)
       await runAsOne(
-        records.map(({ Id, Type, CreatedDate, disputed, Action }) => {
+        records.map(({ Id, Type, CreatedDate, disputed, Action, Message }) => {
           const shown = { Id, ...(Type && { Type }), ...(Type === "conflict" && CreatedDate && { CreatedDate }) };
           const isAsked = disputed ? [isCached(`Disputed.${Id}`, JSON.stringify(disputed))] : [];
-          return update<string>("ClientSyncConflict", { Action }, shown, ...isAsked);
+          const set = { Id, ...(Action !== undefined && { Action }), ...(Message !== undefined && { Message }) };
+          return update<string>("ClientSyncConflict", set, shown, ...isAsked);
         }),
       );
     const query = sql`SELECT Id, Action FROM ClientSyncConflict`;

@@ -12,7 +12,7 @@ import { changeLog } from "../edits/change-log.ts";
 import { newIdFor } from "../edits/new-ids.ts";
 import type { Edit } from "../edits/planned-edit.ts";
 import { SyncData } from "../edits/sync-data.ts";
-import { ExplorerOperation } from "../explorer-operation.ts";
+import { ExplorerOperation, SavingOperation } from "../explorer-operation.ts";
 import { readRows } from "../read-rows.ts";
 import { ATTRIBUTE_OBJECTS, columnOf, type StoredRecord, tableOf } from "../records.ts";
 import type { AttributeIds, Values } from "../requests.ts";
@@ -82,7 +82,7 @@ function read(query: Sql): PromiseLike<StoredRecord[]> {
 }
 
 /** Gives a machine the attributes of a template. */
-export class SaveTechnicalAttributeTemplateInstanceForIB extends ExplorerOperation<Save> {
+export class SaveTechnicalAttributeTemplateInstanceForIB extends SavingOperation<Save> {
   protected override readonly failure = {};
 
   protected override async perform({ data, selectedIBNode }: Ask<Save>): Promise<AttributeIds> {
@@ -94,7 +94,7 @@ export class SaveTechnicalAttributeTemplateInstanceForIB extends ExplorerOperati
 }
 
 /** Stores changed attributes. The values of earlier days stay in the history. */
-export class UpdateTechnicalAttributeTemplateForIB extends ExplorerOperation<Update> {
+export class UpdateTechnicalAttributeTemplateForIB extends SavingOperation<Update> {
   protected override readonly failure = {};
 
   protected override async perform({ data, asRead, histroryData, selectedIBNode }: Ask<Update>): Promise<AttributeIds> {

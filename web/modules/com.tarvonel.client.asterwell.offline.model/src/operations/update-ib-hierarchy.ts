@@ -7,7 +7,7 @@ import { isLocalId } from "#modules/com.tarvonel.client.offline.sal.model/src/ut
 import { changeLog } from "../edits/change-log.ts";
 import type { Edit } from "../edits/planned-edit.ts";
 import { SyncData } from "../edits/sync-data.ts";
-import { ExplorerOperation } from "../explorer-operation.ts";
+import { SavingOperation } from "../explorer-operation.ts";
 import { objectOf, references, type StoredRecord, valuesIn } from "../records.ts";
 import type { Values } from "../requests.ts";
 import { belongsToItself, refuseDeletedPlace } from "../tree/family.ts";
@@ -16,7 +16,7 @@ import { withParts, withSite } from "../tree/parts-follow.ts";
 type Name = "ASTERWELL.UPDATE_IB_HIERARCHY";
 
 /** Moves a machine with all of its parts to another place, or a place into another one. */
-export class UpdateIBHierarchy extends ExplorerOperation<Name> {
+export class UpdateIBHierarchy extends SavingOperation<Name> {
   protected override readonly failure = false;
 
   protected override async perform({ objectName: given, record }: Ask<Name>): Promise<boolean> {

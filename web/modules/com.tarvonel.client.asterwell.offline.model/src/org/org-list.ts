@@ -37,8 +37,11 @@ function canHoldText(name: string, list: OrgList): boolean {
   return canBeAsked && !NO_TEXTS.includes(describe?.type ?? "");
 }
 
+/** The values by the labels of their fields, as other modules read them, and by their names, since two may have one label. */
 export function shownValues(record: object, list: OrgList): Values {
-  return Object.fromEntries(list.fields.map((name) => [name, valueAt(columnOf(name, list) ?? "", record)]));
+  const named = list.fields.map((name) => [name, valueAt(columnOf(name, list) ?? "", record)] as const);
+  const labelled = named.map(([name, value]) => [list.fieldsDescribe?.[name]?.label ?? name, value] as const);
+  return Object.fromEntries([...labelled, ...named]);
 }
 
 /**

@@ -30,6 +30,7 @@ export const LINKS: [below: NodeType, field: string, above: NodeType][] = [
  * the current ones, since the org may have given new records other ids after the tree was drawn.
  */
 export async function familyOf(first: Member): Promise<Member[]> {
+  if (!first.Id) throw new Error("Only a record with an id can have others below it");
   const { allIdsOf } = changeLog();
   const stored = await storedFields();
   const links = LINKS.filter(([below, field]) => stored.has(`${objectOf(below)}.${packageName(field)}`));

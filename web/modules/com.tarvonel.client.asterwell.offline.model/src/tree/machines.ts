@@ -10,15 +10,20 @@ import { readRows } from "../read-rows.ts";
 import { columnOf, objectOf, type StoredRecord, tableOf } from "../records.ts";
 import type { Machine } from "../requests.ts";
 import { filterCondition } from "../search/filter-condition.ts";
-import { readTree, treeFields } from "./hidden-fields.ts";
+import { readTree } from "./hidden-fields.ts";
 
 /**
  * The machines at the top of a customer's tree: all that belong to the customer and are part of nothing that this tree shows.
  * Without a customer, those of all customers.
  */
-export function topLevelMachines(accountId: string | undefined, filters: FilterExpression[] = []): Promise<Machine[]> {
+export function topLevelMachines(
+  accountId: string | undefined,
+  filters?: FilterExpression[],
+  fields?: readonly string[],
+): Promise<Machine[]> {
   const isAtTop = [isTopmost(), ...(accountId ? [isPartOfOthers(accountId)] : []), sql`(${isFirstOfCircle()})`];
-  return readMachines(filters, [sql`(${joined(isAtTop, " OR ")})`, ...(accountId ? [ownedBy(accountId, sql`M`)] : [])]);
+  const conditions = [sql`(${joined(isAtTop, " OR ")})`, ...(accountId ? [ownedBy(accountId, sql`M`)] : [])];
+  return readMachines(conditions, filters, fields);
 }
 
 /**
@@ -65,23 +70,24 @@ export function ownedBy(accountId: string, machine: Sql): Sql {
   return sql`(${machine}.${site} IN (${places}) OR ${machine}.${owner} = ${accountId})`;
 }
 
-export function partsOf(machineId: string, filters: FilterExpression[] = []): Promise<Machine[]> {
-  return readMachines(filters, [sql`M.${columnOf("Parent__c")} IN (${changeLog().allIdsOf(machineId)})`]);
+export function partsOf(machineId: string, filters?: FilterExpression[]): Promise<Machine[]> {
+  return readMachines([sql`M.${columnOf("Parent__c")} IN (${changeLog().allIdsOf(machineId)})`], filters);
 }
 
-export function machinesOf(ids: string[], filters: FilterExpression[] = []): Promise<Machine[]> {
-  return readMachines(filters, [sql`M.Id IN (${ids})`]);
+export function machinesOf(ids: string[], filters?: FilterExpression[]): Promise<Machine[]> {
+  return readMachines([sql`M.Id IN (${ids})`], filters);
 }
 
-/**
- * The latest changes come first. Only the fields that the tree shows are read, since there may be thousands of machines with
- * hundreds of fields.
- */
-async function readMachines(filters: FilterExpression[], conditions: Sql[]): Promise<Machine[]> {
+/** The latest changes come first. */
+async function readMachines(
+  conditions: Sql[],
+  filters: FilterExpression[] = [],
+  fields?: readonly string[],
+): Promise<Machine[]> {
   const passing = await conditionsOf(filters);
   const where = (own: Sql[]) => joined([...own, ...passing], " AND ");
   const [machines, parent] = [tableOf("IB"), columnOf("Parent__c")];
-  const columns = ["Id", "Name", ...treeFields(objectOf("IB"))].map((name) => sql`M.${sqlName(name)}`);
+  const columns = fields ? ["Id", "Name", ...fields].map((name) => sql`M.${sqlName(name)}`) : sql`M.*`;
   const parts = sql`SELECT 1 FROM ${machines} WHERE ${where([sql`${parent} = M.Id`])}`;
   const query = sql`SELECT ${columns}, EXISTS (${parts}) AS hasChild
     FROM ${machines} AS M WHERE ${where(conditions)} ORDER BY M.LastModifiedDate DESC, M.Name COLLATE NOCASE`;

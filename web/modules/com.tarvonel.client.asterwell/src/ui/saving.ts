@@ -1,4 +1,5 @@
 import { TypingPause } from "#lib/utils/typing-pause";
+import { tellUnsaved } from "#modules/com.tarvonel.client.asterwell.offline.model/src/explorer";
 import { alert } from "#modules/com.tarvonel.client.asterwell.ui.components/src/questions";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
 import type { RunningSaves } from "./running-saves.ts";
@@ -9,10 +10,9 @@ import { application } from "./screen.ts";
  */
 export async function saving<Answer>(request: PromiseLike<Answer>, show: (answer: Answer) => unknown): Promise<void> {
   const explorer = application();
-  const tell = () => explorer.showQuickMessage("error", "This could not be saved. Please try again.");
   explorer.blockUI();
   try {
-    await Promise.resolve(request).then(show, tell);
+    await Promise.resolve(request).then(show, tellUnsaved);
   } finally {
     explorer.unblockUI();
   }

@@ -25,6 +25,8 @@ export interface LookupQuestion {
   /** The id of the stock in the technician's van. */
   userTrunk?: string;
   searchOnlineRecord?: boolean;
+  /** Whether to search the laptop's other application, too. By default only for what the explorer manages. */
+  searchesNeighbour?: boolean;
   grvtChecked?: boolean;
   /** The source fields of the mapping that runs when a record is chosen. */
   formFillFields?: string[];

@@ -81,17 +81,7 @@ export class Facade extends BaseObject {
     return KLOR.getLoggingService().getLogger("NATIVE-SERVICE-FACADE-IMPL");
   }
 
-  /** Makes a request, and hands it to the callback if there is one. */
-  static createRequest<Name extends keyof ServiceRequests>(className: Name): ServiceRequests[Name];
-  static createRequest<Name extends keyof ServiceRequests>(
-    className: Name,
-    callback: Callback<ServiceRequests[Name]>,
-  ): void;
-  static createRequest(className: string, callback?: Callback<object>): object | undefined {
-    const request = KLOR.create(`${requests.name}.${className}`, Facade);
-    if (!callback) return request;
-    callback.handler?.call(callback.context, request);
-  }
+  static readonly createRequest = requestsFrom("com.tarvonel.client.offline.sal.model.nativeservice");
 
   /** Sends a request's command, and passes the answer on to the request. */
   static execute(request: ServiceRequest<never>, command: Command): Outcome<ServiceResponse> {
@@ -151,10 +141,25 @@ interface Creator<Request> {
   (): Request;
 }
 
-function creatorOf<Name extends keyof ServiceRequests>(className: Name): Creator<ServiceRequests[Name]> {
-  return ((callback: Callback<ServiceRequests[Name]>) => Facade.createRequest(className, callback)) as Creator<
-    ServiceRequests[Name]
-  >;
+interface CreateRequest {
+  <Name extends keyof ServiceRequests>(className: Name): ServiceRequests[Name];
+  <Name extends keyof ServiceRequests>(className: Name, callback: Callback<ServiceRequests[Name]>): void;
+}
+
+/** Makes requests whose classes are on this package, and hands each to the callback if there is one. */
+export function requestsFrom(packageName: string): CreateRequest {
+  return ((className: string, callback?: Callback<object>) => {
+    const request = KLOR.create(`${packageName}.${className}`, Facade);
+    if (!callback) return request;
+    callback.handler?.call(callback.context, request);
+  }) as CreateRequest;
+}
+
+/** A member of a facade that makes requests of one class. It also works on its own. */
+export function creatorOf<Name extends keyof ServiceRequests>(className: Name): Creator<ServiceRequests[Name]> {
+  return function (this: typeof Facade | undefined, callback: Callback<ServiceRequests[Name]>) {
+    return (this ?? Facade).createRequest(className, callback);
+  } as Creator<ServiceRequests[Name]>;
 }
 
 /** The client for the device's container is in a module of its own, which builds on this one. */

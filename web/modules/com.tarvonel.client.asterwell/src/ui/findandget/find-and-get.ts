@@ -135,7 +135,9 @@ export class FindAndGet extends Panel<ScreenOptions> {
     });
     const count = `${data.length}${hasMoreRecords ? "+" : ""} ${translateWords("record(s) found.")}`;
     if (find === this.#finds) this.#count.setText(count);
-    return data as Values[];
+    // other modules' requests answer with labels in place of names
+    const labelled = (row: Values) => fields.map((name) => [name, row[fieldsDescribe[name]?.label ?? name]]);
+    return data.map((row) => ({ ...Object.fromEntries(labelled(row)), ...row }));
   }
 
   /** Before the first sync, the device has no describe of machines, so only the name is shown. */

@@ -6,6 +6,7 @@ import {
   objectOf,
   type StoredRecord,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { Machine } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import {
   explorerSync,
   type SyncStatus,
@@ -64,10 +65,7 @@ export class IBTree extends TreeMembers {
     super.initialize();
     this.add([this.__head, this.filters, this.view]);
     this.installedBase.on("change", () => this.view.showNodes());
-    this.installedBase.on("loaded", (parts: IBNode[]) => {
-      const rows = parts.map(({ id: Id, text: Name }) => ({ Id, Name }));
-      this.fire("node_loaded", rows);
-    });
+    this.installedBase.on("loaded", (rows: Machine[]) => this.fire("node_loaded", rows));
     // if the parts can't be read, the machine closes, so that the technician can open it again for another try
     this.view.on("afteritemexpand", (node: IBNode) => this.loadParts(node).catch(() => this.view.collapseNode(node)));
     this.view.on("move", async (node: IBNode, target: IBNode) => {

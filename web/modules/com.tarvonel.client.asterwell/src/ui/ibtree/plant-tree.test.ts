@@ -3,6 +3,7 @@ import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.of
 import { FetchToplevelAccounts } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/fetch-toplevel-accounts";
 import { GetMoreIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-more-ibs";
 import { GetTopLevelIBs } from "#modules/com.tarvonel.client.asterwell.offline.model/src/operations/get-top-level-ibs";
+import { treeFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/tree/hidden-fields";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { dayOf } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/date-words";
 import { startDevice } from "#modules/com.tarvonel.client.sync/src/testing/start-device";
@@ -49,7 +50,7 @@ const group = (operator: FilterExpression["operator"], ...children: FilterExpres
 
 it("reads of thousands of machines and customers only what the tree shows, since each may have hundreds of fields", async () => {
   const customers = await ask(FetchToplevelAccounts, undefined);
-  const { ibs } = await ask(GetTopLevelIBs, { accountId: DAIRY });
+  const { ibs } = await ask(GetTopLevelIBs, { accountId: DAIRY, fields: treeFields(MACHINES) });
   const fields = new Set([customers, ibs].flatMap((records) => Object.keys(records[0]!)));
   expect(fields).toContain("Name");
   expect(fields).not.toContain("CreatedDate");

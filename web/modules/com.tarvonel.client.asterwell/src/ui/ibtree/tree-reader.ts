@@ -1,7 +1,12 @@
 import type { FilterExpression } from "#modules/com.tarvonel.client.asterwell.offline.model/src/configuration/explorer-configuration";
 import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
-import type { NodeType, StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import type { TreeRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import {
+  type NodeType,
+  objectOf,
+  type StoredRecord,
+} from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
+import type { Machine, TreeRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { treeFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/tree/hidden-fields";
 import type { InstalledBase } from "./installed-base.ts";
 import { type IBNode, nodeOf } from "./node.ts";
 import { plantTree } from "./plant-tree.ts";
@@ -28,7 +33,8 @@ export class TreeReader {
   /** Reads a customer's tree without showing it. */
   async read(accountId?: string): Promise<{ top: IBNode[]; records: TreeRecords }> {
     const filters = this.surroundings.filters();
-    const records = accountId ? await ask("ASTERWELL.GET_TOP_LEVEL_IBS", { accountId, filters }) : NOTHING;
+    const fields = treeFields(objectOf("IB")); // there may be thousands of machines with hundreds of fields
+    const records = accountId ? await ask("ASTERWELL.GET_TOP_LEVEL_IBS", { accountId, filters, fields }) : NOTHING;
     const pictures = await ProductPictures.of(records);
     this.#pictures = pictures;
     const top = plantTree(records, pictures);
@@ -41,7 +47,7 @@ export class TreeReader {
     await Promise.all(
       nodes.map(async (node) => {
         if (node.hasUnreadParts && this.surroundings.isOpen(node)) {
-          node.children = await this.#readParts(node, above);
+          node.children = (await this.#readParts(node, above)).parts;
           node.hasUnreadParts = false;
         } else if (node.children.length > 0) await this.#fillOpen(node.children);
       }),
@@ -49,12 +55,13 @@ export class TreeReader {
   }
 
   /** Leaves out the machine itself and those above it, in case a record says that it is part of itself. */
-  async #readParts({ id }: IBNode, above: readonly string[] = []): Promise<IBNode[]> {
+  async #readParts({ id }: IBNode, above: readonly string[] = []): Promise<{ rows: Machine[]; parts: IBNode[] }> {
     const path = [...above, id];
-    const rows = await ask("ASTERWELL.GET_MORE_IBS", { parentIBId: id, filters: this.surroundings.filters() });
-    const parts = rows.filter(({ Id }) => !path.includes(Id)).map((row) => this.nodeFor(row, "IB"));
+    const found = await ask("ASTERWELL.GET_MORE_IBS", { parentIBId: id, filters: this.surroundings.filters() });
+    const rows = found.filter(({ Id }) => !path.includes(Id));
+    const parts = rows.map((row) => this.nodeFor(row, "IB"));
     await this.#fillOpen(parts, path);
-    return parts;
+    return { rows, parts };
   }
 
   /** Makes a node for a record that is added to the current tree. */
@@ -72,12 +79,12 @@ export class TreeReader {
 
   async #fill(machine: IBNode): Promise<void> {
     try {
-      const parts = await this.#readParts(machine);
+      const { rows, parts } = await this.#readParts(machine);
       machine.hasUnreadParts = false;
       if (this.installedBase.find(machine.id) !== machine) return; // the tree has been replaced meanwhile
       const missing = parts.filter(({ id }) => !this.installedBase.find(id)); // new parts may be in the tree already
       this.installedBase.insert(missing, machine.id, 0);
-      this.installedBase.fire("loaded", parts);
+      this.installedBase.fire("loaded", rows);
     } finally {
       this.#onTheirWay.delete(machine);
     }

@@ -19,6 +19,7 @@ export async function lookUp(asked: LookupQuestion): Promise<Found | undefined> 
   const KeyWord = asked.KeyWord?.trim(); // keyboards add a blank to the words they suggest
   const question = { ...asked, KeyWord, SearchOperator: asked.SearchOperator || "contains" };
   const { ObjectName, RecordId, searchOnlineRecord } = question;
+  const { searchesNeighbour = isInInstalledBase(ObjectName) } = question;
   const { fields } = await shareDescribe(ObjectName);
   const search = await findNamedSearch(question, fields);
   if (!search) return undefined;
@@ -27,7 +28,7 @@ export async function lookUp(asked: LookupQuestion): Promise<Found | undefined> 
   const filters = filtersFor(question, search.filters);
   const statement = await lookupStatement(question, search, filters, limit);
   const { rows, missing } = await searchDevice(statement);
-  if (rows.length < limit && isInInstalledBase(ObjectName)) {
+  if (rows.length < limit && searchesNeighbour) {
     rows.push(...(await searchInstalledBase(statement, ObjectName)));
   }
   const online = searchOnlineRecord ? await searchServer(question, search, filters) : [];
