@@ -41,7 +41,7 @@ function section(title: string, items: Item[]): Item {
 }
 
 const bar = KLORProgressBar.create();
-bar.showStep(0.4, "Products");
+bar.updateProgress(0.4, "Products");
 const pictures = KLORCarousel.create({ cls: "explorer-pictures", height: 200 });
 pictures.setContent("<i></i><i></i><i></i>");
 

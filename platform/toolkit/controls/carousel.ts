@@ -1,6 +1,6 @@
 import type { Component } from "../core/component.ts";
 import type { Defaults } from "../core/configurable.ts";
-import { Container, type ContainerOptions } from "../core/container.ts";
+import { Container, type ContainerOptions, type Item } from "../core/container.ts";
 
 /** Milliseconds. After this time without a scroll event, the cards have come to rest. */
 const PATIENCE = 300;
@@ -68,13 +68,14 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
     return this.#active as T | undefined;
   }
 
-  override setActiveItem(card: Component | number, animate = true): void {
-    const next = typeof card === "number" ? this.getAt(card) : card;
+  override setActiveItem(card: Item | number | string, animate = true): Component | false {
+    const next = this.__findCard(card);
     const old = this.getActiveItem();
-    if (!next || next === old) return;
+    if (!next || next === old) return false;
     this.#active = next;
     this.#bring(animate);
     this.fire("activeitemchange", this, next, old);
+    return next;
   }
 
   /** Scrolls to the active card. While the carousel is hidden this does nothing; the card is brought into view when it is shown. */

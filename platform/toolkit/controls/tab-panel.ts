@@ -1,6 +1,6 @@
 import type { Component } from "../core/component.ts";
 import type { Accessors, Defaults } from "../core/configurable.ts";
-import { Container, type ContainerOptions } from "../core/container.ts";
+import { Container, type ContainerOptions, type Item } from "../core/container.ts";
 import { Button } from "./button.ts";
 import { TitleBar } from "./title-bar.ts";
 
@@ -59,9 +59,10 @@ export class TabPanel<Options extends TabPanelOptions = TabPanelOptions> extends
     this.setActiveItem(card);
   }
 
-  override setActiveItem(card: Component | number): void {
-    super.setActiveItem(card);
+  override setActiveItem(card: Item | number | string): Component | false {
+    const shown = super.setActiveItem(card);
     this.#markTabs();
+    return shown;
   }
 
   protected override __switchCards(next: Component, old?: Component): void {

@@ -219,14 +219,27 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     return this.#activeItem as T | undefined;
   }
 
-  /** Shows another card. Both cards are told only after the current call has ended. */
-  setActiveItem(card: AnyComponent | number): void {
-    const next = typeof card === "number" ? this.getAt(card) : card;
+  /**
+   * Shows another card, unless a listener on one of the two refuses. It is given itself, by its position or id, or by its
+   * settings. Returns it, or false if nothing changes. The old card is hidden only after the current call has ended.
+   */
+  setActiveItem(card: Item | number | string): AnyComponent | false {
+    const next = this.__findCard(card);
     const old = this.#activeItem;
-    if (!next || next === old) return;
+    if (!next || next === old) return false;
     if (next.parent !== this) this.add(next);
+    if (!next.fire("beforeactivate", next, old) || old?.fire("beforedeactivate", old, next) === false) return false;
     this.#activeItem = next;
     setTimeout(() => this.__switchCards(next, old));
+    old?.fire("deactivate", old, next);
+    next.fire("activate", next, old);
+    return next;
+  }
+
+  protected __findCard(card: Item | number | string): AnyComponent | undefined {
+    if (typeof card === "number") return this.getAt(card);
+    if (typeof card !== "string") return this.__createItem(card);
+    return this.getInnerItems().find((item) => [item.getItemId(), item.getId()].includes(card));
   }
 
   /** Hides the old card and shows the new one. */

@@ -26,15 +26,16 @@ export class DropDownButton<Options extends DropDownOptions = DropDownOptions> e
   #menu?: KLORPanel;
 
   getMenu(): KLORPanel {
-    this.#menu ??= this.#createMenu();
+    if (!this.#menu) {
+      this.#menu = this.__createMenu();
+      this.#menu.on("show", () => this.onShowHandler());
+      this.#menu.on("hide", () => this.onHideHandler());
+    }
     return this.#menu;
   }
 
-  #createMenu(): KLORPanel {
-    const menu = createMenu(this.getMenuItems(), this.getMenuCls());
-    menu.on("show", () => this.onShowHandler());
-    menu.on("hide", () => this.onHideHandler());
-    return menu;
+  protected __createMenu(): KLORPanel {
+    return createMenu(this.getMenuItems(), this.getMenuCls());
   }
 
   protected updateMenuItems(items: Item[]): void {

@@ -7,7 +7,9 @@ const FORMAT = "YYYY-MM-DDTHH:mm:ss";
 export class KLORDatetime extends KLORDateTimeField {
   protected override __readDate(value: unknown): Date | undefined {
     if (typeof value !== "string") return super.__readDate(value);
-    return super.__readDate(value.includes("T") ? DatetimeUtil.momentOf(value.replace(/T$/, "T00:00")) : undefined);
+    const text = value.includes("T") ? value.replaceAll("/", "-").replace(/T$/, "T00:00") : "";
+    const isRead = DatetimeUtil.isValidDate(DatetimeUtil.parseDate(text));
+    return super.__readDate(isRead ? DatetimeUtil.momentOf(text) : undefined);
   }
 
   override getReadOnlyValue(): string {

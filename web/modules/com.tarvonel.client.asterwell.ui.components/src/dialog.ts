@@ -18,7 +18,7 @@ export interface DialogOptions extends PanelOptions {
 
 /** A window over the screen, as high as the screen allows. Docked items are placed between its title and the rest. */
 export class KLORWindow extends Sheet<DialogOptions> {
-  static override readonly options: Defaults<KLORWindow> = { ...Sheet.options, cls: "explorer-dialog", layout: "fit" };
+  static override readonly options: Defaults<KLORWindow> = { ...Sheet.options, cls: "explorer-dialog" };
 
   protected override __prepare({ buttons = [], titleButtons = [], ...settings }: DialogOptions): DialogOptions {
     this.#buttons = buttons.map((button) => (button instanceof Button ? button : Button.create(button)));
@@ -68,7 +68,7 @@ export function openDialog<Answer>(
       resolve(given);
       dialog.close();
     };
-    const dialog = KLORWindow.create(build(answer));
+    const dialog = KLORWindow.create({ layout: "fit", ...build(answer) });
     dialog.on("destroy", () => resolve(undefined));
     viewport().add(dialog);
     dialog.show();

@@ -1,5 +1,5 @@
 import { DropDownButton, type DropDownOptions, KLORPanel } from "#toolkit/shared/controls";
-import { Button, type Defaults, type Item, moveByKeys } from "#toolkit/toolkit";
+import { Button, type ButtonOptions, type Defaults, type Item, moveByKeys } from "#toolkit/toolkit";
 
 /** An entry of a menu. Any further members are copied to its button, where the handler can read them. */
 export interface MenuEntry {
@@ -22,14 +22,12 @@ export interface MenuButtonOptions extends Omit<DropDownOptions, "menuItems"> {
 export class MenuButton<Options extends MenuButtonOptions = MenuButtonOptions> extends DropDownButton<Options> {
   static override readonly options: Defaults<MenuButton> = {
     ...DropDownButton.options,
-    menuCls: "explorer-menu",
     menuItems: [],
   };
 
   override initialize(): void {
     super.initialize();
     this.element.ariaHasPopup = "menu";
-    this.getMenu().innerElement.role = "menu";
     // closes the menu when the keyboard focus leaves it
     const leave = ({ key }: KeyboardEvent) => key === "Tab" && this.getMenu().hide();
     this.getMenu().element.addEventListener("keydown", leave, { signal: this.__lifetime });
@@ -40,8 +38,8 @@ export class MenuButton<Options extends MenuButtonOptions = MenuButtonOptions> e
     return this.getMenu().getInnerItems() as Button[];
   }
 
-  protected applyMenuItems(entries: MenuEntry[] | null): Button[] {
-    return (entries ?? []).map((entry) => buttonOf(entry, () => this.getMenu().hide()));
+  protected override __createMenu(): Menu {
+    return Menu.create({ items: this.getMenuItems() ?? [] });
   }
 
   override onTap(event: Event): boolean {
@@ -76,6 +74,18 @@ export class Menu extends KLORPanel {
 
   protected override __createItem(entry: Item): Button {
     return entry instanceof Button ? entry : buttonOf(entry as MenuEntry, () => this.hide());
+  }
+}
+
+/** A button that opens a menu below itself if it is given one, or the entries for one. */
+export class KLORButton extends Button<ButtonOptions & { menu?: Menu | { items?: MenuEntry[] } | null }> {
+  override initialize(): void {
+    super.initialize();
+    const { menu } = this.__settings;
+    if (!menu) return;
+    const shown = menu instanceof Menu ? menu : Menu.create(menu);
+    this.on("tap", () => shown.showBy(this, "tl-bl?"));
+    this.on("destroy", () => shown.destroy());
   }
 }
 

@@ -1,4 +1,4 @@
-import { Progressbar } from "#toolkit/shared/controls";
+import { Progressbar, type ProgressbarOptions } from "#toolkit/shared/controls";
 
 /** Shows the progress from 0 to 1, and the current step. */
 export class KLORProgressBar extends Progressbar {
@@ -8,10 +8,13 @@ export class KLORProgressBar extends Progressbar {
     super.__construct();
     this.element.classList.add("explorer-bar");
     this.element.append(this.#text);
+    const { value = 0, text } = this.__settings as ProgressbarOptions & { value?: number; text?: string };
+    this.updateProgress(value, text);
   }
 
-  showStep(share: number, text: string): void {
-    this.updateProgress(Math.round(share * 100));
+  /** The share is from 0 to 1. */
+  override updateProgress(share: number, text = ""): void {
+    super.updateProgress(Math.round(share * 100));
     this.#text.textContent = text;
     this.element.ariaValueText = text;
   }

@@ -3,24 +3,12 @@
 import { KLORDateField, KLORSearchField, KLORTimeOfDayField } from "#toolkit/shared/form";
 import { KLORDateTimePicker } from "#toolkit/shared/form/calendar-picker";
 import { KLORMessageBox } from "#toolkit/shared/popups/messages";
-import {
-  Button,
-  CheckField,
-  Container,
-  type Defaults,
-  define,
-  FieldSet,
-  Image,
-  Label,
-  Panel,
-  TabPanel,
-  TextField,
-  Toolbar,
-} from "#toolkit/toolkit";
+import { Container, type Defaults, define, Image, Label, Panel, TabPanel, TextField, Toolbar } from "#toolkit/toolkit";
 import { KLORCarousel } from "./carousel.ts";
 import { KLORDatetime } from "./dates.ts";
 import { KLORWindow } from "./dialog.ts";
-import { Menu, MenuButton } from "./menu-button.ts";
+import { Checkbox, KLORFieldContainer } from "./fields.ts";
+import { KLORButton, Menu, MenuButton } from "./menu-button.ts";
 import { KLORLookup } from "./product-lookup.ts";
 import { KLORProgressBar } from "./progress-bar.ts";
 import { KLORComboBox, KLORGrid, KLORStore, KLORTree } from "./searchable.ts";
@@ -40,7 +28,7 @@ const WIDGETS: [name: string, typeName: string | undefined, widget: object][] = 
   [`${OWN}.KLORFormPanel`, "klor.formpanel", Panel],
   [`${OWN}.KLORTabPanel`, "klor.tabpanel", TabPanel],
   [`${OWN}.KLORCarousel`, undefined, KLORCarousel],
-  [`${OWN}.KLORButton`, "klor.button", Button],
+  [`${OWN}.KLORButton`, "klor.button", KLORButton],
   [`${OWN}.KLORMenuButton`, "klor.menubutton", MenuButton],
   [`${OWN}.Menu`, "klor.menu", Menu],
   [`${OWN}.KLORGrid`, "klor.grid", KLORGrid],
@@ -50,10 +38,10 @@ const WIDGETS: [name: string, typeName: string | undefined, widget: object][] = 
   [`${OWN}.KLORComboBox`, "klor.combobox", KLORComboBox],
   [`${OWN}.KLORToolbar`, "klor.toolbar", Toolbar],
   [`${OWN}.KLORProgressBar`, "klor.progressbar", KLORProgressBar],
-  [`${OWN}.KLORFieldContainer`, "klor.fieldcontainer", FieldSet],
-  [`${OWN}.KLORCheckboxGroup`, "klor.checkboxgroup", FieldSet],
-  [`${OWN}.KLORFieldSets`, "klor.fieldset", FieldSet],
-  [`${OWN}.Checkbox`, "klor.checkbox", CheckField],
+  [`${OWN}.KLORFieldContainer`, "klor.fieldcontainer", KLORFieldContainer],
+  [`${OWN}.KLORCheckboxGroup`, "klor.checkboxgroup", KLORFieldContainer],
+  [`${OWN}.KLORFieldSets`, "klor.fieldset", KLORFieldContainer],
+  [`${OWN}.Checkbox`, "klor.checkbox", Checkbox],
   [`${OWN}.Label`, "klor.label", Label],
   [`${OWN}.KLORTree`, "klor.tree", KLORTree],
   [`${OWN}.Tree`, "klor.tree", KLORTree],

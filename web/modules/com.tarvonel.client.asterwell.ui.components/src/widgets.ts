@@ -3,6 +3,7 @@ export * from "./carousel.ts";
 export * from "./check-grid.ts";
 export * from "./device.ts";
 export * from "./dialog.ts";
+export * from "./fields.ts";
 export * from "./fill-by-text.ts";
 export * from "./found-records.ts";
 export * from "./look-up.ts";

@@ -54,7 +54,7 @@ export class Root extends AbstractMetamodel {
 
   #take(configuration: ExplorerConfiguration): void {
     const earlier = Object.keys(this.#configuration).map((name) => [name, undefined]);
-    Object.assign(this, Object.fromEntries(earlier), { filters: [], actions: [] }, configuration);
+    Object.assign(this, Object.fromEntries(earlier), emptyLists(), configuration);
     this.#configuration = configuration;
     const search = configuration.search?.flatMap(({ searches = [] }) => searches).at(-1);
     this.advanceSearch = search?.searchfields ?? [];
@@ -64,6 +64,13 @@ export class Root extends AbstractMetamodel {
   #followSync({ data }: Event<SyncStatus>): void {
     if (data?.type === "complete" && CONFIGURING.includes(data.syncType!)) void this.refresh();
   }
+}
+
+/** What screens find where the office has configured nothing. */
+function emptyLists(): object {
+  const records = ["ib", "loc", "sloc", "acc"].flatMap((kind) => [`${kind}PriorityFields`, `${kind}HiddenFields`]);
+  const searches = ["ib", "product"].flatMap((kind) => [`${kind}DisplayFields`, `${kind}SearchFields`]);
+  return Object.fromEntries(["filters", "actions", ...records, ...searches].map((name) => [name, []]));
 }
 
 const metamodel = KLOR.Package("com.tarvonel.client.asterwell.metamodel");

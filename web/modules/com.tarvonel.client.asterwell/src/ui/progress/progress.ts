@@ -61,7 +61,7 @@ export class Progress extends Panel<ScreenOptions> {
 
   #show(stepCount: number, text = ""): void {
     this.#stepCount = stepCount;
-    this.#bar.showStep(stepCount / this.#sync.totalStepCount, text);
+    this.#bar.updateProgress(stepCount / this.#sync.totalStepCount, text);
   }
 }
 

@@ -1,7 +1,7 @@
 /** Chooses the toolkit's widget for each kind of field. */
 import { KLOR, NUMBER_TYPES } from "#lib/utils";
 import type { RecordTypeMapping } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
-import { hasScanner } from "#modules/com.tarvonel.client.asterwell.ui.components/src/device";
+import { Checkbox, hasScanner } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import type {
   Choice,
   TransactionField,
@@ -18,7 +18,7 @@ import {
   type MultiPicklistOptions,
   type PicklistOptions,
 } from "#toolkit/shared/form";
-import { CheckField, type Defaults, define, type Field, type FieldOptions } from "#toolkit/toolkit";
+import { type Defaults, define, type Field, type FieldOptions } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { ReferenceField } from "../lookup/reference-field.ts";
 import type { PageField } from "./page-fields.ts";
@@ -167,7 +167,7 @@ interface ForeignField {
 const WIDGETS: [name: string, typeName: string | undefined, widget: object][] = [
   ["StringField", "stringfield", KLORTextField],
   ["StringFieldBarIcon", "stringfieldBarIcon", KLORTextField],
-  ["BooleanField", "booleanfield", CheckField],
+  ["BooleanField", "booleanfield", Checkbox],
   ["ReferenceField", undefined, ReferenceField],
   ["RecordTypeField", "recordtypefield", ChoiceField],
   ["PicklistField", "picklistfield", ChoiceField],

@@ -2,7 +2,7 @@ import { KLOR } from "#lib/utils";
 import { delegate } from "#lib/utils/delegate";
 import { host } from "#modules/com.tarvonel.client.asterwell.offline.model/src/host";
 import type { SyncStatus, SyncType } from "#modules/com.tarvonel.client.asterwell.offline.model/src/sync-service";
-import { type Component, Container, type Defaults, define } from "#toolkit/toolkit";
+import { type Component, Container, type Defaults, define, type Item } from "#toolkit/toolkit";
 import type { Application } from "../../app/application.ts";
 import type { Root as Metamodel } from "../../metamodel/root.ts";
 import { Conflict } from "../conflict/conflict.ts";
@@ -95,16 +95,12 @@ export class Root extends Container<ScreenOptions> {
   }
 
   /** The application's window around the explorer has its own back button, which is only shown on the home screen. */
-  override setActiveItem(card: Component): void {
-    const old = this.currentView;
-    if (card !== old && !mayChange(card, old)) return;
-    super.setActiveItem(card);
+  override setActiveItem(card: Item | number | string): Component | false {
+    const shown = super.setActiveItem(card);
     host()
       ?.KLOR.toolkit.byId("grvComBackbtn")
-      ?.setHidden(card !== this.home);
-    if (card === old) return;
-    old.fire("deactivate", old, card);
-    card.fire("activate", card, old);
+      ?.setHidden(this.currentView !== this.home);
+    return shown;
   }
 
   /** A sync with a progress screen replaces the records that the other screens show, so nobody may edit them meanwhile. */
@@ -163,10 +159,5 @@ delegate<Root, Application>(
   ["blockUI", "unblockUI", "showDataLoading", "hideDataLoading", "showQuickMessage"],
   application,
 );
-
-/** Listeners on both screens can prevent the change. */
-function mayChange(card: Component, old: Component): boolean {
-  return card.fire("beforeactivate", card, old) && old.fire("beforedeactivate", old, card);
-}
 
 define("com.tarvonel.client.asterwell.root.Root", "asterwell.root", Root);
