@@ -277,6 +277,25 @@ describe("containers", () => {
     expect(heard).toEqual(["returned", "hide a", "show b"]);
   });
 
+  it("switch to a card by its id or settings, unless the card refuses", () => {
+    const heard: string[] = [];
+    const card = (itemId: string) => ({
+      xtype: "test.badge",
+      itemId,
+      listeners: {
+        beforeactivate: () => itemId !== "locked",
+        activate: () => heard.push(`+${itemId}`),
+        deactivate: () => heard.push(`-${itemId}`),
+      },
+    });
+    const cards = make(Container.create({ layout: "card", items: ["a", "b", "locked"].map(card) }));
+    const shown = ["b", "locked", "unknown", card("c")].map(
+      (each) => cards.setActiveItem(each) && cards.getActiveItem(),
+    );
+    expect(shown).toEqual([cards.getAt(1), false, false, cards.getAt(3)]);
+    expect(heard).toEqual(["-a", "+b", "-b", "+c"]);
+  });
+
   it("tell a card that goes for good, also before its turn, and none that was never on screen", async () => {
     const heard: string[] = [];
     const card = (itemId: string) => ({

@@ -4,10 +4,23 @@ import { DatetimeUtil } from "#lib/datetimeutils";
 import { clearScreen, prepareToolkit } from "#toolkit/testing/page";
 import { troublesOfScripts } from "#toolkit/testing/scripts";
 import { Button, Container, Spacer, Store, takeCaptionsAsText, viewport } from "#toolkit/toolkit";
+import { UIElementsCreationHelper } from "./creation.ts";
 import { KLORDatetime } from "./dates.ts";
 import { KLORGrid } from "./searchable.ts";
 import { nameWidgets } from "./vocabulary.ts";
-import { CheckGrid, confirm, leadKeyboard, MenuButton, openDialog, SearchBar, searchField, textOf } from "./widgets.ts";
+import {
+  type Checkbox,
+  CheckGrid,
+  confirm,
+  type KLORButton,
+  type KLORWindow,
+  leadKeyboard,
+  MenuButton,
+  openDialog,
+  SearchBar,
+  searchField,
+  textOf,
+} from "./widgets.ts";
 
 const HOSTILE = "<img src=x onerror=alert(1)> & Sons";
 
@@ -122,8 +135,41 @@ it("keeps a day and a time as the technician's clock shows them, whichever zone 
   const field = KLORDatetime.create({ value: "2024-03-05T14:05:00" });
   expect(field.getValue()).toBe("2024-03-05T14:05:00");
   expect(field.getFormattedValue()).toMatch(/14:05|2:05 PM/);
-  field.setValue("2024-03-05");
-  expect(field.getValue()).toBe("");
+  for (const [given, value] of [
+    ["2024-03-05", ""],
+    ["2024/03/05T14:05:00", "2024-03-05T14:05:00"],
+    ["soonT", ""],
+  ]) {
+    field.setValue(given);
+    expect(field.getValue()).toBe(value);
+  }
+});
+
+it("makes a window of the widgets that other modules know", async () => {
+  const chosen: string[] = [];
+  const entryOf = (text: string) => ({ text, handler: () => chosen.push(text) });
+  const helper = new UIElementsCreationHelper();
+  const make = <Made>(name: string, settings: object) => helper.doCreate(name, settings) as Made;
+  const own = make<KLORButton>("com.tarvonel.client.asterwell.ui.components.KLORButton", {
+    text: "Own",
+    menu: { items: [entryOf("One")] },
+  });
+  const urgent = make<Checkbox>("klor.checkbox", { fieldLabel: "Urgent", checked: true });
+  const address = make<Container>("klor.fieldcontainer", { fieldLabel: "Address", items: [urgent] });
+  const accounts = MenuButton.create({ text: "Accounts" });
+  accounts.getMenu().add(entryOf("Two"));
+  const settings = { title: "Own", width: 500, height: 400, items: [address, own, accounts] };
+  const sheet = make<KLORWindow>("klor.window", settings);
+  sheet.show();
+
+  await button("Own").click();
+  await entry("One").click();
+  await button("Accounts").click();
+  await entry("Two").click();
+  await vi.waitFor(() => expect(chosen).toEqual(["One", "Two"]));
+  await expect.element(page.getByText("Address")).toBeVisible();
+  await page.getByLabelText("Urgent").click();
+  expect([urgent.getValue(), sheet.element.offsetWidth]).toEqual([false, 500]);
 });
 
 it("searches records and nodes by any text in them, which is no pattern", () => {

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { ExplorerDevice } from "#modules/com.tarvonel.client.asterwell.sync/src/testing/explorer-device";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
@@ -6,13 +6,16 @@ import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/u
 import { type Org, startOrg } from "#org/org";
 import { signIn } from "#org/testing/visitor";
 import type { ExplorerConfiguration } from "../configuration/explorer-configuration.ts";
+import { explorer } from "../explorer.ts";
 import type { SaveQuestion } from "../requests.ts";
 import { ApplyFieldUpdate } from "./apply-field-update.ts";
 import { CloneRecord } from "./clone-records.ts";
 import { CreateRecords } from "./create-records.ts";
 import { DeleteRecords } from "./delete-records.ts";
+import { GetAllChildIBs } from "./get-all-child-ibs.ts";
 import { GetPageData } from "./get-page-data.ts";
 import { GetPageLayout } from "./get-page-layout.ts";
+import { SaveMultipleRecords } from "./save-multiple-records.ts";
 import { SaveRecord } from "./save-record.ts";
 import { GetSyncConflicts } from "./sync-conflicts.ts";
 import { UpdateIBHierarchy } from "./update-ib-hierarchy.ts";
@@ -188,4 +191,22 @@ it.each<[string, () => PromiseLike<unknown>]>([
   const undisturbed = await read();
   device.requestsBeforeFailure = 0;
   expect(await read()).toEqual(undisturbed);
+});
+
+it("answers other modules that name no record, says what isn't saved, and saves what comes after", async () => {
+  const told = vi.spyOn(explorer(), "showQuickMessage");
+  const answerTo = (Operation: new () => { performAsync(...asked: never[]): void }, request: object) => {
+    return new Promise((result) => {
+      new Operation().performAsync({ context: {}, objectName: MACHINE, ...request } as never, { result } as never);
+    });
+  };
+  expect(await answerTo(GetAllChildIBs, {})).toEqual([]);
+  expect(told).not.toHaveBeenCalled();
+  const save = (...records: object[]) => answerTo(SaveMultipleRecords, { meta: [{ name: "ZAVAZ__Site__c" }], records });
+  await save({ ZAVAZ__Site__c: "" });
+  await answerTo(CloneRecord, { cascade: true });
+  expect(await answerTo(DeleteRecords, { node: { nodeType: "IB" } })).toBe(false);
+  expect(told).toHaveBeenCalledTimes(3);
+  await save({ Id: FILLER, ZAVAZ__Site__c: "" });
+  expect(logged()).toContain(FILLER);
 });

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { ExplorerDevice } from "#modules/com.tarvonel.client.asterwell.sync/src/testing/explorer-device";
 import { type Org, startOrg } from "#org/org";
+import "../sql-request.ts";
 import { Query } from "./query.ts";
 
 let org: Org;
@@ -34,6 +35,11 @@ it("writes any number of rows, keeps a table without a successor, and says when 
   expect([await found.execute(), found.failed]).toEqual([[{ Id: "P400", Name: "O'Hara's P400" }], false]);
   const impossible = new Query().select("Colour").from("Parts");
   expect([await impossible.execute(), impossible.failed]).toEqual([[], true]);
+});
+
+it("runs the statements of one text in their order, whatever its values hold", async () => {
+  await new Query({ query: "CREATE TABLE Own (Name); INSERT INTO Own VALUES ('a; ''b'';');" }).execute();
+  expect(await new Query({ query: "SELECT Name FROM Own;" }).execute()).toEqual([{ Name: "a; 'b';" }]);
 });
 
 it("asks for many ids in several statements, each with the same ids in all its conditions", () => {

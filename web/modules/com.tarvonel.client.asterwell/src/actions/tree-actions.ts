@@ -81,6 +81,7 @@ function placeFor(node: IBNode): IBNode | undefined {
   return placeForLocation(application().getRootContainer().home.tree.pathOf(node));
 }
 
-function isUnknownToOrg({ id, children }: IBNode): boolean {
+/** Nodes of other modules may lack both members. */
+function isUnknownToOrg({ id = "", children = [] }: IBNode): boolean {
   return isLocalId(id) && children.every(isUnknownToOrg);
 }
