@@ -223,7 +223,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
    * Shows another card, unless a listener on one of the two refuses. It is given itself, by its position or id, or by its
    * settings. Returns it, or false if nothing changes. The old card is hidden only after the current call has ended.
    */
-  setActiveItem(card: Item | number | string): AnyComponent | false {
+  setActiveItem(card?: Item | number | string | null): AnyComponent | false {
     const next = this.__findCard(card);
     const old = this.#activeItem;
     if (!next || next === old) return false;
@@ -236,9 +236,9 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     return next;
   }
 
-  protected __findCard(card: Item | number | string): AnyComponent | undefined {
+  protected __findCard(card?: Item | number | string | null): AnyComponent | undefined {
     if (typeof card === "number") return this.getAt(card);
-    if (typeof card !== "string") return this.__createItem(card);
+    if (typeof card !== "string") return card ? this.__createItem(card) : undefined;
     return this.getInnerItems().find((item) => [item.getItemId(), item.getId()].includes(card));
   }
 

@@ -289,10 +289,10 @@ describe("containers", () => {
       },
     });
     const cards = make(Container.create({ layout: "card", items: ["a", "b", "locked"].map(card) }));
-    const shown = ["b", "locked", "unknown", card("c")].map(
+    const shown = ["b", "locked", "unknown", null, card("c")].map(
       (each) => cards.setActiveItem(each) && cards.getActiveItem(),
     );
-    expect(shown).toEqual([cards.getAt(1), false, false, cards.getAt(3)]);
+    expect(shown).toEqual([cards.getAt(1), false, false, false, cards.getAt(3)]);
     expect(heard).toEqual(["-a", "+b", "-b", "+c"]);
   });
 
