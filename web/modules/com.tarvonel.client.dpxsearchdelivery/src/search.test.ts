@@ -356,7 +356,9 @@ it.each([
   ];
   for (const row of rows) device.run(insertInto<string>(fields, row));
   const found = await find({});
-  expect(expected ? valuesOf(found, "Name") : found.error).toEqual(expected ?? expect.any(String));
+  expect(expected ? valuesOf(found, "Name") : found.error).toEqual(
+    expected ?? "This search can't be used until the office changes it: Work Orders",
+  );
   expect(found.stringMap).toEqual([{ key: "SEARCH_OBJECT_ID", value: "a2P000000000111EAA" }]);
 });
 

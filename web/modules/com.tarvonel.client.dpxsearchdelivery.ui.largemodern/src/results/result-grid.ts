@@ -42,6 +42,7 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
   /** The title, as markup, before the number of results is added. */
   readonly initialTitle!: string;
   #includesOnline = false;
+  #error?: string;
 
   protected override __prepare(settings: SearchResultGridOptions): SearchResultGridOptions {
     const { title = escapeMarkup(settings.currentSearchDetails.targetObjectLabel) } = settings;
@@ -89,13 +90,16 @@ export class SearchResultGrid extends CollapsibleGrid<SearchResultGridOptions> {
       this.#includesOnline = includesOnline;
       this.#arrange();
     }
+    this.#error = result.error;
     this.setEmptyText(escapeMarkup(result.error ?? translateSearchWords("No records to display.")));
     this.setOrder(result.order);
     this.getStore()!.setData(result.MapStringMap.map((record) => rowFor(record, this.currentSearchDetails)));
   }
 
   showCounts(counts: Omit<Counts, "includesOnline">): void {
-    this.setTitle(resultTitle(this.initialTitle, { ...counts, includesOnline: this.#includesOnline }));
+    this.setTitle(
+      resultTitle(this.initialTitle, { ...counts, includesOnline: this.#includesOnline, error: this.#error }),
+    );
   }
 
   setConnected(isConnected: boolean): void {

@@ -6,7 +6,7 @@ import { compareWithDay, not, SIGNS } from "../dpxdeliveryoperations/lookup/crit
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
 import { isText, literally, matchesPattern, numberAsText } from "../utils/text-patterns.ts";
-import { isOwnField, namedPathTo, whereField } from "./field-path.ts";
+import { displayType, isOwnField, namedPathTo, whereField } from "./field-path.ts";
 import { idMeantBy, valueMeantBy } from "./operand.ts";
 
 /** Returns the SQL of a condition, or nothing if its operator is unknown. Fails if the condition can't be checked. */
@@ -58,7 +58,7 @@ const OPERATORS: Record<string, (criterion: Criterion) => Sql> = {
 
 function readCriterion(row: SearchFieldRow, configured: string, searched: Readonly<ObjectDescribe>): Criterion {
   const field = packageField(row, "Field_Name__c") ?? "";
-  const type = packageField(row, "Display_Type__c")?.toLowerCase() ?? "";
+  const type = displayType(row);
   if (!isOwnField(row, searched)) {
     const remedies = "fixing either permission, search configurations, or other types of errors";
     throw new Error(`${field} does not exist; this search can not be performed without ${remedies}`);

@@ -34,6 +34,11 @@ export function pathTo(row: SearchFieldRow, searched: Readonly<ObjectDescribe>):
   return { ...rest, lookups: [{ field: lookup.name, table: owner }, ...rest.lookups] };
 }
 
+/** In small letters. Without a configured type, the field has its own. */
+export function displayType(row: SearchFieldRow): string {
+  return (packageField(row, "Display_Type__c") || row.fldDescribe?.type || "").toLowerCase();
+}
+
 export function isOwnField(row: SearchFieldRow, { fields }: Readonly<ObjectDescribe>): boolean {
   const field = packageField(row, "Field_Name__c");
   return Boolean(packageField(row, "Object_Name2__c")) && fields.some(({ name }) => name === field);
@@ -45,7 +50,7 @@ export function isOwnField(row: SearchFieldRow, { fields }: Readonly<ObjectDescr
  */
 export function namedPathTo(row: SearchFieldRow): FieldPath {
   const field = packageField(row, "Field_Name__c") ?? "";
-  const type = packageField(row, "Display_Type__c")?.toLowerCase() ?? "";
+  const type = displayType(row);
   if (type !== "reference") {
     return { lookups: [], field, fldDescribe: row.fldDescribe, isNumber: NUMBER_TYPES.includes(type) };
   }

@@ -1,12 +1,15 @@
 import { KLOR, packageField } from "#lib/utils";
 import { withoutSqlValues } from "#lib/utils/sql-literal";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { officeMistake } from "#toolkit/core/office-mistakes";
+import { translateWords } from "#toolkit/core/texts";
 import type { SearchedObject } from "../dpxsearchutils/definition-format.ts";
 import { keyOfRow } from "../dpxsearchutils/field-key.ts";
 import { findSearchedObject } from "../dpxsearchutils/search-definition.ts";
-import { shareDescribe } from "../utils/meta-data/describes.ts";
+import { type ObjectDescribe, shareDescribe } from "../utils/meta-data/describes.ts";
 import { execQuery } from "../utils/query.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
+import { displayType } from "./field-path.ts";
 import { logger } from "./logger.ts";
 import { sortedFields } from "./order.ts";
 import type { ResultOrder, ResultValue, SearchQuestion, SearchResult, SearchResultSet } from "./requests.ts";
@@ -21,7 +24,7 @@ export class GetSearchResults extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_RE
     const object = await findSearchedObject(question.ObjectId);
     if (!object) throw new Error(`There is no search with the object ${question.ObjectId}`);
     const describe = await shareDescribe(object.objectDetails.objectApiName);
-    const query = searchStatement(object, describe, question);
+    const query = statementFor(object, describe, question);
     logger().debug(() => `SEARCH QUERY: ${object.objectLable}, ${withoutSqlValues(String(query))}`);
     const found = await execQuery<FoundRow>({ query });
     for (const step of ["Processing Count", "Processing"]) logger().debug(`${step} ${object.objectLable}`);
@@ -38,7 +41,19 @@ export class GetSearchResults extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_RE
 
   protected override recover(reason: unknown, question: SearchQuestion): SearchResultSet {
     logger().error(`Major Error: ${reason}`);
-    return { ...nothingFor(question), error: "The device could not be searched." };
+    const error =
+      reason instanceof OfficeMistake ? reason.message : translateWords("The device could not be searched.");
+    return { ...nothingFor(question), error };
+  }
+}
+
+class OfficeMistake extends Error {}
+
+function statementFor(object: Readonly<SearchedObject>, describe: Readonly<ObjectDescribe>, question: SearchQuestion) {
+  try {
+    return searchStatement(object, describe, question);
+  } catch (error) {
+    throw new OfficeMistake(officeMistake("search", object.objectLable, error));
   }
 }
 
@@ -57,7 +72,7 @@ function readRecord(row: FoundRow, { objectDetails, fields }: Readonly<SearchedO
     const record = key === objectDetails.objectNameField ? row.Id : row[`record${at}`];
     return {
       key,
-      type: packageField(field, "Display_Type__c"),
+      type: packageField(field, "Display_Type__c") || displayType(field),
       value: row[`value${at}`],
       ...(record ? { value1: String(record) } : {}),
     };

@@ -71,12 +71,12 @@ function filterOf(row: FilterRow): LookupFilter {
   };
 }
 
-function criteriaOf(
-  { id, name, named_search, parent_object_criteria: text }: FilterRow,
-  field: LookupField,
-): Criteria | undefined {
+function criteriaOf(row: FilterRow, field: LookupField): Criteria | undefined {
+  const { id, name, named_search, rule_type, source_object_name, field_name, parent_object_criteria: text } = row;
   if (!text?.trim()) return undefined;
   try {
+    if (rule_type === "SRCH_CRITERIA" && !(source_object_name && field_name))
+      throw new Error("It has no object or field");
     for (const [, source, fieldName] of text.matchAll(VALUE_OF_PAGE)) {
       if (field.__lacksRelated?.(fieldName!, source as ValueSource)) throw new Error(`The page has no ${fieldName}`);
     }
