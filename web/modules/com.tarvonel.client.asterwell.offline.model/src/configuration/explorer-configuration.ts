@@ -73,7 +73,7 @@ export interface CustomUrl {
 }
 
 export interface ConfiguredRule {
-  rule: RuleHeader;
+  rule?: RuleHeader;
   lstExpressions?: RuleCondition[];
 }
 

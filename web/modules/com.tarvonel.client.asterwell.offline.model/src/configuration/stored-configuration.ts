@@ -26,8 +26,24 @@ export async function readTemplates(ids?: string[]): Promise<ProductTemplate[]> 
   return rows.map(({ Value }) => asMeant(KLOR.toObject<ProductTemplate>(Value)));
 }
 
+const asList = (written: unknown) => (Array.isArray(written) ? written : []);
+const LISTS = [
+  "actions",
+  "dataValidationRules",
+  "searches",
+  "searchfields",
+  "lstExpressions",
+  "mappings",
+  "customUrls",
+];
+
 /** Members that some orgs send as text. */
-const MEANT: Record<string, (written: unknown) => unknown> = { priority: Number, required: isTrue, isHidden: isTrue };
+const MEANT: Record<string, (written: unknown) => unknown> = {
+  priority: Number,
+  required: isTrue,
+  isHidden: isTrue,
+  ...Object.fromEntries(LISTS.map((name) => [name, asList])),
+};
 
 /**
  * The org may send null for settings that the office never made. Such members are left out here, so that readers needn't handle

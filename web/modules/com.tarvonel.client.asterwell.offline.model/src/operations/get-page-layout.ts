@@ -45,9 +45,9 @@ async function readDescribes<Describe>(table: string, column: string, objectName
 
 async function readRules(objectName: string): Promise<ValidationRule[]> {
   const { dataValidationRules = [] } = await readConfiguration("user");
-  return dataValidationRules
-    .filter(({ rule }) => rule.objectName === objectName)
-    .map(({ rule: header, lstExpressions: details = [] }) => ({ header, details }));
+  return dataValidationRules.flatMap(({ rule: header, lstExpressions: details = [] }) =>
+    header?.objectName === objectName ? { header, details } : [],
+  );
 }
 
 KLOR.Package("com.tarvonel.client.asterwell.offline.model.operations").Class("GetPageLayout", GetPageLayout);

@@ -1,8 +1,13 @@
 import { KLOR } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { officeMistake } from "#toolkit/core/office-mistakes";
+import { explorer } from "../explorer.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
+import type { InstalledBaseQuestion } from "../requests.ts";
+import type { SearchContext } from "../search/machine-field.ts";
 import { searchStatement } from "../search/machine-search.ts";
 import { readTree } from "../tree/hidden-fields.ts";
 
@@ -12,11 +17,22 @@ type Name = "ASTERWELL.SEACH_INSTALLBASE";
 export class SearchInstallBase extends Operation<Name> {
   protected override async perform(question: Ask<Name>): Promise<Answer<Name>> {
     const { fields } = await shareDescribe(objectOf("IB"));
-    return readTree<StoredRecord>(searchStatement(question, { fields, userId: getUserInfo().UserId }));
+    const statement = statementFor(question, { fields, userId: getUserInfo().UserId });
+    return statement ? readTree<StoredRecord>(statement) : [];
   }
 
   protected override recover(): Answer<Name> {
     return [];
+  }
+}
+
+/** The office's criteria may be joined in a way that nobody can read. */
+function statementFor(question: InstalledBaseQuestion, context: SearchContext): Sql | undefined {
+  try {
+    return searchStatement(question, context);
+  } catch (error) {
+    explorer().showQuickMessage("error", officeMistake("search", question.advancedExpression ?? "", error));
+    return undefined;
   }
 }
 

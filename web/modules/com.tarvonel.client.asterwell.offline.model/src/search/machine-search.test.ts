@@ -93,6 +93,10 @@ it.each([
   expect(await find({ text, searchCondition })).toEqual(expected);
 });
 
+it("looks for names where the office has chosen no field to search", async () => {
+  expect(await find({ text: "zzz", searchFilter: [] })).toEqual([]);
+});
+
 it("finds all machines of a customer when nothing else is asked", async () => {
   expect(await ask(SearchInstallBase, { accountDetail: "mill", displayConfig: null })).toHaveLength(STORED.length);
 });

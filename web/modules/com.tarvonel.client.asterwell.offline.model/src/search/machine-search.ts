@@ -64,15 +64,16 @@ const PATTERNS: Record<string, (text: string) => string> & Record<"contains", (t
   eq: (text) => text,
 };
 
-/** Every machine matches if there is no text, or no field to search. */
+/** Every machine matches if there is no text. Without a field to search, the text is looked for in the machines' names. */
 function holdsText(
   { text, searchCondition, searchFilter }: InstalledBaseQuestion,
   context: SearchContext,
 ): Sql | undefined {
-  if (!text || !searchFilter?.length) return undefined;
+  if (!text) return undefined;
   const { [searchCondition?.toLowerCase() ?? ""]: patternFor = PATTERNS.contains } = PATTERNS;
   const pattern = patternFor(literally(text));
   const matches = (column: Sql) => matchesTyped(column, pattern);
+  if (!searchFilter?.length) return matches(sql`MAIN.Name`);
   const holds = (field: SearchField) => (column: Sql) => {
     const describe = describeOf(field, context);
     const texts = isNumber(field) ? [numberAsText(column)] : [column, ...(describe ? labelIn(column, describe) : [])];

@@ -1,5 +1,6 @@
 import { packageField } from "#lib/utils";
 import { joined, Sql, sql } from "#lib/utils/sql";
+import { combine } from "#modules/com.tarvonel.client.runtime/src/jsee/advanced-expression";
 import type { SearchFieldRow } from "../dpxsearchutils/definition-format.ts";
 import { byNumber } from "../utils/expressions/numbered-conditions.ts";
 import type { ObjectDescribe } from "../utils/meta-data/describes.ts";
@@ -43,9 +44,9 @@ export function numberedSql(criteria: readonly { sequence: unknown; condition?: 
  * and "NOT" of it as true.
  */
 export function joinByLogic(logic: string, conditionOf: (number: number) => Sql): Sql {
-  if (!/^(?:\d|AND|OR|NOT|[()\s])+$/i.test(logic)) throw new Error(`"${logic}" does not say how criteria are joined`);
+  combine(logic, []); // throws unless it is made of numbers, AND, OR, NOT and parentheses in a sensible order
   const parts = logic.split(/(\d+)/).map((part) => {
     return /\d/.test(part) ? sql`IFNULL((${conditionOf(Number(part))}), 0)` : new Sql(part);
   });
-  return sql`CASE WHEN ${joined(parts, " ")} THEN 1 END`; // so that an extra parenthesis can't affect the rest of the query
+  return sql`CASE WHEN ${joined(parts, " ")} THEN 1 END`;
 }
