@@ -164,6 +164,11 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
     return this.getPlugins().find((plugin) => plugin.id === id) as T | undefined;
   }
 
+  /** Does nothing once the component is destroyed: what a screen has waited for may arrive after it was closed. */
+  override writeOption(name: string, value: unknown): void {
+    if (!this.isDestroyed) super.writeOption(name, value);
+  }
+
   /** `xtype` only names the class, and doesn't become a member. */
   protected override __takeMember(name: string, value: unknown): void {
     if (name !== "xtype") super.__takeMember(name, value);
@@ -362,7 +367,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
   }
 
   hide(): this {
-    if (!this.isDestroyed) this.setHidden(true);
+    this.setHidden(true);
     return this;
   }
 
@@ -390,7 +395,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
 
   /** Covers the component until the mask is set to false, so that nobody works with data that is about to change. */
   setMasked(mask: Mask): void {
-    if (!this.isDestroyed) this.writeOption("masked", mask);
+    this.writeOption("masked", mask);
   }
 
   protected updateMasked(mask: Mask): void {

@@ -126,7 +126,7 @@ export class Observable extends BaseObject {
         );
       }
       try {
-        return listener.apply(context, [...(binding.args ?? []), ...args] as never[]);
+        return listener.apply(context ?? this, [...(binding.args ?? []), ...args] as never[]);
       } catch (error) {
         return reportFailure(error);
       }

@@ -1,3 +1,4 @@
+import type { Component } from "../core/component.ts";
 import type { Defaults } from "../core/configurable.ts";
 import { TextField, type TextFieldOptions } from "./text-field.ts";
 
@@ -5,7 +6,7 @@ import { TextField, type TextFieldOptions } from "./text-field.ts";
 const OPENING = ["Enter", " ", "ArrowDown"];
 
 /** A field whose value is chosen, not typed. A tap opens a picker, and no on-screen keyboard. */
-export abstract class PickerField<Options extends TextFieldOptions = TextFieldOptions> extends TextField<Options> {
+export class PickerField<Options extends TextFieldOptions = TextFieldOptions> extends TextField<Options> {
   static override readonly options: Defaults<PickerField> = { ...TextField.options, clearIcon: false };
 
   override scrollableIntoViewByFocus = false;
@@ -51,7 +52,12 @@ export abstract class PickerField<Options extends TextFieldOptions = TextFieldOp
     if (!this.getReadOnly() && !this.getDisabled()) this.showPicker();
   }
 
-  abstract showPicker(): void;
+  /** What a tap opens, in classes that don't open it themselves. */
+  getPicker?(): Component | undefined;
+
+  showPicker(): void {
+    this.getPicker?.()?.show();
+  }
 
   /** Whether the picker is open. */
   get isChoosing(): boolean {

@@ -182,7 +182,7 @@ export class SelectField<Options extends SelectFieldOptions = SelectFieldOptions
     this.#overlay?.hide();
   }
 
-  showPicker(): void {
+  override showPicker(): void {
     if (this.getReadOnly() || !this.getStore()?.getCount()) return;
     const overlay = this.getTabletPicker();
     this.__markChoice();

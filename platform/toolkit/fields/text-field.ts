@@ -334,13 +334,15 @@ export class TextField<Options extends TextFieldOptions = TextFieldOptions> exte
     if (this.getAlwaysShowBarcode()) this.showBarcode();
   }
 
+  /** Keeps the value if nothing was read. */
   #takeScanned(scanned: string): void {
-    if (!scanned) return; // nothing was read
-    const current = this.getValue();
+    const current = this.getValue() as string;
     const appends = this.isBarCodeAppendEnabled && typeof current === "string" && current !== "";
-    const value = appends ? `${current}\n${scanned}` : scanned;
-    this.setValue(value);
-    this.element.dispatchEvent(new Event("input", { bubbles: true })); // as after typing, so that pages store it
+    const value = appends && scanned ? `${current}\n${scanned}` : scanned || current;
+    if (scanned) {
+      this.setValue(value);
+      this.element.dispatchEvent(new Event("input", { bubbles: true })); // as after typing, so that pages store it
+    }
     this.getBarcodeHandler()?.(this, value);
   }
 }

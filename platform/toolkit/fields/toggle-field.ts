@@ -13,6 +13,6 @@ export class ToggleField extends CheckField {
   }
 
   protected override updateValue(value: unknown): void {
-    this.setChecked(value === true || value === "true");
+    this.setChecked([true, "true", 1].includes(value as boolean));
   }
 }

@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from "lit-html";
+import { type ChildPart, Directive, directive } from "lit-html/directive.js";
 import { TitleBar } from "../controls/title-bar.ts";
 import { captionMarkup } from "../core/captions.ts";
 import type { Length } from "../core/component.ts";
@@ -29,7 +30,13 @@ export interface Column {
   heldAt?: Length;
   cls?: string;
   /** What a cell shows: a text, a template or an element. Texts never become markup. */
-  renderer?(value: unknown, record: Model, dataIndex: string | undefined, column: Column): unknown;
+  renderer?(
+    value: unknown,
+    record: Model,
+    dataIndex: string | undefined,
+    cell: HTMLElement | undefined,
+    column: Column,
+  ): unknown;
   /** Shows a component in each cell, which gets the `record`. A field shows the record's value and writes it back. */
   widget?: ItemSettings;
   [member: string]: unknown;
@@ -284,17 +291,30 @@ export class Grid<Options extends GridOptions = GridOptions> extends RecordView<
         class=${["x-cell", kind, heldClass(column), column.cls].filter(Boolean).join(" ")}
         role="gridcell"
         style=${styleOf(this.#widthsOf(column, index))}
-      >${this.#drawCell(record, column)}</div>`;
+      >${within((cell) => this.#drawCell(record, column, cell))}</div>`;
     })}`;
   }
 
-  #drawCell(record: Model, column: Column): unknown {
+  #drawCell(record: Model, column: Column, cell: HTMLElement): unknown {
     if (column.widget) return this.#widgets.of(record, column).element;
     const value = record.get(column.dataIndex ?? "");
-    const content = column.renderer ? column.renderer(value, record, column.dataIndex, column) : value;
+    const content = column.renderer ? column.renderer(value, record, column.dataIndex, cell, column) : value;
     return content instanceof Element ? content : this.__withinLines(content);
   }
 }
+
+/** Draws the content of an element that is known only once its template stands. */
+const within = directive(
+  class extends Directive {
+    render(_draw: (element: HTMLElement) => unknown): unknown {
+      return nothing;
+    }
+
+    override update(place: ChildPart, [draw]: Parameters<this["render"]>): unknown {
+      return draw(place.parentNode as HTMLElement);
+    }
+  },
+);
 
 const CHECK_WIDTH = 56;
 

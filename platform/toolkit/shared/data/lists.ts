@@ -61,8 +61,8 @@ export class KLORList<Options extends KLORListOptions = KLORListOptions> extends
     super.updateFlex(this.__isScrolling() && !isFixed ? flex : 0);
   }
 
-  override doItemSelect(record: Model): void {
-    super.doItemSelect(record);
+  override select(...selection: Parameters<List["select"]>): void {
+    super.select(...selection);
     if (!this.readOption("navOnSelect")) return;
     KLOR.timer.job(`${this.getId()}.clearSelection`, SELECTED_FOR, () => this.isDestroyed || this.deselectAll());
   }

@@ -185,14 +185,14 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
     super.__showValue(this.getFormattedValue());
   }
 
-  showPicker(): void {
+  override showPicker(): void {
     const picker = this.getPicker();
     picker.setValue(this.#date); // the picker may still show what somebody has chosen and then cancelled
     picker.__floating.owner = this.element;
     picker.show();
   }
 
-  getPicker(): MomentPicker {
+  override getPicker(): MomentPicker {
     this.#picker ??= this.#createPicker();
     return this.#picker;
   }

@@ -108,10 +108,14 @@ export class KLORFormPanel extends KLORContainer<FormOptions> {
     return this.isDirty;
   }
 
-  /** Fires the event before it sets the flag, so listeners still see the old one. */
   setIsDirty(isDirty: boolean): void {
+    this.isDirty = this.applyIsDirty(isDirty);
+  }
+
+  /** Called before the flag is set, so listeners still see the old one. */
+  protected applyIsDirty(isDirty: boolean): boolean {
     this.fire("isdirty", this, isDirty);
-    this.isDirty = isDirty;
+    return isDirty;
   }
 
   forEachEditor(callback: (editor: Field, index: number) => unknown, context?: unknown): void {

@@ -27,9 +27,7 @@ declare module "#lib/utils" {
 
 export class KLORPicker<Options extends PickerOptions = PickerOptions> extends Picker<Options> {}
 
-export abstract class KLORPickerField<
-  Options extends TextFieldOptions = TextFieldOptions,
-> extends PickerField<Options> {}
+export class KLORPickerField<Options extends TextFieldOptions = TextFieldOptions> extends PickerField<Options> {}
 
 export class KLORToggleField extends ToggleField {}
 

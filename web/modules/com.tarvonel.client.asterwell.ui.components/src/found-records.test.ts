@@ -28,7 +28,7 @@ it("shows what the org has found in the technician's words, and by his clock", a
   } as never);
   const { columns } = await foundRecordsOf("Machine__c", fields, []);
   const shown = columns.map(({ renderer }, at) =>
-    renderer!(cases[at]![1], undefined as never, undefined, columns[at]!),
+    renderer!(cases[at]![1], undefined as never, undefined, undefined, columns[at]!),
   );
   expect(shown).toEqual(cases.map(([, , expected]) => expected));
 });

@@ -56,7 +56,7 @@ export class RecordViewPopOver extends KLORSheet<RecordPopoverOptions> {
     const { text, dataIndex = "", renderer, columnObj } = column;
     const linked = textOf(this.record, `${dataIndex}__key`);
     const stored = textOf(this.record, dataIndex);
-    const value = renderer ? renderer(stored, this.record, dataIndex, column) : stored;
+    const value = renderer ? renderer(stored, this.record, dataIndex, undefined, column) : stored;
     const isLink = columnObj?.fld.displayType === "REFERENCE";
     const link = () => html`<button
       type="button"

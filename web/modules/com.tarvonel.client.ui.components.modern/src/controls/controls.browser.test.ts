@@ -162,6 +162,15 @@ describe("a grid", () => {
     expect(body.offsetHeight).toBe(0);
   });
 
+  it("lets a renderer know its cell and its column", () => {
+    const renderer = (value: unknown, _row: Model, _field: unknown, cell: HTMLElement, column: { text: string }) => {
+      cell.classList.add("own");
+      return `${column.text}: ${value}`;
+    };
+    const shown = grid({ autoHeight: true, columns: [{ text: "Name", dataIndex: "name", renderer }] });
+    expect(shown.element.querySelector(".x-row .x-cell.own")!.textContent).toBe("Name: Part 3");
+  });
+
   it("sorts by a heading, whatever its field is called", async () => {
     const shown = grid({ autoHeight: true });
     const heading = () => shown.element.querySelectorAll(".x-grid-header button")[1]!;

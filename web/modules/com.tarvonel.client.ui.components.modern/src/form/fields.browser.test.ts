@@ -377,13 +377,16 @@ describe("every field", () => {
     const scan = ({ data }: Event<{ request: { context: object; onSuccess(code: string): void } }>) =>
       data!.request.onSuccess.call(data!.request.context, scanned);
     vi.spyOn(KLOR, "getCurrentApplication").mockReturnValue({ triggerEvent: scan } as never);
-    const field = show(type, { value: "SK-1", isBarCodeAppendEnabled: type === "klor.field.textarea" });
+    const barcodeHandler = vi.fn();
+    const isBarCodeAppendEnabled = type === "klor.field.textarea";
+    const field = show(type, { value: "SK-1", isBarCodeAppendEnabled, barcodeHandler });
     const heard: unknown[] = [];
     field.element.parentElement!.addEventListener("input", () => heard.push(field.getValue()), {
       signal: field.__lifetime,
     });
     field.scanBarcode!();
     expect([field.getValue(), heard]).toEqual([expected, scanned ? [expected] : []]);
+    expect(barcodeHandler).toHaveBeenCalledWith(field, expected);
   });
 
   it("objects to a scanned text that no record can take", () => {
@@ -504,6 +507,15 @@ describe("choices", () => {
     expect([field.__input.value, field.__input.placeholder]).toEqual(["", "--None--"]);
     field.setReadOnly(true);
     expect([field.getValue(), readOnlyText(field)?.trim()]).toEqual(["noValue", ""]);
+  });
+
+  it("open with the picker that a derived class brings", async () => {
+    const base = KLOR.getClass("com.tarvonel.client.ui.components.modern.controls.form.KLORPickerField")!;
+    const picker = KLOR.create("klor.picker", { items: [{ xtype: "klor.label", text: "Red" }] });
+    KLOR.Package("com.example").Class("Colour", base, { getPicker: () => picker });
+    await userEvent.click(show("com.example.Colour" as "klor.field.text").__input);
+    await expect.element(page.getByText("Red")).toBeVisible();
+    picker.destroy();
   });
 
   it("keep a value that is no longer offered, however it comes", () => {
