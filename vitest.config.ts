@@ -36,7 +36,9 @@ const browser = (): BrowserConfigOptions => ({
 });
 
 /** What only a few tests need. Found out late, it would have the page of others load anew in the middle. */
-const optimizeDeps = { include: ["lit-html/directive.js", "lit-html/directives/unsafe-html.js", "signature_pad", "axe-core"] };
+const optimizeDeps = {
+  include: ["lit-html/directive.js", "lit-html/directives/unsafe-html.js", "signature_pad", "axe-core"],
+};
 
 export default defineConfig({
   test: {
