@@ -85,7 +85,7 @@ export class CalendarCarousel extends Carousel<CalendarCarouselOptions> {
 
   #build(date: Date): void {
     const step = PERIODS[this.getViewMode() as ViewMode].getDeltaDate;
-    const views = [step(date, -1), date, step(date, 1)].map((each) => this.#createView(each));
+    const views = [-1, 0, 1].map((periods) => this.#createView(step(date, periods)));
     this.add(views as unknown as Component[]);
     this.view = views[1]!;
     for (const view of views) if (view !== this.view) view.__wait();

@@ -239,7 +239,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
     const old = this.value ?? this.currentDate;
     this.selectCell(cell);
     if (date.getTime() !== old.getTime()) {
-      this.value = date;
+      this.value = new Date(date);
       this.fire("selectionchange", this, date, old);
     }
     this.fire("selectionmade", this, date, old);
@@ -251,29 +251,29 @@ export class CalendarGridView extends Container<GridViewOptions> {
     cell.classList.add(selected);
   }
 
-  /** The chosen date. */
+  /** The chosen date. Like all dates here it is a copy: whoever asked may count on with it. */
   getValue(): Date | undefined {
-    return this.value;
+    return this.value && new Date(this.value);
   }
 
   getSelected(): Date | undefined {
-    return this.value;
+    return this.getValue();
   }
 
   setValue(date: Date): void {
-    this.value = date;
+    this.value = new Date(date);
     this.reset();
     this.refresh();
   }
 
   getCurrentDate(): Date {
-    return this.currentDate;
+    return new Date(this.currentDate);
   }
 
   /** Shows the period around another date. */
   setDate(date: Date): void {
     this.checkSetDate(date, this.currentDate);
-    this.currentDate = date;
+    this.currentDate = new Date(date);
     this.reset();
   }
 
@@ -337,7 +337,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
   }
 
   getCellDate(cell: HTMLElement): Date {
-    return this.__cells[Number(cell.dataset["cell"])]!.date;
+    return new Date(this.__cells[Number(cell.dataset["cell"])]!.date);
   }
 
   /** Unmarks the chosen events. */

@@ -97,7 +97,7 @@ export class Model extends Configurable<Row> {
     this.beginEdit();
     for (const [field, given] of Object.entries(values)) {
       const known = this.getFields().find((each) => each.name === field);
-      const next = known && !known.convert ? this.#convert(known, given) : given;
+      const next = known ? this.#convert(known, given) : given;
       if (this.data[field] === next) continue;
       if (!(field in this.__modified)) this.__modified[field] = this.data[field];
       this.data[field] = next;

@@ -82,7 +82,7 @@ export class MonthEventDots extends Configurable<MonthEventDotsOptions> implemen
     if (ofDay.length === 0) return;
     const [dotWidth, cellWidth] = [this.getDotWidth(), cell.offsetWidth];
     const holder = document.createElement("span");
-    holder.className = this.getWrapperCls();
+    holder.className = `x-event-dots ${this.getWrapperCls()}`;
     holder.style.width = `${Math.min(ofDay.length * dotWidth, cellWidth)}px`;
     const shown = ofDay.slice(0, Math.floor(cellWidth / dotWidth));
     render(fill(this.getEventTpl(), { eventDotCls: this.getEventDotCls(), events: shown }), holder);
@@ -110,7 +110,7 @@ export class MonthEventDots extends Configurable<MonthEventDotsOptions> implemen
   }
 
   get #holders(): HTMLElement[] {
-    return [...this.calendar.element.querySelectorAll<HTMLElement>(`.${this.getWrapperCls()}`)];
+    return [...this.calendar.element.querySelectorAll<HTMLElement>(".x-event-dots")];
   }
 }
 

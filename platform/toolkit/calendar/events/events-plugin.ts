@@ -162,7 +162,7 @@ export class CalendarEventsPlugin extends Configurable<EventsPluginOptions> impl
     const container = isMap ? this.getMapEventsWrapperContainer() : this.getEventsWrapperContainer();
     if (!container) return;
     const wrapper = document.createElement("div");
-    wrapper.className = this.getEventWrapperCls();
+    wrapper.className = `x-events ${this.getEventWrapperCls()}`;
     this.setEventWrapperEl(wrapper);
     this.#drawBars();
     // after the bars are in it, so that the page changes only once; what the view draws anew may replace all that follows it

@@ -15,6 +15,15 @@ const GAP = 2;
  */
 const MOST_STEADY = 100;
 
+/** What a day shows of an event. */
+interface Part {
+  event: CalendarEventRecord;
+  start: Date;
+  /** In pixels from the beginning of the day. The bar may be higher. */
+  end: number;
+  extent: Extent;
+}
+
 export interface WeekLayoutOptions extends EventLayoutOptions {
   /** In pixels; enough for a finger. */
   minEventHeight?: number;
@@ -29,7 +38,7 @@ export class WeekEventLayout extends EventLayoutBase {
     minEventHeight: 50,
   };
 
-  /** By event id. */
+  /** By day and event id. */
   readonly #extents = new Map<string, Extent>();
 
   /** Whether an event touches the slot that begins at this time. */
@@ -41,7 +50,7 @@ export class WeekEventLayout extends EventLayoutBase {
   override generateEventBars(): void {
     if (this.eventBarStore) return;
     this.#extents.clear();
-    const bars = this.#daysShown().flatMap((day) => this.#barsOfDay(day));
+    const bars = this.#daysShown().flatMap((day, index) => this.#barsOfDay(day, index));
     if (bars.length > 0) this.__keepBars(bars);
   }
 
@@ -51,39 +60,40 @@ export class WeekEventLayout extends EventLayoutBase {
     return view.getViewMode() === "WEEK" && view.getMaxWeekDays() < 7 ? days.filter((day) => !isWeekend(day)) : days;
   }
 
-  #barsOfDay(day: Date): EventBar[] {
-    const events = this.__getFilteredEvents()
-      .filter((event) => isSameDay(day, this.__startOf(event)))
-      .map((event) => ({ event, extent: this.#extentOf(event) }))
+  #barsOfDay(day: Date, index: number): EventBar[] {
+    const parts = this.__getFilteredEvents()
+      .flatMap((event) => this.#partOn(day, event))
       .toSorted((one, other) => one.extent.top - other.extent.top);
-    for (const { event, extent } of events) {
-      const next = events.find((other) => other.extent.top > this.#heightOf(this.#endOf(event)));
+    for (const { event, end, extent } of parts) {
+      const next = parts.find((other) => other.extent.top > end);
       this.#giveWay(extent, next?.extent.top);
-      this.#extents.set(event.internalId, extent);
+      this.#extents.set(`${index} ${event.internalId}`, extent);
     }
-    const shares = shareWidth(events.map(({ extent }) => extent));
-    return events.map(({ event }, index) => ({
+    const shares = shareWidth(parts.map(({ extent }) => extent));
+    return parts.map(({ event, start }, position) => ({
       EventID: event.internalId,
-      Date: this.__startOf(event),
+      Date: start,
       BarLength: 1,
-      BarPosition: shares[index]!.left,
-      BarWidth: shares[index]!.width,
+      BarPosition: shares[position]!.left,
+      BarWidth: shares[position]!.width,
       Record: event,
     }));
   }
 
-  /** The place of an event by the clock: the grid has 24 hours even on days when the clocks change. */
-  #extentOf(event: CalendarEventRecord): Extent {
-    const start = event.minutesOf(this.startEventField);
+  /**
+   * The part of an event on a day, placed by the clock: the grid has 24 hours even on days when the clocks change. An event that
+   * ends at midnight has none on the next day.
+   */
+  #partOn(day: Date, event: CalendarEventRecord): Part[] {
+    const [start, end] = [this.__startOf(event), this.__endOf(event)];
+    const begins = isSameDay(day, start);
+    if (!begins && (start > day || end <= day)) return [];
+    const top = begins ? this.#heightOf(event.minutesOf(this.startEventField)) : 0;
+    const bottom = this.#heightOf(isSameDay(day, end) ? event.minutesOf(this.endEventField) : MINUTES_PER_DAY);
     const wanted = this.getPlugin().getEventHeight();
-    const height = wanted === "duration" ? this.#heightOf(this.#endOf(event) - start) : Number(wanted) || 0;
-    const top = this.#heightOf(start);
-    return { top, bottom: top + Math.max(height, this.getMinEventHeight()) };
-  }
-
-  #endOf(event: CalendarEventRecord): number {
-    const endsThatDay = isSameDay(this.__startOf(event), this.__endOf(event));
-    return endsThatDay ? event.minutesOf(this.endEventField) : MINUTES_PER_DAY;
+    const height = wanted === "duration" ? bottom - top : Number(wanted) || 0;
+    const extent = { top, bottom: top + Math.max(height, this.getMinEventHeight()) };
+    return [{ event, start: begins ? start : day, end: bottom, extent }];
   }
 
   /**
@@ -114,7 +124,7 @@ export class WeekEventLayout extends EventLayoutBase {
 
   /** Uses shares of the width, so that the bars adapt when the screen turns. */
   protected __place(element: HTMLElement, bar: EventBar, day: number, days: number): void {
-    const { top, bottom } = this.#extents.get(bar.EventID)!;
+    const { top, bottom } = this.#extents.get(`${day} ${bar.EventID}`)!;
     const shareOfDays = (share: number) => `${(share / days) * 100}%`;
     element.style.top = `${top}px`;
     element.style.height = `${bottom - top}px`;

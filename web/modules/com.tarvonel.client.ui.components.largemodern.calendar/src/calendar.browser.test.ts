@@ -2,7 +2,7 @@ import { afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { cdp, userEvent } from "vitest/browser";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
 import type { CalendarCarousel, CalendarCarouselOptions } from "#toolkit/calendar/carousel";
-import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
+import type { CalendarEvent, CalendarEventRecord } from "#toolkit/calendar/events/event-record";
 import { mouse, pause, preventLongPresses } from "#toolkit/testing/pointers";
 import type { Model } from "#toolkit/toolkit";
 import { prepareCalendar, showCalendar, storeOf } from "./testing/calendar.ts";
@@ -38,6 +38,13 @@ describe("a calendar", () => {
       1,
       [true, direction, true],
     ]);
+  });
+
+  it("stays where it is when others count on with its dates", async () => {
+    const given = new Date(2026, 5, 16);
+    const calendar = await openOn(given, [], { viewMode: "day" });
+    for (const date of [given, calendar.getCurrentDate()]) date.setDate(date.getDate() + 8);
+    expect(dates(calendar)).toEqual(["6/15", "6/16", "6/17"]);
   });
 
   it("moves by arrow keys, again and again, also from an event", async () => {
@@ -237,7 +244,7 @@ describe("events", () => {
       cdp().send("Emulation.setTimezoneOverride" as never, { timezoneId } as never);
     await setZone("Europe/Berlin");
     const night = event("2026-10-25 23:00:00", "2026-10-26 01:00:00", "Night");
-    const calendar = showCalendar([night], { viewMode: "month", enableSimpleEvents: true });
+    const calendar = showCalendar([night], { viewMode: "month", enableSimpleEvents: { wrapperCls: "own" } });
     calendar.setDate(new Date(2026, 9, 16));
     const marked = () =>
       [...calendar.view.element.querySelectorAll(".simple-event")].map((dot) => dot.closest("td")!.textContent!.trim());
@@ -253,10 +260,11 @@ describe("events", () => {
     expect(marked()).toEqual([]);
   });
 
-  it("keep the time that they state, whatever the clock of the device", () => {
-    const [record] = storeOf([event("2026-03-29 02:30:00", "2026-03-29 03:15:00", "Early")]).getRange();
-    expect(
-      ["start", "end"].map((field) => (record as never as { minutesOf(field: string): number }).minutesOf(field)),
-    ).toEqual([150, 195]);
+  it("keep the time that they state, whatever the clock of the device, also when it changes", () => {
+    const record = storeOf([event("2026-03-29 02:30:00", "2026-03-29 03:15:00", "Early")]).getAt(0);
+    const minutes = () => ["start", "end"].map((field) => (record as CalendarEventRecord).minutesOf(field));
+    expect(minutes()).toEqual([150, 195]);
+    record!.set("end", "2026-03-29T04:00:00");
+    expect([minutes(), record!.get("end")]).toEqual([[150, 240], new Date(2026, 2, 29, 4)]);
   });
 });

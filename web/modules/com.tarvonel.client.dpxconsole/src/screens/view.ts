@@ -242,8 +242,8 @@ export class View<Settings extends ViewSettings = ViewSettings> extends KLORCard
     if (menuItems !== undefined) {
       this.#sharedMenu = typeof menuItems === "string" ? menuItems : undefined;
       this.setMenuItems(typeof menuItems === "string" ? this.console.getMenuItems(menuItems) : menuItems);
-      if (nameMenuItems) this.console.registerMenuItems(nameMenuItems, this.getMenuItems() ?? []);
     }
+    if (nameMenuItems) this.console.registerMenuItems(nameMenuItems, this.getMenuItems() ?? []);
     return state;
   }
 

@@ -2,6 +2,7 @@ import { afterEach, beforeAll, expect, it, onTestFinished, vi } from "vitest";
 import { cdp } from "vitest/browser";
 import { DatetimeUtil } from "#lib/datetimeutils";
 import { clearScreen } from "#modules/com.tarvonel.client.ui.components.modern/src/testing/page";
+import type { CalendarCarouselOptions } from "#toolkit/calendar/carousel";
 import type { CalendarEvent } from "#toolkit/calendar/events/event-record";
 import { prepareCalendar, showCalendar } from "../testing/calendar.ts";
 
@@ -20,8 +21,13 @@ interface Bar {
 }
 
 /** Shows the day or week of a date, and returns the bars on it. */
-async function look(date: Date, viewMode: "day" | "week", events: CalendarEvent[], maxWeekDays = 7): Promise<Bar[]> {
-  const calendar = showCalendar(events, { viewMode, maxWeekDays });
+async function look(
+  date: Date,
+  viewMode: "day" | "week",
+  events: CalendarEvent[],
+  settings: CalendarCarouselOptions = {},
+): Promise<Bar[]> {
+  const calendar = showCalendar(events, { viewMode, ...settings });
   const view = calendar.setDate(date);
   await vi.waitFor(() => expect(view.rendered).toBe(true));
   const grid = view.element.querySelector(".calendar-times")!.getBoundingClientRect();
@@ -83,6 +89,17 @@ it.each([
   expect([bars.map(({ from, to }) => [from, to]), barsOfNextDay]).toEqual([[expected], []]);
 });
 
+it.each([
+  ["day", [[0, 3]]],
+  ["week", [[22, 24], [0, 3]]], // biome-ignore format: pairs of hours
+] as const)("goes on with an event after midnight on a %s, also in another look", async (viewMode, expected) => {
+  const night = { start: "2026-06-15 22:00:00", end: "2026-06-16 03:00:00" };
+  const enableEventBars = { eventBarCls: "own-bar", eventWrapperCls: "own-layer" };
+  const bars = await look(new Date(2026, 5, 16), viewMode, [night], { enableEventBars });
+  expect(bars.map(({ from, to }) => [from, to])).toEqual(expected);
+  expect(bars[0]!.box.left).toBeGreaterThanOrEqual(50); // beside the hours
+});
+
 it("shows events whose times name a zone on the user's clock", async () => {
   DatetimeUtil.setTimezone("Europe/Berlin");
   onTestFinished(() => DatetimeUtil.setTimezone("UTC"));
@@ -105,7 +122,7 @@ it("puts events under their days, also from Monday to Friday", async () => {
     [6, 1],
   ]);
   clearScreen();
-  const workdays = await look(new Date(2026, 5, 16), "week", events, 5);
+  const workdays = await look(new Date(2026, 5, 16), "week", events, { maxWeekDays: 5 });
   expect(columns(workdays, (day * 7) / 5)).toEqual([
     [0, 1],
     [2, 0.5],
