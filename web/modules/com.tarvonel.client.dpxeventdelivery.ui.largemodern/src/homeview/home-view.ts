@@ -76,7 +76,7 @@ export class HomeView extends CalendarView {
         itemId: "newEventButton",
         text: translate("IPAD006_TAG238", "+ New"),
         disabled: !createProcessId,
-        handler: () => this.__handleNewEventTap(),
+        handler: () => this.__handleNewEventTap(createProcessId),
       },
     });
     return byItemId("periodButtons")[0] as ButtonSet | undefined;
@@ -217,7 +217,7 @@ export class HomeView extends CalendarView {
     card?.goTo(userNow(), this.#isShown(card));
   }
 
-  __handleNewEventTap(): void {
+  __handleNewEventTap(_processId?: string): void {
     const currentCalenderDateAndTime = this.__calendar?.day.getDate();
     this.changeConsoleApp({
       app: "dpxeventdelivery",

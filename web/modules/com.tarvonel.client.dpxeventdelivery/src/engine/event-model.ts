@@ -40,7 +40,7 @@ export class DPXEventModel extends BaseObject {
     this.__eventData = data.events ?? [];
     this.__taskData = data.tasks ?? [];
     this.__userData = data.users ?? [];
-    this.__userInfo = data.userinfo;
+    this.__userInfo = data.userinfo ?? {};
     this.__settings = data.settings;
     this.__recordIdName = data.recordIdName;
     this.__sfEventFieldAndFieldType = data.sfEventFieldAndFieldType;

@@ -56,10 +56,10 @@ export class SyncStatusCard extends KLORVertPanel<StatusCardOptions> {
   }
 
   /** The status is a button, and one without a text would have no name either. */
-  setStatus(text: string): void {
+  setStatus(text?: string | null): void {
     const status = this.down("#syncStatus")!;
-    status.setHtml(text);
-    status.setHidden(!text.trim());
+    status.setHtml(text ?? "");
+    status.setHidden(!text?.trim());
   }
 
   /** Shows the status in its colour. With `canTap`, a tap on it is handled. */
