@@ -77,14 +77,14 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
   }
 
   #read(value: unknown): Date {
-    if (value instanceof Date) return value;
+    if (value instanceof Date) return new Date(value);
     if (!value) return userNow();
     console.warn("KLORCalendar was passed a string or number, unexpected date may be displayed.");
     return DatetimeUtil.parseDateOnly(value as string);
   }
 
   getValue(): Date {
-    return this.#value;
+    return new Date(this.#value);
   }
 
   /** Selects a date and shows its month. */
@@ -111,7 +111,7 @@ export class KLORCalendarPanel extends Component<CalendarOptions> {
     if (!cell?.matches("td.day:not(.unselectable)")) return;
     const previous = this.#value;
     this.setValue(this.getCellDate(cell));
-    this.fire("change", this, previous, this.#value);
+    this.fire("change", this, previous, this.getValue());
   }
 
   #chooseMonth(): void {

@@ -157,10 +157,15 @@ export class KLORDateTimeField extends KLORPickerField<DateTimeFieldOptions> {
     return this.#day ? DatetimeUtil.parseDateOnly(this.#day) : (this.readOption("value") as Date | undefined);
   }
 
+  /** A `Date` is a copy, since whoever asks may count on with it. */
   override getValue(): unknown {
     const date = this.#date;
-    if (this.getReturnType() !== "string" || !DatetimeUtil.isValidDate(date)) return date;
+    if (this.getReturnType() !== "string" || !DatetimeUtil.isValidDate(date)) return date && new Date(date);
     return this.#day ?? DatetimeUtil.getFormattedUTCDatetime(date, DatetimeUtil.getSaveFormat("datetime"));
+  }
+
+  override isDirty(): boolean {
+    return String(this.getStored()) !== String(this.__originalValue);
   }
 
   /** The value as text for people. */

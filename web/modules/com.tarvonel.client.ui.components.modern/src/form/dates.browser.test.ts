@@ -28,6 +28,16 @@ describe("dates and times", () => {
     );
   });
 
+  it.each(["klor.field.datetime", "klor.field.date"] as const)(
+    "stay in a %s when others count on with them",
+    (type) => {
+      const field = show(type, { value: new Date(2026, 4, 5), returnType: "date" });
+      const date = field.getValue() as Date;
+      date.setDate(12);
+      expect([field.getValue(), field.isDirty()]).toEqual([new Date(2026, 4, 5), false]);
+    },
+  );
+
   it.each(["Europe/Paris", "Asia/Kolkata"])("are the stored day also where %s had a clock of its own", async (zone) => {
     await deviceIn(zone);
     const field = show("klor.field.date", { value: "1900-01-01", format: "D.M.YYYY" });
