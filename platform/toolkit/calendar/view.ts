@@ -236,7 +236,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
   /** Selects the date of a cell, as a tap on it does. */
   __choose(cell: HTMLElement): void {
     const date = this.getCellDate(cell);
-    const old = this.value ?? this.currentDate;
+    const old = this.getValue() ?? this.getCurrentDate();
     this.selectCell(cell);
     if (date.getTime() !== old.getTime()) {
       this.value = new Date(date);
@@ -260,8 +260,8 @@ export class CalendarGridView extends Container<GridViewOptions> {
     return this.getValue();
   }
 
-  setValue(date: Date): void {
-    this.value = new Date(date);
+  setValue(date?: Date | null): void {
+    this.value = date ? new Date(date) : undefined;
     this.reset();
     this.refresh();
   }
