@@ -83,6 +83,28 @@ it("calls the office's own services through the container, wherever they are: th
   expect(org.seen.at(-1)!.headers.origin).toBeUndefined(); // requests from pages would have an origin
 });
 
+it("asks a server in the way that a snippet names, wherever the server is", async () => {
+  const place = elsewhere.address;
+  elsewhere.answers.set("/stock", json(200, []));
+  const asked = [
+    { url: "/services/apexrest/Office/parts?x=1" },
+    { url: `${org.address}/services/apexrest/Office/parts`, headers: { Authorization: "OAuth old" } },
+    { url: `${org.address}/services/data/v35.0/query?q=x` },
+    { url: "/services/data/v35.0/query?q=x", async: false },
+    { url: `${place}/stock`, headers: { Authorization: "Basic office" } },
+    { url: `${place}/stock`, headers: { Authorization: "Basic office" }, type: "POST", data: "x" },
+  ];
+  await phone.page.evaluate(async (asked) => {
+    for (const request of asked) await $EXPR.ajax(request);
+  }, asked);
+  const seen = [...org.seen.slice(-4), ...elsewhere.seen.slice(-2)];
+  expect(seen.map(({ method, headers }) => `${method} ${headers.authorization}`)).toEqual([
+    ...Array(4).fill("GET OAuth access-1"),
+    "GET Basic office",
+    "POST Basic office",
+  ]);
+});
+
 it("takes to the org what snippets and online services ask of it", async () => {
   const [read, called] = await phone.page.evaluate(async () => {
     const services = KLOR.getClient().getServiceInstance("com.tarvonel.client.sal.service.factory")!;

@@ -53,8 +53,8 @@ export interface Host {
   workspaceAt(path: string): Workspace;
   /** What the pages of the present technician keep in their local storage. */
   preferences(): Preferences;
-  /** Reads from the org for a page that has no token of its own. */
-  readFromOrg?(uri: string): Promise<OrgReply>;
+  /** Reads from the org for a page that waits for the answer, or has no token of its own. */
+  readFromOrg(uri: string): Promise<OrgReply>;
   /** The application that a page belongs to. */
   applicationOf(page: Page): string;
   /** Called when a page has opened. The returned handler gets all that the page asks from then on. */
@@ -247,7 +247,6 @@ function serveNewBeginning(server: FastifyInstance, host: Host, { pages }: Servi
 /** What pages read from the org as if they came from there. Reading anything below this path changes nothing. */
 function serveOrg(server: FastifyInstance, host: Host): void {
   server.get("/services/data/*", async ({ url }, reply) => {
-    if (!host.readFromOrg) return reply.callNotFound();
     const { status, headers, body } = await host.readFromOrg(url);
     const type = headers.find(({ Header }) => Header.toLowerCase() === "content-type")?.Value ?? "text/plain";
     return reply.code(status).type(type).headers(FROM_ELSEWHERE).send(body);

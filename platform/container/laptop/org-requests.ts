@@ -3,6 +3,7 @@ import { type Files, writeChunks } from "#container/files";
 import { type HttpRequest, type Network, textOf } from "#container/network";
 import type { Page } from "#container/page";
 import { authorization, type Session, type SignedIn } from "#container/session";
+import { verbOf } from "#container/verb";
 
 export interface OrgReply {
   status: number;
@@ -82,18 +83,19 @@ export class OrgRequests {
   }
 
   #exchange(request: Omit<HttpRequest, "timeout">): Promise<OrgReply> {
-    return this.network.request({ ...request, timeout: this.timeout }, async (response, chunks) => ({
-      ...head(response),
-      body: await textOf(chunks),
-    }));
+    return exchange(this.network, { ...request, timeout: this.timeout });
   }
+}
+
+export function exchange(network: Network, request: HttpRequest): Promise<OrgReply> {
+  return network.request(request, async (response, chunks) => ({ ...head(response), body: await textOf(chunks) }));
 }
 
 /** Full address, verb and token of a request. */
 export function prepare({ uri, method = "GET", headers, body }: OrgRequest, session: SignedIn) {
   const url = addressOf(uri, session);
   const isOurs = isOwn(url, session);
-  const verb = isOurs && url.href !== session.id ? verbOf(url.pathname, method, body) : method;
+  const verb = isOurs ? verbOf(url.pathname, method, body) : method;
   return {
     url: url.href,
     method: verb,
@@ -108,23 +110,13 @@ function withoutAuthorization(headers: Record<string, string> = {}): Record<stri
 }
 
 function addressOf(uri: string, { instance_url }: SignedIn): URL {
-  if (uri.startsWith("http")) return new URL(uri);
+  if (/^https?:/i.test(uri)) return new URL(uri);
   return new URL(instance_url + (uri.startsWith("/") ? uri : `/${uri}`));
 }
 
 /** Whether the address is the org itself or the technician's identity address. Nobody else ever gets the token. */
 function isOwn(url: URL, { instance_url, id }: SignedIn): boolean {
   return url.origin === new URL(instance_url).origin || url.href === id;
-}
-
-/**
- * The data API takes queries, and what has no data, only as GET; other services are read by POST, too. Whatever changes records
- * goes out as it is.
- */
-function verbOf(path: string, method: string, body = ""): string {
-  if (!path.startsWith("/services/data/")) return method === "GET" ? "POST" : method;
-  const isRead = method === "POST" && (body === "" || /\/query(All)?$/.test(path));
-  return isRead ? "GET" : method;
 }
 
 function head({ status, headers, redirected }: Response): Omit<OrgReply, "body"> {

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { SharedParts } from "#container/container";
 import type { Files } from "#container/files";
 import { derive } from "#container/installation";
+import { exchange, type OrgReply } from "#container/laptop/org-requests";
 import { Logins, type Tokens } from "#container/logins";
 import type { Page } from "#container/page";
 import type { Connection, Device } from "#container/page/bridge-types";
@@ -122,6 +123,21 @@ export class Phone implements Host {
 
   preferences(): Preferences {
     return this.#workspaces.preferencesOf(this.#owner);
+  }
+
+  /** The page can't be asked for its token while it waits, so this takes the one that it has stored. */
+  async readFromOrg(uri: string): Promise<OrgReply> {
+    const { network, timeout, org } = this.shared;
+    const stored = "SELECT Instance_Url AS place, Access_Token AS token FROM kloro_Connection WHERE Login_Url = ?";
+    const [connection] = this.#workspace.database.read(stored, [org.address]);
+    if (!connection) throw new Error("Nobody is signed in");
+    const headers = { Authorization: `OAuth ${connection["token"]}` };
+    return exchange(network, {
+      url: `${connection["place"]}${uri}`,
+      method: "GET",
+      headers,
+      timeout: timeout * 60_000,
+    });
   }
 
   applicationOf(): string {

@@ -73,10 +73,7 @@ function requestOf(actionType: string, parameters: HttpParameters): CrmRequest {
     return { actionType, headers, uri, fileName: FileName, sourcePath, parentId };
   }
   const uri = Uri && !/^(https?:|\/)/i.test(Uri) ? `/${Uri}` : Uri;
-  // other services than the data API are read by POST, too
-  const isRead = !RequestMethod || RequestMethod.toUpperCase() === "GET";
-  const type = isRead && !uri?.startsWith("/services/data/") ? "POST" : RequestMethod;
-  return { headers, uri, data: RequestBody ?? undefined, type };
+  return { headers, uri, data: RequestBody ?? undefined, type: RequestMethod || "GET" };
 }
 
 function ask(request: CrmRequest): Promise<HttpAnswer> {

@@ -1,4 +1,5 @@
 import type { HttpAnswer as NativeAnswer } from "#container/page/bridge-types";
+import { verbOf } from "#container/verb";
 import { Answer, type Callbacks } from "#lib/utils/answer";
 import { credentials } from "./credentials.ts";
 import { convertBaseDirectory } from "./file-paths.ts";
@@ -114,7 +115,7 @@ function setSalesforceRequest(request: CrmRequest): Promise<HttpAnswer> {
   const prepared = {
     ...request,
     uri: address,
-    type: verbOf(request),
+    type: verbFor(address, request),
     headers: isOurs(address) ? [...headers.filter(({ Header }) => !/^authorization$/i.test(Header)), token] : headers,
   };
   return sendRequestNative(prepared);
@@ -124,12 +125,11 @@ function addressOf({ uri = "" }: CrmRequest): string {
   return /^https?:/i.test(uri) ? uri : credentials().instance_url + uri;
 }
 
-/** The data API takes queries, and what has no data, only as GET. Whatever changes records goes out as it is. */
-function verbOf({ uri = "", type, data }: CrmRequest): string {
-  const isForDataApi = uri.startsWith("/services/data/");
-  const verb = (type || (isForDataApi ? "GET" : "POST")).toUpperCase();
-  const isRead = isForDataApi && verb === "POST" && (!data || /\/query(All)?$/.test(uri.split("?")[0]!));
-  return isRead ? "GET" : verb;
+/** Without a verb, a request reads from the data API, and posts elsewhere. */
+function verbFor(address: string, { type, data }: CrmRequest): string {
+  const path = isOurs(address) ? new URL(address).pathname : "";
+  const verb = type || (path.startsWith("/services/data/") ? "GET" : "POST");
+  return path ? verbOf(path, verb.toUpperCase(), data) : verb;
 }
 
 /** Whether the address is on the org's own scheme, host and port, or is exactly the technician's identity address. */

@@ -16,10 +16,13 @@ export interface AjaxOptions {
   /** Another name for `method`, which older scripts use. */
   type?: string;
   /** A text is sent unchanged. The members of an object become query parameters of a GET, otherwise form data. */
-  data?: string | Record<string, unknown> | null;
+  data?: string | Record<string, unknown> | XMLHttpRequestBodyInit | null;
+  /** If false, the data are sent as they are, for example a file. */
+  processData?: boolean;
   /** How to read the answer; if missing, the server's content type decides. */
   dataType?: "json" | "text" | "xml";
-  contentType?: string;
+  /** False leaves it to the web view. */
+  contentType?: string | false;
   headers?: Record<string, string>;
   /** If false, the page is blocked until the answer arrives. */
   async?: boolean;
@@ -50,27 +53,35 @@ type OtherRequest = Pick<XMLHttpRequest, "status" | "statusText" | "responseText
   open(method: string, url: string): void;
   setRequestHeader(name: string, value: string): void;
   getResponseHeader(name: string): string | null;
-  send(data?: string): void;
+  send(data?: XMLHttpRequestBodyInit): void;
 };
 
-let OrgRequest: (new () => OtherRequest) | undefined;
+let DistantRequest: (new () => OtherRequest) | undefined;
 
 /**
- * Sets the class for requests to the org, which refuses requests from pages of other servers. Devices that have another way to
- * the org set it.
+ * Sets the class for requests to the org and other servers, which refuse requests from pages that aren't theirs. Devices that
+ * have another way there set it.
  */
-export function setOrgRequestClass(Request: new () => OtherRequest): void {
-  OrgRequest = Request;
+export function setDistantRequestClass(Request: new () => OtherRequest): void {
+  DistantRequest = Request;
 }
 
 function requestFor({ url, async = true }: AjaxOptions): XMLHttpRequest {
-  const isForOrg = url.startsWith("/services/");
-  // only the web view's own requests can block the page
-  return OrgRequest && isForOrg && async ? (new OrgRequest() as unknown as XMLHttpRequest) : new XMLHttpRequest();
+  if (!DistantRequest || !isDistant(url)) return new XMLHttpRequest();
+  if (async) return new DistantRequest() as unknown as XMLHttpRequest;
+  // only the web view's own requests can block the page, and the container lets them read the org's data API
+  const log = KLOR.getLoggingService().getLogger();
+  if (!url.startsWith("/services/data/")) log.error(`${url} can't be asked with "async: false"`);
+  return new XMLHttpRequest();
+}
+
+function isDistant(url: string): boolean {
+  if (url.startsWith("/services/")) return true;
+  return /^https?:/i.test(url) && URL.canParse(url) && new URL(url).origin !== location.origin;
 }
 
 /**
- * Sends a request with the web view's XMLHttpRequest, or with the device's class for the org. `done` gets (data, status,
+ * Sends a request with the web view's XMLHttpRequest, or with the device's class for other servers. `done` gets (data, status,
  * request) and `fail` gets (request, status, error); the status of a failure is "error", "timeout", "parsererror" or
  * "canceled".
  */
@@ -106,7 +117,7 @@ function ajax<T = unknown>(options: AjaxOptions): AjaxRequest<T> {
   try {
     request.open(type, url, async);
     if (async) request.timeout = timeout;
-    if (body !== undefined) {
+    if (body !== undefined && contentType !== false) {
       request.setRequestHeader("Content-Type", contentType ?? "application/x-www-form-urlencoded; charset=UTF-8");
     }
     if (options.cache === false) request.setRequestHeader("Cache-Control", "no-cache");
@@ -122,7 +133,11 @@ function ajax<T = unknown>(options: AjaxOptions): AjaxRequest<T> {
   }) as AjaxRequest<T>;
 }
 
-function placeData(type: string, { url, data }: AjaxOptions): { url: string; body?: string } {
+function placeData(
+  type: string,
+  { url, data, processData }: AjaxOptions,
+): { url: string; body?: XMLHttpRequestBodyInit } {
+  if (processData === false && data) return { url, body: data as XMLHttpRequestBodyInit };
   const text = data && typeof data === "object" ? String(new URLSearchParams(pairsOf(data))) : data;
   if (type !== "GET" && type !== "HEAD") return { url, body: text ?? "" };
   return { url: withParameters(url, text ?? "") };

@@ -1,5 +1,5 @@
 /** Loads files from beside the page: scripts, templates and style sheets. */
-import { Deferred, type Outcome } from "#lib/utils/deferred";
+import { type Callback, Deferred, type Outcome, type Reaction } from "#lib/utils/deferred";
 import { KLOR } from "#lib/utils/klor";
 
 /** The name of a file below the caller's prefix, or a name with a location of its own. */
@@ -18,6 +18,14 @@ export interface LoadingOptions {
   ignoreLoadVersion?: boolean;
   /** Whether the scripts are known to be native modules. Otherwise they may also be plain scripts. */
   areNative?: boolean;
+}
+
+/** Callbacks for a script, with the value of `this` in them. */
+export interface ScriptOptions {
+  success?: Callback;
+  error?: Reaction;
+  complete?: Reaction;
+  context?: unknown;
 }
 
 declare module "#lib/utils/klor" {
@@ -146,11 +154,24 @@ function isPlainScript(text: string): boolean {
   }
 }
 
-/** Runs a script as global code, so that the scripts of a module see each other's names, and needn't follow strict mode. */
+/**
+ * Runs a script as global code, so that the scripts of a module see each other's names, also those that `eval` would keep to
+ * itself. Only the page hears of an error.
+ */
 function runPlainScript(text: string, address: string): void {
-  // biome-ignore lint/security/noGlobalEval: called by another name, it runs code globally and reports errors
-  const runGlobally = eval;
-  runGlobally(`${text}\n//# sourceURL=${address}`);
+  const script = document.createElement("script");
+  script.text = `${text}\n//# sourceURL=${address}`;
+  let failure: unknown;
+  const hear = (event: ErrorEvent) => {
+    failure = event.error ?? event.message;
+    event.stopImmediatePropagation();
+    event.preventDefault();
+  };
+  addEventListener("error", hear, true);
+  document.head.append(script);
+  removeEventListener("error", hear, true);
+  script.remove();
+  if (failure) throw failure;
 }
 
 /** Loads templates and returns their texts, in the order of the names. */
@@ -239,11 +260,12 @@ function loadCss(path: string): void {
 }
 
 /** Runs a script as global code of the page, as outside libraries expect. */
-function cachedScript(address: string): Outcome {
-  const loaded = new Deferred();
+function cachedScript(address: string, options?: ScriptOptions | null): Outcome {
+  const { success, error, complete, context } = options ?? {};
+  const loaded = new Deferred().done(success!).fail(error!).always(complete!);
   const script = document.createElement("script");
-  script.onload = () => loaded.resolve();
-  script.onerror = () => loaded.reject(new Error(`${address} Failed to load`));
+  script.onload = () => loaded.resolveWith(context ?? loaded);
+  script.onerror = () => loaded.rejectWith(context ?? loaded, [new Error(`${address} Failed to load`)]);
   script.src = address;
   document.head.append(script);
   return loaded.promise();

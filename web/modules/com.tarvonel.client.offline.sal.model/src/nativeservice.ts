@@ -12,4 +12,4 @@ export * from "./nativeservice/sql-request.ts";
 import "./nativeservice/device-requests.ts";
 import "./nativeservice/document-requests.ts";
 import "./nativeservice/laptop-requests.ts";
-import "./nativeservice/org-request.ts";
+import "./nativeservice/distant-request.ts";

@@ -5,16 +5,14 @@ import { DataRecord, type Row } from "./record.ts";
 
 /** Records of one table, in the order of their rows. */
 export class RecordSet<Item extends DataRecord = DataRecord> extends BaseObject {
+  /** The data layer sets its own, whose records know their fields. */
+  static createRecord = (row: Row, tableName: string): DataRecord => new DataRecord(row, tableName);
+
   readonly #records: Item[];
 
   constructor(rows: readonly Row[], tableName: string) {
     super();
-    this.#records = rows.map((row) => this._createRecord(row, tableName));
-  }
-
-  /** Overridden by the data layer, whose records have a class of their own. */
-  protected _createRecord(row: Row, tableName: string): Item {
-    return new DataRecord(row, tableName) as Item;
+    this.#records = rows.map((row) => RecordSet.createRecord(row, tableName) as Item);
   }
 
   toArray(): Item[] {

@@ -41,7 +41,7 @@ export const operators: Record<string, Operator> = {
     $NOTIN: (left, right) => !haveCommon(left, right),
   }),
 };
-for (const name of ["EQ", "NE", "GT", "GE", "LT", "LE"]) {
+for (const name of ["EQ", "NE", "GT", "GE", "LT", "LE", "ISNULL", "ISNOTNULL"]) {
   const compare = operators[`$${name}`]!;
   operators[`$DATE${name}`] = (left, right) => compare(dayOf(left), dayOf(right));
 }

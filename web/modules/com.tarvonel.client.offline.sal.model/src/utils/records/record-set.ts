@@ -1,5 +1,5 @@
 import type { Sql } from "#lib/utils/sql";
-import { RecordSet as BaseRecordSet, type Row } from "#modules/com.tarvonel.client.data/src/impl";
+import { RecordSet as BaseRecordSet } from "#modules/com.tarvonel.client.data/src/impl";
 import { getAllReferences } from "../data/reading/references.ts";
 import type { StoredRow } from "../data/writing/compare-rows.ts";
 import { execQuery, logger, type Query } from "../query.ts";
@@ -13,6 +13,8 @@ export interface RecordSetRequest {
   onError?: Query["onError"];
 }
 
+BaseRecordSet.createRecord = (row, tableName) => OfflineRecord.ofRow(row as StoredRow, tableName);
+
 /** Records of one local table, in the order of their rows. */
 export class RecordSet extends BaseRecordSet<OfflineRecord> {
   static getRecordSet({ query, queryParams, tableName, onSuccess, onError }: RecordSetRequest): void {
@@ -22,10 +24,6 @@ export class RecordSet extends BaseRecordSet<OfflineRecord> {
       onSuccess: ({ data }) => onSuccess(new RecordSet(data!.data, tableName)),
       onError,
     });
-  }
-
-  protected override _createRecord(row: Row, tableName: string): OfflineRecord {
-    return OfflineRecord.ofRow(row as StoredRow, tableName);
   }
 
   /** Loads the names that the reference fields of all records show. */

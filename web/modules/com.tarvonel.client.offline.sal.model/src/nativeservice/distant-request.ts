@@ -1,4 +1,4 @@
-import { KLOR, setOrgRequestClass } from "#lib/utils";
+import { KLOR, setDistantRequestClass } from "#lib/utils";
 import { Facade } from "./facade.ts";
 import type { HttpAnswer } from "./http-request.ts";
 import type { ServiceRequestError } from "./service-response.ts";
@@ -6,13 +6,22 @@ import type { ServiceRequestError } from "./service-response.ts";
 /** Only plain "application/json" is converted on the way; with this type, texts are sent and returned as they are. */
 const JSON_TEXT = "application/json; charset=UTF-8";
 
+const REASONS: Record<number, string> = {
+  400: "Bad Request",
+  401: "Unauthorized",
+  403: "Forbidden",
+  404: "Not Found",
+  405: "Method Not Allowed",
+  500: "Internal Server Error",
+  503: "Service Unavailable",
+};
+
 /**
- * A request to the org, for scripts that expect the interface of the web view's own requests. Like all others, it goes
- * through the container.
+ * A request to the org or another server, for scripts that expect the interface of the web view's own requests. Like all
+ * others, it goes through the container, which adds the latest token for the org.
  */
-class OrgRequest {
+class DistantRequest {
   status = 0;
-  readonly statusText = "";
   responseText = "";
   timeout = 0;
   onload?: () => void;
@@ -31,14 +40,19 @@ class OrgRequest {
     this.#headers.set(name, value);
   }
 
+  /** The container passes on the number only. */
+  get statusText(): string {
+    return REASONS[this.status] ?? "";
+  }
+
   getResponseHeader(name: string): string | null {
     return this.#received.get(name);
   }
 
-  send(data?: string): void {
+  send(data?: unknown): void {
+    if (data && typeof data !== "string") throw new TypeError("Only texts can be sent to other servers");
     const type = this.#headers.get("Content-Type") ?? "application/json";
     this.#headers.delete("Content-Type");
-    this.#headers.delete("Authorization"); // the container has the latest token
     const headers = {
       ...Object.fromEntries(this.#headers),
       "Content-Type": type === "application/json" ? JSON_TEXT : type,
@@ -63,4 +77,4 @@ class OrgRequest {
   }
 }
 
-setOrgRequestClass(OrgRequest);
+setDistantRequestClass(DistantRequest);
