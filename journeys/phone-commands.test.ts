@@ -181,6 +181,7 @@ it("answers every command once, but for receipts and what nobody knows", async (
   );
   const refusal = (what: string) => ({ Status: false, Result: `${what} is not available on this device` });
   expect(replies).toEqual([
+    refusal("GENERATEREPORT/DEFAULT"),
     refusal("SIGNATURECAPTURE/DEFAULT"),
     refusal("FILEIO/READOPENFILE"),
     { Status: false, Result: expect.stringContaining("JSON") },

@@ -49,6 +49,7 @@ const FILE_METHODS: Record<string, (command: { operationData: FileParameters }) 
 
 /** The types of commands that only laptops carry out. */
 const REFUSED = [
+  "GENERATEREPORT",
   "SIGNATURECAPTURE",
   "EXTERNALAPP",
   "SETMESSAGEHANDLER",
@@ -57,9 +58,6 @@ const REFUSED = [
   "APP_RESTART",
   "SYSTEM_UTILITY",
 ];
-
-/** Commands that a phone ignores. The application confirms every answer with a "LOG", so answering that would never end. */
-const SILENT = ["LOG", "GENERATEREPORT"];
 
 const unfinished = new Map<string, string>();
 
@@ -74,7 +72,8 @@ export const external = {
 /** Throws at once if the text isn't a command. The answer always comes after this call has returned. */
 function execute(given: string | Command, handler?: Handler): void {
   const command = typeof given === "string" ? join(JSON.parse(given) as Page) : given;
-  if (!command || SILENT.includes(command.Type)) return;
+  // the application confirms every answer with a "LOG", so answering that would never end
+  if (!command || command.Type === "LOG") return;
   const { Type, MethodName } = command;
   const explorer = Type === "SQL" || ["SCAN", "BROWSER"].includes(MethodName) ? handler : undefined;
   const work = carryOut(command);

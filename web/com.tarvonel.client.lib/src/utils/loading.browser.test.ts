@@ -6,7 +6,9 @@ const fileOf = (text: string) => URL.createObjectURL(new Blob([text]));
 const page = globalThis as { steps?: string };
 
 it("has scripts run in their order before it returns, where nobody may go on without them", () => {
-  const files = ['"use strict"; const first = "one"; var second = "two"', "steps = `${first}, ${second}`"].map(fileOf);
+  const files = ['"use strict"; const first = "one"; var second = "two"', 'steps = [first, second].join(", ")'].map(
+    fileOf,
+  );
   KLOR.requireScript(files, () => (page.steps += ", done"), undefined, undefined, { async: false });
   expect(page.steps).toBe("one, two, done");
 });

@@ -8,7 +8,7 @@ declare module "#lib/utils/klor" {
     getInnerWidth: typeof getInnerWidth;
     getWindowInnerHeight(): number;
     onWindowResize: typeof onWindowResize;
-    setWindowTitle(title?: string): void;
+    setWindowTitle(title?: string | null): void;
     reloadPage(): void;
     openInBrowserWindow(address: string): void;
     openInBrowserWindowLightning(address: string): void;
@@ -82,8 +82,8 @@ Object.assign(KLOR, {
   getInnerWidth,
   getWindowInnerHeight: () => window.innerHeight,
   onWindowResize,
-  setWindowTitle: (title = "") => {
-    document.title = title;
+  setWindowTitle: (title?: string | null) => {
+    document.title = title ?? "";
   },
   reloadPage: () => location.reload(),
   openInBrowserWindow: openWindow,

@@ -1,8 +1,8 @@
 /** The values that a statement can contain. */
 export type SqlValue = string | number | boolean | null | undefined;
 
-/** Matches each "?", and also quoted values, quoted names and comments, in which a "?" is only text. */
-const QUOTED_TEXT_OR_PLACE = /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|--.*|\/\*[\s\S]*?\*\/|\?/g;
+/** Matches each "?" and ";", and also quoted values, quoted names and comments, in which these are only text. */
+const QUOTED_TEXT_OR_MARK = /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|--.*|\/\*[\s\S]*?\*\/|[?;]/g;
 
 /** The database ignores everything after this character, even inside a text. */
 const END_OF_STATEMENT = "\0";
@@ -28,13 +28,20 @@ export function withinQuotes(values: Readonly<Record<string, unknown>>): Record<
 /** Replaces each "?" in the statement by the next value. A list counts as one value. */
 export function bindSqlValues(statement: string, values: readonly (SqlValue | readonly SqlValue[])[]): string {
   let used = 0;
-  const filled = statement.replace(QUOTED_TEXT_OR_PLACE, (found) =>
+  const filled = statement.replace(QUOTED_TEXT_OR_MARK, (found) =>
     found === "?" ? sqlLiteral(values[used++]) : found,
   );
   if (used !== values.length) {
     throw new RangeError(`The statement has ${used} places for ${values.length} values: ${statement}`);
   }
   return filled;
+}
+
+/** The statements in a text that may hold several. */
+export function statementsIn(text: string): string[] {
+  if (/^\s*create\s+(temp\w*\s+)?trigger\b/i.test(text)) return [text]; // it holds others
+  const parted = text.replace(QUOTED_TEXT_OR_MARK, (found) => (found === ";" ? END_OF_STATEMENT : found));
+  return parted.split(END_OF_STATEMENT).filter((statement) => statement.trim());
 }
 
 /** Removes the quoted values from a statement before it is logged: they may be secrets, or somebody's words. */

@@ -5,8 +5,9 @@
 import { KLOR } from "#lib/utils";
 import * as requests from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice";
 import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
+import { creatorOf } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/facade";
 import { declareRequests } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/plain-request";
-import "./sql-request.ts";
+import "./sql-request.ts"; // before the classes are published below
 
 /** Opens an address in the program that handles it. */
 class CustomURLRequest extends requests.ServiceRequest<{ uri?: string; url?: string }> {
@@ -23,15 +24,13 @@ declare module "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice
   }
 }
 
-const PACKAGE = "com.tarvonel.client.asterwell.offline.sal.model.nativeservice";
+const names = KLOR.Package("com.tarvonel.client.asterwell.offline.sal.model.nativeservice");
 
-/** Makes the requests from the explorer's package, where an office may replace them. */
 export class Facade extends requests.Facade {
-  static override readonly createRequest = requests.requestsFrom(PACKAGE);
-  static readonly createCustomURLRequest = requests.creatorOf("CustomURLRequest");
+  protected static override readonly __package = names.name;
+  static readonly createCustomURLRequest = creatorOf("CustomURLRequest");
 }
 
-const names = KLOR.Package(PACKAGE);
 const isRequest = (member: unknown) =>
   typeof member === "function" && member.prototype instanceof requests.ServiceRequest;
 const all = Object.entries(KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice"));

@@ -1,7 +1,7 @@
 /** The explorer's requests to its database. The log shows each statement without its values. */
 
 import { KLOR, type Outcome } from "#lib/utils";
-import { withinQuotes, withoutSqlValues } from "#lib/utils/sql-literal";
+import { statementsIn, withinQuotes, withoutSqlValues } from "#lib/utils/sql-literal";
 import {
   type ServiceResponse,
   SQLRequest,
@@ -11,9 +11,6 @@ import {
 import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
 
 const SHOWN = 150;
-/** A quote within quotes is written twice, and so ends one text and begins the next. Texts may have many megabytes. */
-const QUOTED_TEXT_OR_END = /'[^']*'|"[^"]*"|`[^`]*`|;/g;
-
 /** Replaces the application's request of the same name on the explorer's page. */
 class ExplorerSQLRequest extends SQLRequest {
   /** Repeated failures are logged only once, since the log may itself be stored in the database that fails. */
@@ -26,12 +23,16 @@ class ExplorerSQLRequest extends SQLRequest {
     return super.execute<Row>(statement);
   }
 
-  /** An office's own code writes quotes around each parameter in its statements, so the values have to fit inside these. */
+  /**
+   * An office's own code writes quotes around each parameter in its statements, so the values have to fit inside these. It may
+   * also write several statements into one text.
+   */
   override _commandFor(statement: Statement): Command {
     const { queryParams } = statement;
     const command = super._commandFor({ ...statement, queryParams: queryParams && withinQuotes(queryParams) });
     const queryArray = statementsIn(String(command.parameters?.["query"] ?? ""));
-    return queryArray.length > 1 ? { ...command, parameters: { ...command.parameters, queryArray } } : command;
+    if (queryArray.length < 2) return command;
+    return { ...command, parameters: { ...command.parameters, query: undefined, queryArray } };
   }
 
   override _executeError(response: ServiceResponse): void {
@@ -44,13 +45,6 @@ class ExplorerSQLRequest extends SQLRequest {
     }
     super._executeError(response);
   }
-}
-
-/** The device runs one statement at a time, while an office's own code may write several into one text. */
-function statementsIn(text: string): string[] {
-  if (/^\s*create\s+(temp\w*\s+)?trigger\b/i.test(text)) return [text]; // it holds others
-  const separated = text.replace(QUOTED_TEXT_OR_END, (found) => (found === ";" ? "\0" : found));
-  return separated.split("\0").filter((statement) => statement.trim());
 }
 
 function logger() {

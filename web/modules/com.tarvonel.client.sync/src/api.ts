@@ -118,6 +118,8 @@ export interface ServerRequest {
    * The device gives this request up if its answer is lost repeatedly although there is a connection. The next sync asks again.
    */
   canWait?: boolean;
+  /** The server may have nothing to say: it is only told something, or isn't ready yet. */
+  mayBeSilent?: boolean;
   soapData?: unknown;
   restUrl?: string;
   endPoint?: string;

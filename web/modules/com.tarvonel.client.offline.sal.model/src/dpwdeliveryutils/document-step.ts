@@ -53,8 +53,6 @@ async function isQualified(record: OfflineRecord, { process_unique_id }: Process
 
 /** Returns the path of the report, or nothing if the device makes none. */
 async function makeReport(recId: string, processId: string): Promise<string | undefined> {
-  const isLaptop = String(KLOR.getClient().getApplicationParameter("client-type")).toLowerCase() === "laptop";
-  if (!isLaptop) return undefined; // other devices would never answer this request
   try {
     const { success, fileLocation } = await Facade.createReportRequest().execute({ recId, processId });
     return isTrue(success) ? fileLocation : undefined;

@@ -77,11 +77,24 @@ export class Facade extends BaseObject {
   static readonly createApplicationFocusRequest = creatorOf("ApplicationFocusRequest");
   static readonly createDataAccessAPIRequest = creatorOf("DataAccessAPIRequest");
 
+  /** The package of the requests' classes. The explorer has one of its own. */
+  protected static readonly __package: string = "com.tarvonel.client.offline.sal.model.nativeservice";
+
   static get logger(): Logger {
     return KLOR.getLoggingService().getLogger("NATIVE-SERVICE-FACADE-IMPL");
   }
 
-  static readonly createRequest = requestsFrom("com.tarvonel.client.offline.sal.model.nativeservice");
+  /** Makes a request, and hands it to the callback if there is one. */
+  static createRequest<Name extends keyof ServiceRequests>(className: Name): ServiceRequests[Name];
+  static createRequest<Name extends keyof ServiceRequests>(
+    className: Name,
+    callback: Callback<ServiceRequests[Name]>,
+  ): void;
+  static createRequest(className: string, callback?: Callback<object>): object | undefined {
+    const request = KLOR.create(`${this.__package}.${className}`, this);
+    if (!callback) return request;
+    callback.handler?.call(callback.context, request);
+  }
 
   /** Sends a request's command, and passes the answer on to the request. */
   static execute(request: ServiceRequest<never>, command: Command): Outcome<ServiceResponse> {
@@ -141,21 +154,6 @@ interface Creator<Request> {
   (): Request;
 }
 
-interface CreateRequest {
-  <Name extends keyof ServiceRequests>(className: Name): ServiceRequests[Name];
-  <Name extends keyof ServiceRequests>(className: Name, callback: Callback<ServiceRequests[Name]>): void;
-}
-
-/** Makes requests whose classes are on this package, and hands each to the callback if there is one. */
-export function requestsFrom(packageName: string): CreateRequest {
-  return ((className: string, callback?: Callback<object>) => {
-    const request = KLOR.create(`${packageName}.${className}`, Facade);
-    if (!callback) return request;
-    callback.handler?.call(callback.context, request);
-  }) as CreateRequest;
-}
-
-/** A member of a facade that makes requests of one class. It also works on its own. */
 export function creatorOf<Name extends keyof ServiceRequests>(className: Name): Creator<ServiceRequests[Name]> {
   return function (this: typeof Facade | undefined, callback: Callback<ServiceRequests[Name]>) {
     return (this ?? Facade).createRequest(className, callback);
@@ -164,5 +162,4 @@ export function creatorOf<Name extends keyof ServiceRequests>(className: Name): 
 
 /** The client for the device's container is in a module of its own, which builds on this one. */
 const commandClient = KLOR.Package("com.tarvonel.client.nativeservice");
-const requests = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice");
-requests.Class("Facade", Facade);
+KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice").Class("Facade", Facade);

@@ -161,6 +161,7 @@ export class OutputDocuments {
     const reply = await askServer(this.step, {
       methodName: "DataSyncRequest",
       data: { eventType: "SYNC", eventName, valueMap },
+      mayBeSilent: true,
       ...more,
     });
     const answer = serviceDataToObject(reply);

@@ -1,9 +1,8 @@
 import { KLOR } from "#lib/utils";
 import { sql, sqlName } from "#lib/utils/sql";
-import { runExtension } from "../extensions/run-extension.ts";
 import { runSql } from "../sync-step/device-requests.ts";
-import { describeLayouts, renewDescribe } from "../sync-step/object-describes.ts";
-import { addMetadata, ensureCopy, ensureObjectCopy, hasCopy, isTableInDatabase } from "../sync-step/tables.ts";
+import { describeLayouts } from "../sync-step/object-describes.ts";
+import { addMetadata, ensureCopy, hasCopy, isTableInDatabase } from "../sync-step/tables.ts";
 import { SyncGrvInitial } from "./sync-grv-initial.ts";
 
 const OBJECTS = ["Account", "Product2"];
@@ -14,13 +13,6 @@ const ATTRIBUTE_OBJECTS = [
   "SM_Product_Attributes",
   "SM_IB_Attributes_Template_Instance",
 ];
-
-declare module "../api.ts" {
-  interface RunState {
-    /** Objects of the installed base that the technician may see. */
-    GRV_TABLES_DESCRIBED?: string[];
-  }
-}
 
 /** Fetches how the explorer is configured for this technician. The explorer's own rows in the same table stay. */
 export class GrvUserConfiguration extends SyncGrvInitial {
@@ -36,18 +28,12 @@ export class GrvUserConfiguration extends SyncGrvInitial {
   }
 }
 
-/** Makes the tables of the installed base. A new configuration leaves their records where they are. */
+/** Makes the tables of the installed base. */
 export class GrvObjectDescribeInitial extends SyncGrvInitial {
   protected override async perform(): Promise<void> {
     if (!this.getGrvSetting()) return this.__logger.error("GRV setting: false, nothing is described");
     const own = [...PACKAGE_OBJECTS, ...(this.getTechAttrSetting() ? ATTRIBUTE_OBJECTS : [])];
-    const wanted = [...OBJECTS, ...own.map((name) => KLOR.getCustomObjectName(name))];
-    const described = await Promise.all(
-      wanted.map((name) => (this._isInitialSync() ? ensureObjectCopy(this, name) : renewDescribe(this, name))),
-    );
-    const tables = wanted.filter((_, place) => described[place]); // the technician may not see the others
-    this._setState("GRV_TABLES_DESCRIBED", tables);
-    await runExtension(this, "SFObjectFieldPopulateExtension", { tables, syncEvent: this });
+    await this.__describeObjects([...OBJECTS, ...own.map((name) => KLOR.getCustomObjectName(name))]);
   }
 }
 

@@ -2,13 +2,15 @@ import { isTrue, KLOR } from "#lib/utils";
 import { type Sql, sql, sqlName } from "#lib/utils/sql";
 import type { ServerReply, SyncManager, ValueMapEntry } from "../api.ts";
 import { takeDeletions } from "../download/take-deletions.ts";
+import { runExtension } from "../extensions/run-extension.ts";
 import { takeCallbacks } from "../sync-step/callbacks.ts";
 import { runSql } from "../sync-step/device-requests.ts";
+import { renewDescribe } from "../sync-step/object-describes.ts";
 import type { DownloadAction } from "../sync-step/record-downloads.ts";
 import { deleteRecords } from "../sync-step/record-writes.ts";
 import { askServer } from "../sync-step/server-requests.ts";
 import { BEGINNING, readCache, writeCache } from "../sync-step/sync-times.ts";
-import { copyOf, hasCopy } from "../sync-step/tables.ts";
+import { copyOf, ensureObjectCopy, hasCopy } from "../sync-step/tables.ts";
 import { SyncStep } from "../sync-step.ts";
 
 /** Whether the technician works with the installed base. */
@@ -21,6 +23,8 @@ declare module "../api.ts" {
     /** … and with its technical attributes. */
     GRV_TECH_ATTR_ENABLED_FOR_INITIAL_SYNC?: boolean;
     GRV_LAST_SYNC_TIME?: string;
+    /** Objects of the installed base that the technician may see. */
+    GRV_TABLES_DESCRIBED?: string[];
   }
 }
 
@@ -60,6 +64,12 @@ export class SyncGrvSettingsLocalDb extends SyncStep {
 export class SyncGrvInitial extends SyncStep {
   grvActionType: DownloadAction = "insert";
 
+  /** Steps of other modules may name objects that they want described. */
+  override trigger(objectNames?: readonly unknown[] | null): void {
+    if (!objectNames) super.trigger();
+    else this.__guard(() => this.__describeObjects(objectNames as string[]))?.always(() => this.complete());
+  }
+
   getGrvSetting(): boolean {
     return Boolean(this._getState("GRV_ENABLED_FOR_INITIAL_SYNC"));
   }
@@ -75,6 +85,17 @@ export class SyncGrvInitial extends SyncStep {
   /** Extensions need it as their caller. */
   getSyncManagerRef(): SyncManager {
     return this.getSyncManager();
+  }
+
+  /** Makes the tables of these objects. A new configuration leaves their records where they are. */
+  async __describeObjects(wanted: string[]): Promise<void> {
+    if (wanted.length === 0) return this.__logger.error("No objects are named, nothing is described");
+    const described = await Promise.all(
+      wanted.map((name) => (this._isInitialSync() ? ensureObjectCopy(this, name) : renewDescribe(this, name))),
+    );
+    const tables = wanted.filter((_, place) => described[place]); // the technician may not see the others
+    this._setState("GRV_TABLES_DESCRIBED", tables);
+    await runExtension(this, "SFObjectFieldPopulateExtension", { tables, syncEvent: this });
   }
 
   /** The temporary table that this run fills, or else the live table. */

@@ -26,7 +26,7 @@ export class SyncCleanUpSelect extends SyncStep {
   protected override async perform(): Promise<void> {
     if (!this._hasClientId()) return;
     const data = { eventType: "SYNC", eventName: "CLEAN_UP_SELECT", value: this._getClientId(), valueMap: [] };
-    await askServer(this, { methodName: "DataSyncRequest", data, canFail: true });
+    await askServer(this, { methodName: "DataSyncRequest", data, canFail: true, mayBeSilent: true });
   }
 }
 

@@ -46,6 +46,7 @@ export class SyncInitServer extends SyncStep {
     const context = { key: "KLOR_LOG_CONTEXT", value: logContext(this) };
     const reply = await askServer(this, {
       methodName: "DataSyncRequest",
+      mayBeSilent: true,
       data: {
         eventType: "SYNC",
         eventName: "MASTER_SYNC_LOG",

@@ -103,6 +103,7 @@ export class SyncLocationData extends SyncStep {
     ];
     const reply = await askServer(this, {
       methodName: "DataSyncRequest",
+      mayBeSilent: true,
       data: { eventType: "SYNC", eventName: "TECH_LOCATION_UPDATE", valueMap: [{ key: "Fields", valueMap }] },
     });
     place.wasTechHomeUpdateSuccess = reply?.success === true;
@@ -116,6 +117,7 @@ export class SyncLocationData extends SyncStep {
     const entry = (name: string, value: unknown) => ({ key: KLOR.getCustomFieldName(name), value });
     const reply = await askServer(this, {
       methodName: "DataSyncRequest",
+      mayBeSilent: true,
       data: {
         eventType: "SYNC",
         eventName: "LOCATION_HISTORY",

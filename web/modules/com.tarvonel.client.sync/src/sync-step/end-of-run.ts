@@ -19,7 +19,7 @@ export async function endRun(step: SyncStep): Promise<void> {
   if (!step._hasClientId()) return;
   const data = { eventType: "SYNC", eventName: "CLEAN_UP", value: step._getClientId(), valueMap: [] };
   // the device already has everything: the server's answer changes nothing, so the wait for it is short
-  const farewell = { canFail: true, isFarewell: true, lastCall: true };
+  const farewell = { canFail: true, isFarewell: true, mayBeSilent: true, lastCall: true };
   const answer = askServer(step, { methodName: "DataSyncRequest", data, ...farewell });
   await Promise.race([answer, new Promise((goOn) => setTimeout(goOn, FAREWELL_LIMIT))]);
 }

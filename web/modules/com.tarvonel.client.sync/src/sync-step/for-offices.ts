@@ -3,11 +3,13 @@
  * callback, too. Our own code doesn't see these names: it calls the functions themselves.
  */
 import { Deferred, type Outcome } from "#lib/utils";
+import type { ServerReply, ServerRequest } from "../api.ts";
 import { toStoredTime, toStoredValues } from "../sqlschema.ts";
 import * as files from "./attachment-files.ts";
 import { type Told, takingCallbacks } from "./callbacks.ts";
 import * as log from "./change-log.ts";
 import * as records from "./described-records.ts";
+import type { Listener } from "./device-requests.ts";
 import * as device from "./device-requests.ts";
 import * as describes from "./object-describes.ts";
 import { countRecords } from "./record-counts.ts";
@@ -46,7 +48,9 @@ const METHODS: Record<string, Method> = {
   _synchronize: plain(device.inTurn),
 
   // the server
-  _initHTTPServiceRequest: plain(server.askServer),
+  _initHTTPServiceRequest: plain((step, request: ServerRequest, listener?: Listener<ServerReply | null>) =>
+    server.askServer(step, { ...request, mayBeSilent: true }, listener),
+  ),
   _initHTTPServiceRequestInternal: plain(server.sendUntilAnswered),
   _addClientInfo: plain(server.addClientInfo),
   _checkConnectivity: calling(server.hasConnection),

@@ -41,22 +41,6 @@ const HIDDEN = /INSUFFICIENT_ACCESS|NOT_FOUND|INVALID_TYPE/;
 
 const ABOUT_TECHNICIAN = ["getUserInfo", "getUserConfiguration"];
 
-/**
- * Requests to which the server may send an empty reply: it was only told something, the technician is in no service group, or
- * no PDF has been made yet.
- */
-const MAY_BE_SILENT = [
-  "MASTER_SYNC_LOG",
-  "CLEAN_UP",
-  "CLEAN_UP_SELECT",
-  "SYNC_TIME_LOG",
-  "TECH_LOCATION_UPDATE",
-  "LOCATION_HISTORY",
-  "USER_TRUNK",
-  "SUBMIT_DOCUMENT",
-  "GENERATE_PDF",
-];
-
 /** Judges the reply to a request that has succeeded according to the device. */
 export function judgeReply(
   request: ServerRequest,
@@ -66,7 +50,7 @@ export function judgeReply(
   const { protocol, uri } = request;
   const reply = KLOR.toObject(response.data);
   const isSoap = protocol === "SOAP" || protocol === "WSSOAP";
-  if (isSoap ? !isSoapAnswer(reply) : typeof reply === "string" || isSilent(request, reply)) {
+  if (isSoap ? !isSoapAnswer(reply) : (reply && typeof reply === "string") || isSilent(request, reply)) {
     const message = `${step} Response data structure: invalid`;
     return { kind: "failed", message, errorData: [{ errorMsg: translateWords(FOREIGN_NETWORK) }], isReason: true };
   }
@@ -74,7 +58,7 @@ export function judgeReply(
   const { success, errors, message } = (
     fault ? { success: false, errors: [{ errorMsg: fault }] } : reply
   ) as ServerReply;
-  if (success !== false) return (reply ?? {}) as ServerReply;
+  if (success !== false) return (reply || {}) as ServerReply;
 
   const name = bodyOf(request).eventName ?? bodyOf(request)["methodName"];
   const label = name ? `:${name}` : "";
@@ -121,10 +105,9 @@ export function isFailure(verdict: ServerReply | RequestFailure): verdict is Req
  * for that, records would be left out for good.
  */
 function isSilent(request: ServerRequest, reply: unknown): boolean {
-  const { eventType, eventName = "" } = bodyOf(request);
-  const isAsking = eventType === "SYNC" && !MAY_BE_SILENT.includes(eventName);
-  const mustTell = isAsking || ABOUT_TECHNICIAN.includes(request.methodName ?? "");
-  return mustTell && Object.values(reply ?? {}).every((member) => member === null);
+  if (request.mayBeSilent) return false;
+  const isAsking = bodyOf(request).eventType === "SYNC" || ABOUT_TECHNICIAN.includes(request.methodName ?? "");
+  return reply === "" || (isAsking && Object.values(reply ?? {}).every((member) => member === null));
 }
 
 function reasonOf(

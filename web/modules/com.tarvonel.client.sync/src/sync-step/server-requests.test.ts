@@ -79,7 +79,12 @@ describe("a request to the server", () => {
       { sent: 1, answered: false, failed: false },
     ],
     ["answered by a hotel", { kind: "foreign network", times: 1 }, {}, { sent: 2, answered: true, failed: false }],
-    ["a report, heard without a word", { kind: "nothing to say" }, {}, { sent: 1, answered: true, failed: false }],
+    [
+      "a report, heard without a word",
+      { kind: "nothing to say" },
+      { mayBeSilent: true },
+      { sent: 1, answered: true, failed: false },
+    ],
     ["cut off once", { kind: "cut", times: 1 }, {}, { sent: 2, answered: true, failed: false }],
   ];
   it.each(cases)("that is %s", async (_, mishap, more, { sent, pauses: times = 0, answered, failed }) => {

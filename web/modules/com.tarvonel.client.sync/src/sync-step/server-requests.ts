@@ -59,12 +59,12 @@ export function askServer<Reply extends object = ServerReply>(
   listener?: Listener<Reply | null>,
 ): Outcome<Reply | null> {
   const answer = new Deferred<Reply | null>();
-  answer.done((reply, reason, details) => tell(step, listener, reply, asked, reason, details));
   step.__serviceRequestCount++;
   const canFail = step.canFail || asked.canFail;
   const lastCall = asked.lastCall || listener?.lastCall;
   const request: ServerRequest = { protocol: "APEXREST", ...asked, canFail, lastCall, data: asked.data ?? {} };
   addClientInfo(step, request);
+  answer.done((reply, reason, details) => tell(step, listener, reply, request, reason, details));
   const state = stateOf(step.__name, request);
   if (!asked.isFarewell) step.__onRequestStarted(state);
   const exchange = sendUntilAnswered(step, request).catch((error: unknown) => giveUp(step, request, error));

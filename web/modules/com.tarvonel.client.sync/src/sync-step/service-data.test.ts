@@ -17,6 +17,11 @@ it.each<[string, unknown, unknown]>([
     { Account: { Fields: "[3]", Fields_: ["[1]", "[2]", "[3]"] } },
   ],
   [
+    "an object whose second part has further ids",
+    { valueMap: [["1", "2"], ["3"]].map((ids) => ({ ...part(""), valueMap: [{ key: "Id", values: ids }] })) },
+    { Account: { Id: ["3"], Id_: [["1", "2"], ["3"]] } },
+  ],
+  [
     "a key twice",
     {
       valueMap: [

@@ -60,7 +60,7 @@ function put(result: ServiceData, name: string, content: unknown): void {
   }
   for (const [member, value] of Object.entries(content)) {
     const all = `${member}_`;
-    if (!isEmpty(known[member])) known[all] = collected(known[all] ?? known[member], value);
+    if (!isEmpty(known[member])) known[all] = [...((known[all] as unknown[]) ?? [known[member]]), value];
     known[member] = value;
   }
 }

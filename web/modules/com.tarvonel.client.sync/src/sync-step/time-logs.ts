@@ -70,7 +70,7 @@ export async function sendTimeLogs(step: SyncStep): Promise<void> {
   const valueMap: ValueMapEntry[] = [{ key: "KLOR_Job_Log", value: JSON.stringify(pending.map(jobLog)) }];
   if (failedIds.length > 0) valueMap.push({ key: "KLOR_Log_Failed", values: failedIds });
   const data = { eventType: "SYNC", eventName: "SYNC_TIME_LOG", value: step._getClientId(), valueMap };
-  const farewell = { canFail: true, isFarewell: true };
+  const farewell = { canFail: true, isFarewell: true, mayBeSilent: true };
   const reply = await askServer(step, { methodName: "DataSyncRequest", data, ...farewell });
   step.__logger.info(`SYNC_TIME_LOG returned success:${reply?.success}, message: ${reply?.message}`);
 }

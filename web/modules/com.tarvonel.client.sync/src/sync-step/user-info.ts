@@ -41,7 +41,7 @@ export async function keepUserInfo(step: SyncStep, userInfo: UserInfo, isFresh =
 /** The technician's record in the service group, or nothing when the server doesn't answer. */
 export async function askForTrunkInfo(step: SyncStep): Promise<TrunkInfo | undefined> {
   const data = { eventType: "SYNC", eventName: "USER_TRUNK", valueMap: [] };
-  const reply = await askServer(step, { methodName: "DataSyncRequest", data });
+  const reply = await askServer(step, { methodName: "DataSyncRequest", data, mayBeSilent: true });
   if (!reply) return undefined;
   const members = serviceDataToObject(reply)[`${KLOR.OrgNamespace}__Service_Group_Members__c`];
   const [member] = KLOR.toObject<Record<string, unknown>[] | undefined>(members) ?? [];
