@@ -169,6 +169,17 @@ it("lets an office's step take records in its own way, and ours as well", async 
   expect(rows("SELECT Id FROM `ZAVAZ__KLOR_Event__c`")).not.toEqual([]);
 });
 
+it("still brings others' changes after an office's step has asked for the calendar", async () => {
+  const times = "SELECT key, value FROM ClientCache WHERE key LIKE 'LAST_SYNC_TIME%' AND key NOT LIKE '%.%'";
+  const before = rows(times);
+  expect(before).not.toEqual([]);
+  const ask = (step: Plain) => step["_syncGetEvents"]!({ eventName: "EVENT_SYNC" });
+  for (const base of ["SyncGetEvents", "SyncGetEventsPurge"]) {
+    expect(await run("ONECALLSYNC", ask, {}, base)).toBe("SYNC_COMPLETED");
+  }
+  expect(rows(times)).toEqual(before);
+});
+
 /** The class that the step derives from, what it does, and what it hears. */
 it.each<[string, (step: Plain, hear: (...told: unknown[]) => void) => unknown, heard: unknown[]]>([
   [
