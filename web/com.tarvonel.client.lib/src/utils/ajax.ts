@@ -43,7 +43,7 @@ export interface AjaxOptions {
 }
 
 /** A synchronous caller can read the answer directly: `ajax({ url, async: false }).responseText`. */
-export type AjaxRequest<T> = Outcome<T> & Pick<XMLHttpRequest, "responseText" | "status">;
+export type AjaxRequest<T> = Outcome<T> & Pick<XMLHttpRequest, "responseText" | "status" | "abort">;
 
 /** What a class has to offer to replace the web view's XMLHttpRequest. */
 type OtherRequest = Pick<XMLHttpRequest, "status" | "statusText" | "responseText" | "timeout"> & {
@@ -82,8 +82,8 @@ function isDistant(url: string): boolean {
 
 /**
  * Sends a request with the web view's XMLHttpRequest, or with the device's class for other servers. `done` gets (data, status,
- * request) and `fail` gets (request, status, error); the status of a failure is "error", "timeout", "parsererror" or
- * "canceled".
+ * request) and `fail` gets (request, status, error); the status of a failure is "error", "timeout", "parsererror",
+ * "abort" or "canceled".
  */
 function ajax<T = unknown>(options: AjaxOptions): AjaxRequest<T> {
   const { dataType, contentType, async = true, timeout = 0, context, complete } = options;
@@ -130,6 +130,12 @@ function ajax<T = unknown>(options: AjaxOptions): AjaxRequest<T> {
   return Object.defineProperties(answer.promise(), {
     responseText: { get: () => request.responseText },
     status: { get: () => request.status },
+    abort: {
+      value: () => {
+        request.abort?.(); // the device's class has none: its answer is ignored
+        fail("abort", "abort");
+      },
+    },
   }) as AjaxRequest<T>;
 }
 

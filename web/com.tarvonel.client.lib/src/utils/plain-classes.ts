@@ -71,7 +71,8 @@ function subclass(base: Constructor): Constructor {
   const plain = new Proxy(First, {
     construct(_, args: unknown[], { prototype }) {
       const object: Members = Object.create(prototype);
-      (object["__constructor"] as Operation).apply(object, args);
+      const other = (object["__constructor"] as Operation).apply(object, args);
+      if (typeof other === "object" && other) return other; // for example, the only instance that there may be
       if (!finished.has(object)) {
         const own = { ...object };
         finish(object, []); // its operations need the fields of the native classes

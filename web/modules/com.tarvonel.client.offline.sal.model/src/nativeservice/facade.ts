@@ -91,6 +91,7 @@ export class Facade extends BaseObject {
     callback: Callback<ServiceRequests[Name]>,
   ): void;
   static createRequest(className: string, callback?: Callback<object>): object | undefined {
+    // biome-ignore lint/complexity/noThisInStatic: the explorer's own factory derives from this one
     const request = KLOR.create(`${this.__package}.${className}`, this);
     if (!callback) return request;
     callback.handler?.call(callback.context, request);

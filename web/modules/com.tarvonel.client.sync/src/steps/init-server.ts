@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { UserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { WITHOUT_TAG } from "#toolkit/core/texts";
+import { takeCallbacks } from "../sync-step/callbacks.ts";
 import { askDevice } from "../sync-step/device-requests.ts";
 import { askServer, askWhoIsSignedIn } from "../sync-step/server-requests.ts";
 import { serviceDataToObject } from "../sync-step/service-data.ts";
@@ -80,5 +81,7 @@ interface LoginTimes {
   TimeZone: string;
   TimeZoneOffSet: string;
 }
+
+takeCallbacks(SyncInitServer, ["__getNativeTimeZoneOffset"]);
 
 KLOR.Package("com.tarvonel.client.sync.api").Class("SyncInitServer", SyncInitServer);

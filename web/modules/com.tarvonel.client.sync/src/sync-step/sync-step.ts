@@ -55,7 +55,8 @@ export class SyncStep extends BaseObject {
   readonly __onRequestCompleted: Report<"onRequestCompleted">;
   readonly __onConnectionWarning: Report<"onConnectionWarning">;
   readonly __onConnectionLoss: Report<"onConnectionLoss">;
-  readonly #onCompleted: () => void;
+  readonly __onStarted: () => void;
+  readonly __onCompleted: () => void;
 
   __serviceRequestCount = 0;
   __stopped = false;
@@ -88,8 +89,9 @@ export class SyncStep extends BaseObject {
     this.__onRequestCompleted = reportTo(parameters.onRequestCompleted);
     this.__onConnectionWarning = reportTo(parameters.onConnectionWarning);
     this.__onConnectionLoss = reportTo(parameters.onConnectionLoss);
-    this.#onCompleted = reportTo(parameters.onCompleted);
-    reportTo(parameters.onStarted)();
+    this.__onCompleted = reportTo(parameters.onCompleted);
+    this.__onStarted = reportTo(parameters.onStarted);
+    this.__onStarted();
   }
 
   /** Starts the step's work, and completes the step when that is done. Steps of other modules may replace this. */
@@ -122,7 +124,7 @@ export class SyncStep extends BaseObject {
   complete(): void {
     if (this.__serviceRequestCount > 0 || this.__finallyComplete || this.__stopped) return;
     this.__finallyComplete = true;
-    this.#onCompleted();
+    this.__onCompleted();
   }
 
   /**

@@ -31,7 +31,7 @@ let prefixesByObject = new Map<string, KeyPrefix>();
 let objectsWithoutName = new Map<string, string>();
 
 export function isTableInDatabase(table: string, callback?: (isThere: boolean) => void): boolean {
-  const isThere = tablesInDatabase?.[table] ?? false;
+  const isThere = tablesInDatabase?.[table] === true;
   callback?.(isThere);
   return isThere;
 }

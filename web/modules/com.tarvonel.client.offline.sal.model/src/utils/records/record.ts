@@ -9,6 +9,7 @@ import {
 import { type RecordData, storedPart } from "../data/writing/column-values.ts";
 import type { StoredRow } from "../data/writing/compare-rows.ts";
 import { type DeleteRequest, deleteRecord } from "../data/writing/delete-record.ts";
+import { generateId } from "../data/writing/local-ids.ts";
 import { type WriteRequest, writeRecord } from "../data/writing/write-record.ts";
 import { getTableForId } from "../meta-data/object-maps.ts";
 import { execQuery, logger } from "../query.ts";
@@ -35,6 +36,10 @@ export class OfflineRecord extends DataRecord {
     if (record instanceof OfflineRecord) return record;
     const { type } = record.attributes as { type?: string };
     return new OfflineRecord(record, type);
+  }
+
+  protected override __generateId(tableName: string): string | undefined {
+    return generateId(tableName);
   }
 
   protected override __loadFieldSet(tableName = ""): void {

@@ -49,7 +49,8 @@ export function executeObjectMapping(request: MappingRequest): Outcome<void> {
 }
 
 /** The value of a field whose name may be written in another letter case. */
-export function getFieldValue(values: Values, fieldName: string): unknown {
+export function getFieldValue(values: Values | null, fieldName: string | null): unknown {
+  if (!values || !fieldName) return undefined;
   if (fieldName in values) return values[fieldName];
   const name = Object.keys(values).find((each) => each.toLowerCase() === fieldName.toLowerCase());
   return name && values[name];
