@@ -92,7 +92,7 @@ it("asks a server in the way that a snippet names, wherever the server is", asyn
     { url: `${org.address}/services/data/v35.0/query?q=x` },
     { url: "/services/data/v35.0/query?q=x", async: false },
     { url: `${place}/stock`, headers: { Authorization: "Basic office" } },
-    { url: `${place}/stock`, headers: { Authorization: "Basic office" }, type: "POST", data: "x" },
+    { url: `${place}/stock`, headers: { Authorization: "OAuth access-1" }, type: "POST", data: "x" },
   ];
   await phone.page.evaluate(async (asked) => {
     for (const request of asked) await $EXPR.ajax(request);
@@ -101,7 +101,7 @@ it("asks a server in the way that a snippet names, wherever the server is", asyn
   expect(seen.map(({ method, headers }) => `${method} ${headers.authorization}`)).toEqual([
     ...Array(4).fill("GET OAuth access-1"),
     "GET Basic office",
-    "POST Basic office",
+    "POST undefined",
   ]);
 });
 

@@ -156,7 +156,7 @@ function isPlainScript(text: string): boolean {
 
 /**
  * Runs a script as global code, so that the scripts of a module see each other's names, also those that `eval` would keep to
- * itself. Only the page hears of an error.
+ * itself. An error in it reaches nobody but the window.
  */
 function runPlainScript(text: string, address: string): void {
   const script = document.createElement("script");

@@ -18,7 +18,7 @@ const REASONS: Record<number, string> = {
 
 /**
  * A request to the org or another server, for scripts that expect the interface of the web view's own requests. Like all
- * others, it goes through the container, which adds the latest token for the org.
+ * others, it goes through the container.
  */
 class DistantRequest {
   status = 0;
@@ -53,6 +53,8 @@ class DistantRequest {
     if (data && typeof data !== "string") throw new TypeError("Only texts can be sent to other servers");
     const type = this.#headers.get("Content-Type") ?? "application/json";
     this.#headers.delete("Content-Type");
+    // the org's token, which nobody else may see. The container adds the latest one
+    if (/^OAuth /i.test(this.#headers.get("Authorization") ?? "")) this.#headers.delete("Authorization");
     const headers = {
       ...Object.fromEntries(this.#headers),
       "Content-Type": type === "application/json" ? JSON_TEXT : type,
