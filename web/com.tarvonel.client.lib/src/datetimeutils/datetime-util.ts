@@ -130,6 +130,7 @@ export class DatetimeUtil extends BaseObject {
       DatetimeUtil._timeZoneStr = name;
     } catch {
       KLOR.getLoggingService().getLogger().warning(`There is no time zone ${name}; its offset is used instead`);
+      DatetimeUtil.setTimezoneOffset(DatetimeUtil._timeZone);
     }
   }
 
