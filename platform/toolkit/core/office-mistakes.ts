@@ -4,10 +4,9 @@ import { translatePageWords } from "./texts.ts";
 /** What an office can configure wrongly, and what the technician reads then. */
 const SENTENCES = {
   conditions: "These conditions can't be checked until the office changes them: {{name}}",
-  lists: "These lists can't be shown until the office changes them: {{name}}",
   filter: "This device can't use a filter of this search, and finds nothing. Your office can help: {{name}}",
   formulas: "These fields can't be computed until the office changes their formulas: {{name}}",
-  page: "This page can't be shown until the office changes it: {{name}}",
+  part: "This can't be shown until the office changes it: {{name}}",
   rule: "This rule can't be checked until the office changes it: {{name}}",
   search: "This search can't be used until the office changes it: {{name}}",
   step: "This step did not work. Please tell your office: {{name}}",

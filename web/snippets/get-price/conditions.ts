@@ -30,8 +30,13 @@ function executeExpression({ value: expression, data }: Expression, order: WorkO
   const holds = ({ Field_Name__c: field, Operator__c: operator, Operand__c: operand }: (typeof conditions)[number]) =>
     operators[operator]?.(order[field], operand) ?? false;
   if (!expression) return conditions.every(holds);
-  if (/\bNOT\b/i.test(expression)) throw new Error(`The condition "${expression}" can't be read`);
-  return combine(expression, conditions.map(holds));
+  try {
+    if (/\bNOT\b/i.test(expression)) throw new Error("NOT has no meaning here");
+    return combine(expression, conditions.map(holds));
+  } catch (error) {
+    $EXPR.Logger.error(`The price condition "${expression}" can't be read: ${error}`);
+    throw new Error(`These conditions can't be checked until the office changes them: "${expression}"`);
+  }
 }
 
 type Operator = (value: unknown, operand: unknown) => boolean;

@@ -127,7 +127,7 @@ it.each<[string, Values[], Entries, Values, string]>([
     [part],
     { ...ruled("NTE", 1), RULES: [{ key: "a0E000000000001", value: "NOT 1", data: [] }] },
     {},
-    'The condition "NOT 1" can\'t be read',
+    'until the office changes them: "NOT 1"',
   ],
   [
     "entitlement wasn't checked",

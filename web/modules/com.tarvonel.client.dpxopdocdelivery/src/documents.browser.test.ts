@@ -32,18 +32,18 @@ it("shows a large order although no place of the template is without a fault", a
   const rows = [...page.querySelectorAll("tbody tr")].map((row) => [...row.children].map((cell) => cell.textContent));
   expect([rows.length, rows[0], rows.at(-1)]).toEqual([LINES, ["Line 0", "", "", "0"], ["Line 499", "", "", "499"]]);
   const [rules, ...texts] = page.textContent.split(/\s{2,}/);
-  expect([rules, texts.at(-1)]).toEqual([".t{color:red}", "Total 124750.00, 500 lines"]);
+  expect([rules, texts.at(-1)]).toEqual([expect.stringMatching(/: NONE.t{color:red}$/), "Total 124750.00, 500 lines"]);
   const images = () => [...page.querySelectorAll("img[src]")].map((image) => image.getAttribute("klor-data"));
   await expect.poll(images).toEqual(["LOGO", "pump", "LOGO"]);
 });
 
-it("says which lists can't be shown, also to those who read the signed document, and prints no total of them", async () => {
+it("says what can't be shown, also to those who read the signed document, and prints no total of them", async () => {
   const { engine } = await openDocument({
     template: `<table klor-data="{{$D.PARTS}}"><thead><tr><th klor-data="{{Name}}">Part</th></tr></thead></table>
-      <p>Total: {{$F.LNUMBER($F.SUMOF($D.PARTS,'Price'),2)}}</p><p>Labour: {{$F.SUMOF($D.LABOUR,'Price')}}</p>`,
+      <p>Total: {{$F.LNUMBER($F.SUMOF($D.PARTS,'Price'),2)}}</p><p>Labour: {{$F.SUMOF($D.LABOUR,'Price')}}</p>{{$D.WO.Name}}`,
     aliases: { PARTS: {}, LABOUR: { records: [] }, TRAVEL: {} },
   });
-  const notice = "These lists can't be shown until the office changes them: PARTS, TRAVEL";
+  const notice = "This can't be shown until the office changes it: PARTS, TRAVEL, WO";
   expect(engine.text.split(/\s{2,}/)).toEqual([`${notice}Part`, "Total: Labour: 0"]);
   engine.handleFinalizeButtonClick();
   expect(device.finished[0]!.htmlContent).toContain(notice);

@@ -34,7 +34,7 @@ import { PendingSignatures } from "./pending-signatures.ts";
 import type { DisplayFormats } from "./record-shaping.ts";
 import type { DocumentOptions } from "./run-options.ts";
 import { SignaturePlaces } from "./signature-places.ts";
-import { checklistAlias } from "./template-details.ts";
+import { aliasesWithoutData, checklistAlias } from "./template-details.ts";
 
 declare module "#lib/utils" {
   interface Classes {
@@ -174,8 +174,8 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
       const page = createPage(markup);
       this.getRoot().append(this.#createButton(), page);
       fillPage(this.getRoot(), processor, { engine: this, jsee, pendingNodeItems: this.__pendingNodeItems });
-      const lists = data.UncheckableLists?.join(", ");
-      if (lists) page.prepend(createNotice(officeMistake("lists", lists)));
+      const missing = [...new Set([...(data.UncheckableLists ?? []), ...aliasesWithoutData(template, metadata, data)])];
+      if (missing.length > 0) page.prepend(createNotice(officeMistake("part", missing.join(", "))));
       if (this.__allowSignatures === true) this.__signaturesPending.forgetUnplaced();
       const fields = [...page.querySelectorAll("input, textarea")];
       const filled = fields.flatMap((field) => [field.getAttribute("value"), field.getAttribute("placeholder")]);

@@ -1,7 +1,9 @@
 /** The contents of a template: its aliases, their objects, and the fields that it reads of them. */
 import { KLOR, packageField, packageName } from "#lib/utils";
 import type {
+  DocumentData,
   DocumentMetadata,
+  DocumentTemplate,
   TemplateDetail,
   TemplateField,
   TemplateFields,
@@ -31,6 +33,17 @@ export interface AliasDetail {
 export function detailsOf({ AllObjectInfo: details = [] }: Partial<DocumentMetadata>): AliasDetail[] {
   const found = details.filter((detail) => packageField(detail, "Fields__c")).map(readDetail);
   return [...new Map(found.map((detail) => [detail.alias, detail])).values()];
+}
+
+/** The records that a template names, but that nobody has chosen for it. The customer would sign empty places. */
+export function aliasesWithoutData(
+  { Template: markup }: DocumentTemplate,
+  metadata: DocumentMetadata,
+  { DocumentData: data = [] }: DocumentData,
+): string[] {
+  const chosen = new Set(detailsOf(metadata).map(({ alias }) => alias));
+  const filled = data.flatMap(({ Key }) => (chosen.has(Key) ? Key : []));
+  return [...markup.matchAll(/\$D\.(\w+)/g)].flatMap(([, alias]) => (filled.includes(alias!) ? [] : alias!));
 }
 
 /** The names of all objects that any field belongs to, without duplicates. */

@@ -58,7 +58,7 @@ describe("the layout of a page", () => {
       const questions = fields.map((field) => packageField(field, "QuestionInfoJSON__c") ?? "");
       expect(questions.join()).not.toContain('""'); // long checklists only just fit into the field that stores them
     }
-    const report = { error: "This page can't be shown until the office changes it: Service Report" }; // has no page
+    const report = { error: "This can't be shown until the office changes it: Service Report" }; // has no page
     expect(await layoutOf("WO_REPORT")).toEqual(report);
   });
 

@@ -36,7 +36,7 @@ export class LineReader {
     const { fields } = await shareDescribe(table);
     if (!fieldNamed(fields, parent_column)) {
       // the technician may not see it, either
-      officeMistake("lists", table, `It has no field ${parent_column}`);
+      officeMistake("part", table, `It has no field ${parent_column}`);
       return [];
     }
     const shown = namedReferences(fields, await knownDisplayFields(fields, displayFields));

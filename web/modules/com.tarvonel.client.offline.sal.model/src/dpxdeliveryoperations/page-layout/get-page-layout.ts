@@ -52,7 +52,7 @@ async function build(processId: string): Promise<{ layout: PageLayoutDocument; i
   ]);
   const target = components.find(({ component_type }) => component_type === "TARGET");
   const name = escapeMarkup(process?.process_name || processId);
-  const mistake = (details: unknown) => new Error(officeMistake("page", name, details));
+  const mistake = (details: unknown) => new Error(officeMistake("part", name, details));
   if (!process?.page_data || !target) throw mistake("Layout not found");
   const page = readPage(process.page_data, mistake);
 
