@@ -113,7 +113,7 @@ function shownMembers({ columns, references }: AliasPlan, type: string): string[
 
 function criteriaIn(options?: string | null): SortCriterion[] {
   const { lstSortingRec } = KLOR.toObject<{ lstSortingRec?: SortCriterion[] } | null>(options || null) ?? {};
-  return Array.isArray(lstSortingRec) ? lstSortingRec : [];
+  return Array.isArray(lstSortingRec) ? lstSortingRec.filter(Boolean) : [];
 }
 
 /** Returns times on the technician's clock. Dates are the same everywhere. */

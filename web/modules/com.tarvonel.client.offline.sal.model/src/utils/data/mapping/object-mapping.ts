@@ -78,7 +78,9 @@ async function readMappings(mappingIds: (string | null | undefined)[]): Promise<
     logger().error(`Unable to find Object Mapping: ${reason}; ${query}`);
     return [];
   });
-  return ids.flatMap((id) => rows.filter(({ object_mapping_id }) => object_mapping_id === id));
+  return ids.flatMap((id) =>
+    rows.filter(({ object_mapping_id, target_field_name }) => object_mapping_id === id && target_field_name),
+  );
 }
 
 /** Fills records of one table. A record that many of them refer to is read once. */
