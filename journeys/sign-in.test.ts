@@ -40,11 +40,14 @@ beforeAll(async () => {
 afterAll(() => browser.close());
 
 /** Sends a request as the application does, and returns the status. */
-function askOrg(uri = `${QUERY}?q=SELECT+Id+FROM+Account`): Promise<number | undefined> {
-  return device.page.evaluate(async (uri) => {
-    const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
-    return (await Facade.createHTTPRequest().execute({ uri, method: "GET" })).status;
-  }, uri);
+function askOrg(uri = `${QUERY}?q=SELECT+Id+FROM+Account`, method = "GET"): Promise<number | undefined> {
+  return device.page.evaluate(
+    async ([uri, method]) => {
+      const { Facade } = KLOR.Package("com.tarvonel.client.offline.sal.model.nativeservice") as unknown as Requests;
+      return (await Facade.createHTTPRequest().execute({ uri, method })).status;
+    },
+    [uri, method] as const,
+  );
 }
 
 /** Has the device lose the first requests about something. If it loses all of them, the clock runs fast. */
@@ -89,7 +92,7 @@ describe.each(["tablet", "phone"] as const)("on a %s", (form) => {
     await device.page.setViewportSize({ width: 640, height: 360 }); // a small phone in landscape
     await device.signIn();
     expect(await askOrg()).toBe(200);
-    expect(await askOrg(`${SERVICE}/getKLORVersion`)).toBe(200); // posted, without data
+    expect(await askOrg(`${SERVICE}/getKLORVersion`, "POST")).toBe(200); // without data
 
     await device.signOut();
     await device.tapSignIn();
