@@ -1,9 +1,11 @@
 import { KLOR } from "#lib/utils";
 import { type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { Facade, File } from "../../nativeservice.ts";
+import { isStored } from "../../utils/data/reading/read-record.ts";
 import { addFile, timeForId } from "../../utils/files/new-files.ts";
 import { storeAttachment } from "../../utils/files/store-attachment.ts";
 import { announceChangedFiles } from "./announce-changed-files.ts";
+import { deleteFilesOfUnsaved } from "./delete-attachments.ts";
 
 /** The device's message when the technician picks no file. */
 const NOTHING_CHOSEN = "No file was chosen";
@@ -27,9 +29,11 @@ export class AttachFile extends Operation<"DPXDELIVERY.ATTACH_FILE"> {
 
   protected override async perform({ recordId }: Ask<"DPXDELIVERY.ATTACH_FILE">): Promise<false> {
     if (!recordId) throw new Error("A file needs a record that it belongs to");
+    const wasStored = await isStored(recordId);
     await addFile(async () => {
       for (const file of await pickFiles()) await this.#attach(file, recordId);
     });
+    if (wasStored) await deleteFilesOfUnsaved(recordId); // the technician may have given up the record meanwhile
     announceChangedFiles(recordId);
     return false;
   }

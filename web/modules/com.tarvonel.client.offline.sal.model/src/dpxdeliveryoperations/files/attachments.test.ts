@@ -102,6 +102,14 @@ it("keeps a picked file with its order when the server gives that an id meanwhil
   expect(await list()).toHaveLength(1);
 });
 
+it("forgets a file that is picked for a new order while a sync takes the order away", async () => {
+  const Id = "a0W_local_7_2";
+  device.fill("ZAVAZ__Service_Order__c", [{ Id }]);
+  device.run("CREATE TRIGGER sync AFTER INSERT ON SFAttachments BEGIN DELETE FROM ZAVAZ__Service_Order__c; END");
+  await attach(Id);
+  expect([...device.files.keys(), ...idsIn("SFAttachments"), ...idsIn("ClientSyncLog")]).toEqual([]);
+});
+
 it.each([
   ["forgets the files of a new order that was never saved", false, deleteFilesOfUnsaved],
   ["keeps those of one that was", true, deleteFilesOfUnsaved],
