@@ -83,11 +83,11 @@ export class OrgRequests {
   }
 
   #exchange(request: Omit<HttpRequest, "timeout">): Promise<OrgReply> {
-    return exchange(this.network, { ...request, timeout: this.timeout });
+    return replyTo(this.network, { ...request, timeout: this.timeout });
   }
 }
 
-export function exchange(network: Network, request: HttpRequest): Promise<OrgReply> {
+export function replyTo(network: Network, request: HttpRequest): Promise<OrgReply> {
   return network.request(request, async (response, chunks) => ({ ...head(response), body: await textOf(chunks) }));
 }
 
@@ -99,14 +99,15 @@ export function prepare({ uri, method = "GET", headers, body }: OrgRequest, sess
   return {
     url: url.href,
     method: verb,
-    headers: isOurs ? { ...withoutAuthorization(headers), ...authorization(session) } : headers,
+    headers: isOurs
+      ? { ...without(headers, (name) => /^authorization$/i.test(name)), ...authorization(session) }
+      : without(headers, (_, value) => value.includes(session.access_token)),
     body: /^(get|head)$/i.test(verb) ? "" : body,
   };
 }
 
-/** Removes the header in any letter case, since case means nothing in names of headers. */
-function withoutAuthorization(headers: Record<string, string> = {}): Record<string, string> {
-  return Object.fromEntries(Object.entries(headers).filter(([name]) => !/^authorization$/i.test(name)));
+function without(headers: Record<string, string> = {}, isLeftOut: (name: string, value: string) => boolean) {
+  return Object.fromEntries(Object.entries(headers).filter(([name, value]) => !isLeftOut(name, value)));
 }
 
 function addressOf(uri: string, { instance_url }: SignedIn): URL {

@@ -1,8 +1,9 @@
 import { join } from "node:path";
+import { ApiVersions } from "#container/api-versions";
 import type { SharedParts } from "#container/container";
 import type { Files } from "#container/files";
 import { derive } from "#container/installation";
-import { exchange, type OrgReply } from "#container/laptop/org-requests";
+import { type OrgReply, replyTo } from "#container/laptop/org-requests";
 import { Logins, type Tokens } from "#container/logins";
 import type { Page } from "#container/page";
 import type { Connection, Device } from "#container/page/bridge-types";
@@ -125,14 +126,20 @@ export class Phone implements Host {
     return this.#workspaces.preferencesOf(this.#owner);
   }
 
+  readonly #versions = new ApiVersions((uri) => this.#read(uri));
+
   /** The page can't be asked for its token while it waits, so this takes the one that it has stored. */
-  async readFromOrg(uri: string): Promise<OrgReply> {
+  readFromOrg(uri: string): Promise<OrgReply> {
+    return this.#versions.ask(uri, (address) => this.#read(address));
+  }
+
+  async #read(uri: string): Promise<OrgReply> {
     const { network, timeout, org } = this.shared;
     const stored = "SELECT Instance_Url AS place, Access_Token AS token FROM kloro_Connection WHERE Login_Url = ?";
     const [connection] = this.#workspace.database.read(stored, [org.address]);
     if (!connection) throw new Error("Nobody is signed in");
     const headers = { Authorization: `OAuth ${connection["token"]}` };
-    return exchange(network, {
+    return replyTo(network, {
       url: `${connection["place"]}${uri}`,
       method: "GET",
       headers,

@@ -315,9 +315,8 @@ export class CalendarGridView extends Container<GridViewOptions> {
   /** Whether an event belongs to the period. */
   eventFilterFn(start: Date, end: Date): boolean {
     const mode = this.getViewMode();
-    const isHidden = mode === "WEEK" && this.maxWeekDays === 5 && isWeekend(start);
     const first = mode === "MAP" ? this.#mapDate() : new Date(this.__calendarStartDate);
-    if (!first || isHidden) return false;
+    if (!first) return false;
     const days = { MONTH: this.__cells.length, WEEK: 7, DAY: 1, MAP: 1 }[mode];
     return start < addDays(first, days) && end >= first;
   }

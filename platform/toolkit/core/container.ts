@@ -227,7 +227,6 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     const next = this.__findCard(card);
     const old = this.#activeItem;
     if (!next || next === old) return false;
-    if (next.parent !== this) this.add(next);
     if (!next.fire("beforeactivate", next, old) || old?.fire("beforedeactivate", old, next) === false) return false;
     this.#activeItem = next;
     setTimeout(() => this.__switchCards(next, old));
@@ -238,8 +237,12 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
 
   protected __findCard(card?: Item | number | string | null): AnyComponent | undefined {
     if (typeof card === "number") return this.getAt(card);
-    if (typeof card !== "string") return card ? this.__createItem(card) : undefined;
-    return this.getInnerItems().find((item) => [item.getItemId(), item.getId()].includes(card));
+    if (typeof card === "string")
+      return this.getInnerItems().find((item) => [item.getItemId(), item.getId()].includes(card));
+    if (!card) return undefined;
+    const item = this.__createItem(card);
+    if (item.parent !== this) this.add(item);
+    return item;
   }
 
   /** Hides the old card and shows the new one. */

@@ -116,7 +116,9 @@ function setSalesforceRequest(request: CrmRequest): Promise<HttpAnswer> {
     ...request,
     uri: address,
     type: verbFor(address, request),
-    headers: isOurs(address) ? [...headers.filter(({ Header }) => !/^authorization$/i.test(Header)), token] : headers,
+    headers: isOurs(address)
+      ? [...headers.filter(({ Header }) => !/^authorization$/i.test(Header)), token]
+      : headers.filter(({ Value }) => !Value.includes(session_id)),
   };
   return sendRequestNative(prepared);
 }

@@ -110,7 +110,7 @@ export function showMenu(entries: MenuEntry[], target: HTMLElement, position?: s
 }
 
 /** Shows a menu beside its button, with the focus on the first entry. A second tap closes it. */
-function openMenu(menu: KLORPanel, target: HTMLElement, position?: string): void {
+export function openMenu(menu: KLORPanel, target: HTMLElement, position?: string): void {
   if (!menu.isHidden()) {
     menu.hide();
     return;

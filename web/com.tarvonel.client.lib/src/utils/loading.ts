@@ -171,7 +171,11 @@ function runPlainScript(text: string, address: string): void {
   document.head.append(script);
   removeEventListener("error", hear, true);
   script.remove();
-  if (failure) throw failure;
+  if (!failure) return;
+  if (!/has already been declared/.test(String(failure))) throw failure;
+  // biome-ignore lint/security/noGlobalEval: keeps the names to itself that another script has declared
+  const runGlobally = eval;
+  runGlobally(script.text);
 }
 
 /** Loads templates and returns their texts, in the order of the names. */

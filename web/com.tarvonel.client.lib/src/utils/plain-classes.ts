@@ -72,7 +72,7 @@ function subclass(base: Constructor): Constructor {
     construct(_, args: unknown[], { prototype }) {
       const object: Members = Object.create(prototype);
       const other = (object["__constructor"] as Operation).apply(object, args);
-      if (typeof other === "object" && other) return other; // for example, the only instance that there may be
+      if (typeof other === "object" && other && other !== object) return other; // for example, the only instance that there may be
       if (!finished.has(object)) {
         const own = { ...object };
         finish(object, []); // its operations need the fields of the native classes

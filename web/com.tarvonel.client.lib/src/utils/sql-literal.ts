@@ -1,8 +1,11 @@
 /** The values that a statement can contain. */
 export type SqlValue = string | number | boolean | null | undefined;
 
-/** Matches each "?" and ";", and also quoted values, quoted names and comments, in which these are only text. */
-const QUOTED_TEXT_OR_MARK = /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]|--.*|\/\*[\s\S]*?\*\/|[?;]/g;
+/**
+ * Matches each "?" and ";", and also quoted values, quoted names and comments, in which these are only text. A doubled quote ends
+ * one match and begins the next.
+ */
+const QUOTED_TEXT_OR_MARK = /'[^']*'|"[^"]*"|`[^`]*`|\[[^\]]*\]|--.*|\/\*[\s\S]*?\*\/|[?;]/g;
 
 /** The database ignores everything after this character, even inside a text. */
 const END_OF_STATEMENT = "\0";
@@ -39,9 +42,10 @@ export function bindSqlValues(statement: string, values: readonly (SqlValue | re
 
 /** The statements in a text that may hold several. */
 export function statementsIn(text: string): string[] {
-  if (/^\s*create\s+(temp\w*\s+)?trigger\b/i.test(text)) return [text]; // it holds others
+  // a trigger holds others
+  if (!text.includes(";") || /^\s*create\s+(temp\w*\s+)?trigger\b/i.test(text)) return [text];
   const parted = text.replace(QUOTED_TEXT_OR_MARK, (found) => (found === ";" ? END_OF_STATEMENT : found));
-  return parted.split(END_OF_STATEMENT).filter((statement) => statement.trim());
+  return parted.split(END_OF_STATEMENT).filter((each) => each.replace(/--.*|\/\*[\s\S]*?\*\//g, "").trim());
 }
 
 /** Removes the quoted values from a statement before it is logged: they may be secrets, or somebody's words. */

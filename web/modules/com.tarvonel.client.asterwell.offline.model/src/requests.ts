@@ -224,7 +224,8 @@ declare module "#modules/com.tarvonel.client.mvc/src/api" {
       answer: TreeRecords;
     };
     "ASTERWELL.GET_MORE_IBS": {
-      ask: { parentIBId: string; filters?: FilterExpression[]; page?: number };
+      /** `fields` as for the machines at the top. */
+      ask: { parentIBId: string; filters?: FilterExpression[]; page?: number; fields?: readonly string[] };
       answer: Machine[];
     };
     "ASTERWELL.GET_LOC_ACC_DETAILS": {

@@ -32,7 +32,7 @@ class ExplorerSQLRequest extends SQLRequest {
     const command = super._commandFor({ ...statement, queryParams: queryParams && withinQuotes(queryParams) });
     const queryArray = statementsIn(String(command.parameters?.["query"] ?? ""));
     if (queryArray.length < 2) return command;
-    return { ...command, parameters: { ...command.parameters, query: undefined, queryArray } };
+    return { ...command, parameters: { ...command.parameters, query: queryArray.at(-1), queryArray } };
   }
 
   override _executeError(response: ServiceResponse): void {

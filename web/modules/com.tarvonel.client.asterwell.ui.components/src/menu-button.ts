@@ -1,4 +1,4 @@
-import { DropDownButton, type DropDownOptions, KLORPanel } from "#toolkit/shared/controls";
+import { DropDownButton, type DropDownOptions, KLORPanel, openMenu } from "#toolkit/shared/controls";
 import { Button, type ButtonOptions, type Defaults, type Item, moveByKeys } from "#toolkit/toolkit";
 
 /** An entry of a menu. Any further members are copied to its button, where the handler can read them. */
@@ -84,7 +84,7 @@ export class KLORButton extends Button<ButtonOptions & { menu?: Menu | { items?:
     const { menu } = this.__settings;
     if (!menu) return;
     const shown = menu instanceof Menu ? menu : Menu.create(menu);
-    this.on("tap", () => shown.showBy(this, "tl-bl?"));
+    this.on("tap", () => openMenu(shown, this.element, "tl-bl?"));
     this.on("destroy", () => shown.destroy());
   }
 }

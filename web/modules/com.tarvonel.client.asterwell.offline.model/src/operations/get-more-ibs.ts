@@ -10,8 +10,8 @@ type Name = "ASTERWELL.GET_MORE_IBS";
 export class GetMoreIBs extends ExplorerOperation<Name> {
   protected override readonly failure = [];
 
-  protected override async perform({ parentIBId, filters, page }: Ask<Name>): Promise<Machine[]> {
-    return (page ?? 1) > 1 ? [] : partsOf(parentIBId, filters); // the first page has them all
+  protected override async perform({ parentIBId, filters, page, fields }: Ask<Name>): Promise<Machine[]> {
+    return (page ?? 1) > 1 ? [] : partsOf(parentIBId, filters, fields); // the first page has them all
   }
 }
 

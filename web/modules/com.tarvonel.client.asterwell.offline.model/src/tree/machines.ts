@@ -70,8 +70,12 @@ export function ownedBy(accountId: string, machine: Sql): Sql {
   return sql`(${machine}.${site} IN (${places}) OR ${machine}.${owner} = ${accountId})`;
 }
 
-export function partsOf(machineId: string, filters?: FilterExpression[]): Promise<Machine[]> {
-  return readMachines([sql`M.${columnOf("Parent__c")} IN (${changeLog().allIdsOf(machineId)})`], filters);
+export function partsOf(
+  machineId: string,
+  filters?: FilterExpression[],
+  fields?: readonly string[],
+): Promise<Machine[]> {
+  return readMachines([sql`M.${columnOf("Parent__c")} IN (${changeLog().allIdsOf(machineId)})`], filters, fields);
 }
 
 export function machinesOf(ids: string[], filters?: FilterExpression[]): Promise<Machine[]> {

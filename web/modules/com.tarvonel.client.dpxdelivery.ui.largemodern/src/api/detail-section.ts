@@ -63,6 +63,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     this.#grid = this.add<KLORGrid>(
       KLORGrid.create({
         ariaLabel: this.getSectionModel().title,
+        emptyText: this.getSectionModel().__mistake ?? "",
         store: this.getStore(),
         columns: this.#columns(),
         autoHeight: true,

@@ -28,6 +28,7 @@ export class EditableWidgetCell extends KLORContainer<EditableCellOptions> {
   static override readonly options: Defaults<EditableWidgetCell> = { ...KLORContainer.options, fieldName: "name" };
 
   #editor!: Field;
+  #isShowing = false;
 
   override initialize(): void {
     super.initialize();
@@ -43,7 +44,10 @@ export class EditableWidgetCell extends KLORContainer<EditableCellOptions> {
   }
 
   #show(): void {
+    this.#isShowing = true;
     this.#editor.showStored(this.__settings.record.get(this.getFieldName()));
+    this.#editor.resetOriginalValue(); // may differ from the record's: an editor of times has no seconds
+    this.#isShowing = false;
   }
 
   #edit(event: MouseEvent): void {
@@ -62,9 +66,9 @@ export class EditableWidgetCell extends KLORContainer<EditableCellOptions> {
 
   /** A page's line also has the pair that was read, which a save would prefer to the new value. */
   #store(): void {
-    const { record } = this.__settings;
-    const [name, value] = [this.getFieldName(), this.#editor.getStored()];
-    if (value !== record.get(name)) record.set({ [name]: value, [`${name}__key`]: null });
+    if (this.#isShowing || !this.#editor.isDirty()) return;
+    const name = this.getFieldName();
+    this.__settings.record.set({ [name]: this.#editor.getStored(), [`${name}__key`]: null });
   }
 
   override destroy(): void {

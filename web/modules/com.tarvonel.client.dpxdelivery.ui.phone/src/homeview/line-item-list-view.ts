@@ -30,7 +30,7 @@ export class LineItemListView extends TransactionView {
       scrollToTopOnRefresh: false, // a sync may refill it at any time
       store: this.#store,
       itemTpl: drawLine,
-      emptyText: translatePage("TAG0062", "No records found"),
+      emptyText: this.#section.__mistake ?? translatePage("TAG0062", "No records found"),
       listeners: { select: (_list: unknown, row: Model) => this.#open(row.get("Id")) },
     });
     this.bind(this.deliveryEngine.getEventBus(), "DATA_LOADED", this.#showLines, this);

@@ -51,6 +51,11 @@ export class JSExpressionEngine extends BaseObject {
     Object.assign(this.#roots.get(root) ?? {}, context);
   }
 
+  /** Whether there are records for an alias, or none that would fit. */
+  __hasData(alias: string): boolean {
+    return this.#roots.get("$D")?.[alias] !== undefined;
+  }
+
   /** The description of a field of an alias, if there is one. */
   describeOf(alias: unknown, field: string): Members | undefined {
     const described = memberOf(this.#roots.get("$M") ?? {}, String(alias));

@@ -1,7 +1,6 @@
 /** The contents of a template: its aliases, their objects, and the fields that it reads of them. */
 import { KLOR, packageField, packageName } from "#lib/utils";
 import type {
-  DocumentData,
   DocumentMetadata,
   DocumentTemplate,
   TemplateDetail,
@@ -9,6 +8,7 @@ import type {
   TemplateFields,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxopdocdeliveryoperations";
 import { Constants } from "../constants.ts";
+import type { JSExpressionEngine } from "./js-expression-engine.ts";
 
 declare module "#lib/utils" {
   interface PackageFields {
@@ -36,14 +36,9 @@ export function detailsOf({ AllObjectInfo: details = [] }: Partial<DocumentMetad
 }
 
 /** The records that a template names, but that nobody has chosen for it. The customer would sign empty places. */
-export function aliasesWithoutData(
-  { Template: markup }: DocumentTemplate,
-  metadata: DocumentMetadata,
-  { DocumentData: data = [] }: DocumentData,
-): string[] {
-  const chosen = new Set(detailsOf(metadata).map(({ alias }) => alias));
-  const filled = data.flatMap(({ Key }) => (chosen.has(Key) ? Key : []));
-  return [...markup.matchAll(/\$D\.(\w+)/g)].flatMap(([, alias]) => (filled.includes(alias!) ? [] : alias!));
+export function aliasesWithoutData({ Template: markup }: DocumentTemplate, jsee: JSExpressionEngine): string[] {
+  const named = markup.replace(/<!--.*?-->/gs, "").matchAll(/\$D\.([\p{L}_$][\p{L}\d_$]*)/gu);
+  return [...named].flatMap(([, alias]) => (jsee.__hasData(alias!) ? [] : alias!));
 }
 
 /** The names of all objects that any field belongs to, without duplicates. */

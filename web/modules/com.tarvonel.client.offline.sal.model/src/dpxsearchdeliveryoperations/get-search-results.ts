@@ -1,4 +1,5 @@
 import { KLOR, packageField } from "#lib/utils";
+import type { Sql } from "#lib/utils/sql";
 import { withoutSqlValues } from "#lib/utils/sql-literal";
 import { Operation } from "#modules/com.tarvonel.client.mvc/src/api";
 import { officeMistake } from "#toolkit/core/office-mistakes";
@@ -6,7 +7,7 @@ import { translateWords } from "#toolkit/core/texts";
 import type { SearchedObject } from "../dpxsearchutils/definition-format.ts";
 import { keyOfRow } from "../dpxsearchutils/field-key.ts";
 import { findSearchedObject } from "../dpxsearchutils/search-definition.ts";
-import { type ObjectDescribe, shareDescribe } from "../utils/meta-data/describes.ts";
+import { shareDescribe } from "../utils/meta-data/describes.ts";
 import { execQuery } from "../utils/query.ts";
 import { currentIdOf } from "../utils/sync-data/open-records.ts";
 import { displayType } from "./field-path.ts";
@@ -24,7 +25,12 @@ export class GetSearchResults extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_RE
     const object = await findSearchedObject(question.ObjectId);
     if (!object) throw new Error(`There is no search with the object ${question.ObjectId}`);
     const describe = await shareDescribe(object.objectDetails.objectApiName);
-    const query = statementFor(object, describe, question);
+    let query: Sql;
+    try {
+      query = searchStatement(object, describe, question);
+    } catch (error) {
+      return { ...nothingFor(question), error: officeMistake("search", object.objectLable, error) };
+    }
     logger().debug(() => `SEARCH QUERY: ${object.objectLable}, ${withoutSqlValues(String(query))}`);
     const found = await execQuery<FoundRow>({ query });
     for (const step of ["Processing Count", "Processing"]) logger().debug(`${step} ${object.objectLable}`);
@@ -41,19 +47,7 @@ export class GetSearchResults extends Operation<"DPXSEARCHDELIVERY.GET_SEARCH_RE
 
   protected override recover(reason: unknown, question: SearchQuestion): SearchResultSet {
     logger().error(`Major Error: ${reason}`);
-    const error =
-      reason instanceof OfficeMistake ? reason.message : translateWords("The device could not be searched.");
-    return { ...nothingFor(question), error };
-  }
-}
-
-class OfficeMistake extends Error {}
-
-function statementFor(object: Readonly<SearchedObject>, describe: Readonly<ObjectDescribe>, question: SearchQuestion) {
-  try {
-    return searchStatement(object, describe, question);
-  } catch (error) {
-    throw new OfficeMistake(officeMistake("search", object.objectLable, error));
+    return { ...nothingFor(question), error: translateWords("The device could not be searched.") };
   }
 }
 

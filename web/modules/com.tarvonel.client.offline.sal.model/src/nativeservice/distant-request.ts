@@ -54,7 +54,7 @@ class DistantRequest {
     const type = this.#headers.get("Content-Type") ?? "application/json";
     this.#headers.delete("Content-Type");
     // the org's token, which nobody else may see. The container adds the latest one
-    if (/^OAuth /i.test(this.#headers.get("Authorization") ?? "")) this.#headers.delete("Authorization");
+    if (/^OAuth (?!.*\boauth_)/i.test(this.#headers.get("Authorization") ?? "")) this.#headers.delete("Authorization");
     const headers = {
       ...Object.fromEntries(this.#headers),
       "Content-Type": type === "application/json" ? JSON_TEXT : type,

@@ -155,10 +155,11 @@ interface Creator<Request> {
   (): Request;
 }
 
+/** The members that make requests also work without their class. */
 export function creatorOf<Name extends keyof ServiceRequests>(className: Name): Creator<ServiceRequests[Name]> {
-  return ((callback: Callback<ServiceRequests[Name]>) => Facade.createRequest(className, callback)) as Creator<
-    ServiceRequests[Name]
-  >;
+  return function (this: typeof Facade | undefined, callback: Callback<ServiceRequests[Name]>) {
+    return (this ?? Facade).createRequest(className, callback);
+  } as Creator<ServiceRequests[Name]>;
 }
 
 /** The client for the device's container is in a module of its own, which builds on this one. */

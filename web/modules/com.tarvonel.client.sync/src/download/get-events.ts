@@ -56,8 +56,8 @@ export class SyncGetEvents extends SyncStep {
     const result = serviceDataToObject(reply);
     if (reply && Object.keys(result).length === 0) throw new Error(`The server has no answer to ${eventName}`);
     // the next sync would miss what lies between the last one and any other time, unless this run fetches everything
-    const isSinceLastSync = lastSyncTime === (await readLastSyncTime(this, lastSyncTimeType));
-    if (isSinceLastSync || this._isInitialSync()) noteServerTime(this, result["LAST_SYNC"], lastSyncTimeType);
+    const isComplete = this._isInitialSync() || lastSyncTime === (await readLastSyncTime(this, lastSyncTimeType));
+    if (isComplete) noteServerTime(this, result["LAST_SYNC"], lastSyncTimeType);
     if (eventName === "EVENT_SYNC") await this.__filterExtraEvents(result);
     await question.handler?.call(this, result, reply);
     return result;

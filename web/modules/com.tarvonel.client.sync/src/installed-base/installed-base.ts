@@ -45,7 +45,7 @@ export class GrvDataSync extends SyncGrvInitial {
   /** Steps of other modules may add entries to the first request. */
   override trigger(more?: ValueMapEntry[] | null, action?: DownloadAction | null): void {
     if (!more && !action) super.trigger();
-    else this.__guard(() => this.__syncGrvData(action ?? "insert", more ?? []))?.always(() => this.complete());
+    else this.__begin(() => this.__syncGrvData(action ?? "insert", more ?? []));
   }
 
   protected override async perform(): Promise<void> {

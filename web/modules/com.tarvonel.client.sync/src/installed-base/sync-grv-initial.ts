@@ -67,7 +67,7 @@ export class SyncGrvInitial extends SyncStep {
   /** Steps of other modules may name objects that they want described. */
   override trigger(objectNames?: readonly unknown[] | null): void {
     if (!objectNames) super.trigger();
-    else this.__guard(() => this.__describeObjects(objectNames as string[]))?.always(() => this.complete());
+    else this.__begin(() => this.__describeObjects(objectNames as string[]));
   }
 
   getGrvSetting(): boolean {

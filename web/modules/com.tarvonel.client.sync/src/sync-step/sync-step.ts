@@ -96,7 +96,12 @@ export class SyncStep extends BaseObject {
 
   /** Starts the step's work, and completes the step when that is done. Steps of other modules may replace this. */
   trigger(): void {
-    if (!this.__stopped) this.__guard(() => this.perform())?.always(() => this.complete());
+    this.__begin(() => this.perform());
+  }
+
+  /** The step is complete when the work is done. */
+  __begin(work: () => unknown): void {
+    if (!this.__stopped) this.__guard(work)?.always(() => this.complete());
   }
 
   /**

@@ -47,7 +47,7 @@ export class TreeReader {
     await Promise.all(
       nodes.map(async (node) => {
         if (node.hasUnreadParts && this.surroundings.isOpen(node)) {
-          node.children = (await this.#readParts(node, above)).parts;
+          node.children = (await this.#readParts(node, above, treeFields(objectOf("IB")))).parts;
           node.hasUnreadParts = false;
         } else if (node.children.length > 0) await this.#fillOpen(node.children);
       }),
@@ -55,9 +55,14 @@ export class TreeReader {
   }
 
   /** Leaves out the machine itself and those above it, in case a record says that it is part of itself. */
-  async #readParts({ id }: IBNode, above: readonly string[] = []): Promise<{ rows: Machine[]; parts: IBNode[] }> {
+  async #readParts(
+    { id }: IBNode,
+    above: readonly string[] = [],
+    fields?: readonly string[],
+  ): Promise<{ rows: Machine[]; parts: IBNode[] }> {
     const path = [...above, id];
-    const found = await ask("ASTERWELL.GET_MORE_IBS", { parentIBId: id, filters: this.surroundings.filters() });
+    const filters = this.surroundings.filters();
+    const found = await ask("ASTERWELL.GET_MORE_IBS", { parentIBId: id, filters, fields });
     const rows = found.filter(({ Id }) => !path.includes(Id));
     const parts = rows.map((row) => this.nodeFor(row, "IB"));
     await this.#fillOpen(parts, path);

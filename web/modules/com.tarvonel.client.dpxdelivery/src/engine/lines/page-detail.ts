@@ -1,5 +1,5 @@
 import { BaseObject } from "#lib/api";
-import { KLOR, type PackageFields, packageField, packageFields, setPackageField } from "#lib/utils";
+import { escapeMarkup, KLOR, type PackageFields, packageField, packageFields, setPackageField } from "#lib/utils";
 import type { FieldTypes } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import type {
   EventInfo,
@@ -10,6 +10,7 @@ import type {
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations";
 import { setParent } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lines/parent-of-line";
 import type { PageDataSet, TransactionRecord } from "#modules/com.tarvonel.client.offline.sal.model/src/impl";
+import { officeMistake } from "#toolkit/core/office-mistakes";
 import { Constants } from "../../constants.ts";
 import { DPXUtils } from "../../utils.ts";
 import { supportedEvents } from "../events.ts";
@@ -41,9 +42,11 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
   /** The key of the lines in the page's data. */
   readonly layoutId = this._data.dtlLayoutId;
   /** Whether the org lets the technician add such lines, whatever the page says. */
-  readonly isCreateable =
-    this.root.getObjectInfo(this.objectName)?.["createable"] !== false &&
-    (this.#parentField === undefined || this.#knows(this.#parentField));
+  readonly isCreateable = !this.#lacksParent && this.root.getObjectInfo(this.objectName)?.["createable"] !== false;
+  /** Why the section can't show any lines, as markup. */
+  readonly __mistake = this.#lacksParent
+    ? officeMistake("part", escapeMarkup(this.title), `${this.objectName} has no field "${this.#parentField}"`)
+    : undefined;
   readonly allowNewLines = this.isCreateable && Boolean(this.#layout("Allow_New_Lines__c"));
   readonly allowDeleteLines = Boolean(this.#layout("Allow_Delete_Lines__c"));
   readonly actionOnZeroLines = this.#layout("Action_On_Zero_Lines__c");
@@ -293,8 +296,10 @@ export class DPXPageDetail extends FieldOwner<LineSectionDescription> {
     super.setCurrentRecordType(recordTypeId || (own as string));
   }
 
-  #knows(field: string): boolean {
-    return this.root.getFieldInfoFromName(this.objectName, field) !== undefined;
+  /** Whether the device can't tell which lines belong to the page's record. */
+  get #lacksParent(): boolean {
+    const field = this.#parentField;
+    return field !== undefined && !this.root.getFieldInfoFromName(this.objectName, field);
   }
 
   /** A lookup can only be used if it says whose records it finds. */

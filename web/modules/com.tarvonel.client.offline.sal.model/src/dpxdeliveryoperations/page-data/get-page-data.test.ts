@@ -222,6 +222,10 @@ describe("a page", () => {
       device.run(`UPDATE SFProcessComponent SET expression_id = '${expression}', advanced_options = '${options}'`);
       expect(linesOf(await open("WO_VIEW", FULL_ORDER)).map(({ length }) => length)).toEqual([4, 4]);
     }
+    device.refused = "FROM SFExpression";
+    device.run("UPDATE SFProcessComponent SET expression_id = 'EXP_NOT_READ'");
+    device.run(`DELETE FROM ${LINE} WHERE Id <> '${lineId(1)}'`);
+    expect(linesOf(await open("WO_VIEW", FULL_ORDER)).map(({ length }) => length)).toEqual([1, 1]);
   });
 
   it.each([

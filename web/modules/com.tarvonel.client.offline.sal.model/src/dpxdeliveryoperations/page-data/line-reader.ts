@@ -1,6 +1,5 @@
 import { sql, sqlName } from "#lib/utils/sql";
 import { wrap } from "#modules/com.tarvonel.client.data/src/impl";
-import { officeMistake } from "#toolkit/core/office-mistakes";
 import { type DisplayFields, knownDisplayFields } from "../../utils/data/reading/record-query.ts";
 import { evaluate, type Reasoned } from "../../utils/expressions/evaluate.ts";
 import { fieldNamed, shareDescribe } from "../../utils/meta-data/describes.ts";
@@ -34,11 +33,7 @@ export class LineReader {
   ): Promise<OfflineRecord[]> {
     if (!getIdForTable(table)) return []; // the technician may not see such lines
     const { fields } = await shareDescribe(table);
-    if (!fieldNamed(fields, parent_column)) {
-      // the technician may not see it, either
-      officeMistake("part", table, `It has no field ${parent_column}`);
-      return [];
-    }
+    if (!fieldNamed(fields, parent_column)) return []; // the technician may not see to which record a line belongs
     const shown = namedReferences(fields, await knownDisplayFields(fields, displayFields));
     const rowsInOrder = (order = sql``, references = shown) => {
       const isLine = sql`MAIN.${sqlName(parent_column)} IN (${allIdsOf(this.parentId)})`;
@@ -76,7 +71,9 @@ export async function qualifying<Item>(
 ): Promise<Item[]> {
   if (!expressionId || items.length === 0) return items;
   const verdicts = (await evaluate({ expressionId, data: items.map(recordOf), returnMessage: true })) as Reasoned[];
-  const isChecked = verdicts.length === items.length && !verdicts.some(({ isUncheckable }) => isUncheckable);
+  // without a message, the conditions couldn't be read
+  const isChecked =
+    verdicts.length === items.length && verdicts.every((each) => "message" in each && !each.isUncheckable);
   if (isChecked) return items.filter((_, index) => verdicts[index]!.result);
   logger().error(`ERROR in _runExpressionOnLineItems: ${expressionId} has no verdict on ${items.length} records`);
   return items;
