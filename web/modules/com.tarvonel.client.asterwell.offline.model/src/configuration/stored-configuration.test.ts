@@ -12,11 +12,13 @@ it("leaves out what the office has never set up, and reads numbers and ticks tha
   const ibPriorityFields = [{ name: "Name", priority: "1", required: "false" }];
   const Value = JSON.stringify({
     actions: null,
-    mappings: [{ name: "INSPECTED", mappingFields: null }],
+    filters: "",
+    mappings: [null, { name: "INSPECTED", mappingFields: null }],
     ibPriorityFields,
   });
   device.run(insertInto("Configuration", { Type: "user", Value }));
   expect(await ask(GetMetadata, {})).toStrictEqual({
+    filters: [],
     mappings: [{ name: "INSPECTED" }],
     ibPriorityFields: [{ name: "Name", priority: 1, required: false }],
     state: {},

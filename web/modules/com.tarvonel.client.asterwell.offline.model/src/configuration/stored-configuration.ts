@@ -26,30 +26,33 @@ export async function readTemplates(ids?: string[]): Promise<ProductTemplate[]> 
   return rows.map(({ Value }) => asMeant(KLOR.toObject<ProductTemplate>(Value)));
 }
 
-const asList = (written: unknown) => (Array.isArray(written) ? written : []);
+/** Settings that are lists, besides those whose names end with "Fields". The saved state also has "filters", as an object. */
 const LISTS = [
   "actions",
+  "children",
+  "customUrls",
   "dataValidationRules",
-  "searches",
-  "searchfields",
+  "filters",
   "lstExpressions",
   "mappings",
-  "customUrls",
+  "search",
+  "searches",
+  "searchfields",
+  "urlParameters",
 ];
 
 /** Members that some orgs send as text. */
-const MEANT: Record<string, (written: unknown) => unknown> = {
-  priority: Number,
-  required: isTrue,
-  isHidden: isTrue,
-  ...Object.fromEntries(LISTS.map((name) => [name, asList])),
-};
+const MEANT: Record<string, (written: unknown) => unknown> = { priority: Number, required: isTrue, isHidden: isTrue };
 
 /**
  * The org may send null for settings that the office never made. Such members are left out here, so that readers needn't handle
  * null as well.
  */
 function asMeant<Value>(value: Value): Value {
-  const meaning = (name: string, member: unknown) => MEANT[name]?.(member) ?? member;
-  return JSON.parse(JSON.stringify(value), (name, member) => (member === null ? undefined : meaning(name, member)));
+  return JSON.parse(JSON.stringify(value), (name, member) => {
+    if (member === null) return undefined;
+    if (Array.isArray(member)) return member.filter(() => true); // closes the gaps where null was
+    const isList = name.endsWith("Fields") || LISTS.includes(name);
+    return isList && typeof member !== "object" ? [] : (MEANT[name]?.(member) ?? member);
+  });
 }

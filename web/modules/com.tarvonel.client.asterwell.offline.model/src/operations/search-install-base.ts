@@ -4,6 +4,7 @@ import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.m
 import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { officeMistake } from "#toolkit/core/office-mistakes";
+import { translateWords } from "#toolkit/core/texts";
 import { explorer } from "../explorer.ts";
 import { objectOf, type StoredRecord } from "../records.ts";
 import type { InstalledBaseQuestion } from "../requests.ts";
@@ -22,6 +23,7 @@ export class SearchInstallBase extends Operation<Name> {
   }
 
   protected override recover(): Answer<Name> {
+    explorer().showQuickMessage("error", translateWords("The device could not be searched."));
     return [];
   }
 }

@@ -1,7 +1,11 @@
 /** Where the device stores the fields of a configured search: in the machine, or in a record that the machine refers to. */
 import { type Sql, sql } from "#lib/utils/sql";
-import type { FieldPath } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
+import {
+  type FieldPath,
+  NAMES,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import type { SearchField } from "../configuration/explorer-configuration.ts";
 
 /** What a statement needs besides the question. */
@@ -13,13 +17,14 @@ export interface SearchContext {
 
 /** The path from a machine to the value that a configured field shows. */
 export function pathTo(field: SearchField, context: SearchContext): FieldPath {
-  const { fieldName, lookupFieldAPIName, objectName2, relatedObjectName, fKeyNameField = "Name" } = field;
+  const { fieldName, lookupFieldAPIName, objectName, objectName2, relatedObjectName, fKeyNameField } = field;
   const lookups: FieldPath["lookups"] = [];
-  if (lookupFieldAPIName && objectName2) {
-    lookups.push({ field: referenceBehind(lookupFieldAPIName, context), table: objectName2 });
+  if (lookupFieldAPIName) {
+    lookups.push({ field: referenceBehind(lookupFieldAPIName, context), table: objectName2 || objectName });
   }
-  if (typeOf(field) !== "reference" || !relatedObjectName) return { lookups, field: fieldName };
-  return { lookups: [...lookups, { field: fieldName, table: relatedObjectName }], field: fKeyNameField };
+  if (typeOf(field) !== "reference") return { lookups, field: fieldName };
+  const table = relatedObjectName || NAMES;
+  return { lookups: [...lookups, { field: fieldName, table }], field: fKeyNameField || getNameField(table) };
 }
 
 /** The machine's field that holds the relationship's reference. */
@@ -32,10 +37,9 @@ export function referenceBehind(relationship: string, { fields }: SearchContext)
  * Whether a search can get to the field's record. A technician may see another record's field, but not the reference to that
  * record.
  */
-export function isReachable({ lookupFieldAPIName }: SearchField, context: SearchContext): boolean {
-  if (!lookupFieldAPIName) return true;
-  const reference = referenceBehind(lookupFieldAPIName, context);
-  return context.fields.some(({ name }) => name === reference);
+export function isReachable({ fieldName, lookupFieldAPIName }: SearchField, context: SearchContext): boolean {
+  const own = lookupFieldAPIName ? referenceBehind(lookupFieldAPIName, context) : fieldName;
+  return context.fields.some(({ name }) => name === own);
 }
 
 export function typeOf({ displayType = "" }: SearchField): string {

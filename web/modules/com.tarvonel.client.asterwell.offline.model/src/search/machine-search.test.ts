@@ -10,6 +10,7 @@ import type { InstalledBaseQuestion, Values } from "../requests.ts";
 
 const MACHINES = "ZAVAZ__Installed_Product__c";
 const { device } = await startDevice();
+const told: string[] = [];
 
 afterAll(() => vi.unstubAllGlobals());
 
@@ -41,6 +42,7 @@ const STORED: Values[] = [
 beforeAll(async () => {
   await device.open();
   await device.readMetadata();
+  Object.assign(device.application, { showQuickMessage: (_type: string, message: string) => void told.push(message) });
   device.run(`UPDATE SFObjectDescribe SET object_describe = replace(object_describe, '"label":"Installed"',
     '"label":"Fitted"') WHERE object_name = '${MACHINES}'`);
   vi.stubGlobal("parent", { KLOR });
@@ -183,6 +185,7 @@ it("joins the criteria by their own numbers", async () => {
   for (const [advancedExpression, expected] of cases) {
     expect(await find({ referenceFilter, advancedExpression }), advancedExpression).toEqual(expected);
   }
+  expect(told.splice(0)).toEqual(["This search can't be used until the office changes it: 1) OR (1=1"]);
   const alike = [wears("5", "1.0000"), criterion("ZAVAZ__Wear__c", "PERCENT", "gt", "1", "1.0000")];
   expect(await find({ referenceFilter: alike })).toEqual(["pump"]);
 });
@@ -197,6 +200,8 @@ it("shows records by their names, moments by the device's clock, and what anothe
       field("BillingCity", "STRING", company),
       field("Name"),
       field("Name"),
+      field("ZAVAZ__Product__c", ""), // the office hasn't said that it is a reference, or to what
+      field("Phone"), // nor that this is the customer's
     ],
     searchFilter: [field("Name")],
     orderConfig: [],
@@ -211,6 +216,8 @@ it("shows records by their names, moments by the device's clock, and what anothe
       Account_BillingCity_3: "Kiel",
       [`${MACHINES}_Name_4`]: "Pump 100%",
       [`${MACHINES}_Name_5`]: "Pump 100%",
+      [`${MACHINES}_ZAVAZ__Product__c_6`]: "Leased Pump",
+      [`${MACHINES}_Phone_7`]: null,
     },
   ]);
 });
@@ -224,4 +231,9 @@ it("finds machines also where the technician may not see whose field is shown", 
     orderConfig: [phone],
   };
   expect(await find({ ...question, text: "pump" })).toEqual(["pump"]);
+});
+
+it("says so when it fails, since nothing found would mean that there is nothing", async () => {
+  expect(await find({ orderConfig: [{ ...SITE, fKeyNameField: "Gone__c", sortOrder: "Ascending" }] })).toEqual([]);
+  expect(told.splice(0)).toEqual(["The device could not be searched."]);
 });

@@ -22,10 +22,15 @@ import { isReachable, momentIn, pathTo, type SearchContext, typeOf } from "./mac
 import { prefilter } from "./prefilter.ts";
 
 export function searchStatement(asked: InstalledBaseQuestion, context: SearchContext): Sql {
-  const reachable = (fields?: SearchField[] | null) => (fields ?? []).filter((field) => isReachable(field, context));
+  const typed = (fields?: SearchField[] | null) =>
+    (fields ?? []).map((field) => ({
+      ...field,
+      displayType: field.displayType || describeOf(field, context)?.type || "",
+    }));
+  const reachable = (fields?: SearchField[] | null) => typed(fields).filter((field) => isReachable(field, context));
   const question = {
     ...asked,
-    displayConfig: asked.displayConfig ?? [],
+    displayConfig: typed(asked.displayConfig),
     searchFilter: reachable(asked.searchFilter),
     orderConfig: reachable(asked.orderConfig),
     referenceFilter: reachable(asked.referenceFilter),
