@@ -60,8 +60,10 @@ export function criterion(path: string, field: Field, operator: string, operand:
       const [among, notAmong] = field.type === "multipicklist" ? ["INCLUDES", "EXCLUDES"] : ["IN", "NOT IN"];
       return `${path} ${operator === "in" ? among : notAmong} (${values.join(", ")})`;
     }
-    default:
-      return `${path} ${{ eq: "=", ne: "!=", gt: ">", ge: ">=", lt: "<", le: "<=" }[operator] ?? "="} ${value}`;
+    default: {
+      const sign = { eq: "=", ne: "!=", gt: ">", ge: ">=", lt: "<", le: "<=" }[operator];
+      return sign ? `${path} ${sign} ${value}` : "Id != null"; // devices also leave out what they can't compare
+    }
   }
 }
 

@@ -35,6 +35,8 @@ async function find(field: string, type: string, operator: string, operand: stri
 it.each([
   ["ZAVAZ__Company__c", "REFERENCE", "eq", "Harbour Clinic", ["WO-00091"]],
   ["ZAVAZ__Company__c", "REFERENCE", "ne", "harbour clinic", ["WO-00090", "WO-00092"]],
+  ["ZAVAZ__Company__c", "", "eq", "Harbour Clinic", ["WO-00091"]],
+  ["Name", "STRING", "equals", "WO-00091", ["WO-00090", "WO-00091", "WO-00092"]], // it can't compare like this
   ["OwnerId", "REFERENCE", "eq", "KLOR.CurrentUser", []],
   ["CreatedDate", "DATETIME", "gt", "klor.today", []],
   ["CreatedDate", "DATETIME", "lt", "Tomorrow", ["WO-00090", "WO-00091", "WO-00092"]],

@@ -72,7 +72,8 @@ function describedBy(row: CrmRecord): Field | undefined {
 function placeOf(row: CrmRecord): Place {
   const field = describedBy(row)!;
   const way = row["ZAVAZ__Lookup_Field_API_Name__c"];
-  const other = row["ZAVAZ__Display_Type__c"] === "REFERENCE" && findObject(String(row["ZAVAZ__Object_Name__c"]));
+  const isNamed = (row["ZAVAZ__Display_Type__c"] || field.type.toUpperCase()) === "REFERENCE";
+  const other = isNamed && findObject(String(row["ZAVAZ__Object_Name__c"] || field.referenceTo.at(-1)));
   const names = other ? [way, field.relationshipName, other.nameField] : [way, field.name];
   return { path: names.filter(Boolean).join("."), field: other ? other.field(other.nameField)! : field };
 }
