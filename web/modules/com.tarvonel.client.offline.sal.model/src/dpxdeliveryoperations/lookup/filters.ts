@@ -62,8 +62,8 @@ function filterOf(row: FilterRow): LookupFilter {
   return {
     key: row.id,
     filterName: row.name,
-    filterObject: row.source_object_name,
-    lookupField: row.field_name,
+    filterObject: row.source_object_name ?? "",
+    lookupField: row.field_name ?? "",
     allowOverride: row.allow_override,
     defaultOn: row.default_on,
     filterCriteria: row.parent_object_criteria,

@@ -236,8 +236,9 @@ describe("at the server", () => {
 
   it("finds cases, which have no name but a number, and what belongs to them", async () => {
     const search_sfid = "SRCH_BY_CASE";
-    const component = { named_search: search_sfid, field_name: "ZAVAZ__Case__c", field_type: "REFERENCE" };
-    device.run(insertInto("SFNamedSearch", { search_sfid, default_lookup_column: "Name", no_of_lookup_records: "10" }));
+    // the office hasn't said that this is a reference, and wants fewer records than none
+    const component = { named_search: search_sfid, field_name: "ZAVAZ__Case__c" };
+    device.run(insertInto("SFNamedSearch", { search_sfid, default_lookup_column: "Name", no_of_lookup_records: "-1" }));
     device.run(insertInto("SFNamedSearchComponent", { ...component, search_object_field_type: "Search" }));
     const online = { searchOnlineRecord: true, KeyWord: "00001031" };
     const found = { data: { length: 1 }, hasFailedOnline: false };
@@ -276,6 +277,8 @@ it("tells which field of a filter the device doesn't have, and nothing of that a
   configure({ id: "NC_11", named_search: "SRCH_ACCOUNT", rule_type: "SRCH_CRITERIA", ...filter });
   const question = { ObjectName: "Account", filtersToQuery: ["NC_11"] };
   expect(await lookUp(question)).toMatchObject({ data: [], mistake: "Secret__c" });
+  device.run("UPDATE SFNamedSearchCriteria SET source_object_name = NULL, name = 'Secret ones' WHERE id = 'NC_11'");
+  expect(await lookUp(question)).toMatchObject({ data: [], mistake: "Secret ones" });
   device.refused = "FROM `Account` AS MAIN";
   expect(await lookUp({ ObjectName: "Account" })).toMatchObject({ data: [], mistake: undefined });
 });

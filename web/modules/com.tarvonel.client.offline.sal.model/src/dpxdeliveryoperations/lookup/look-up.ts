@@ -24,7 +24,7 @@ export async function lookUp(asked: LookupQuestion): Promise<Found | undefined> 
   const search = await findNamedSearch(question, fields);
   if (!search) return undefined;
 
-  const limit = RecordId ? 1 : Number.parseInt(String(search.limit), 10) || 10;
+  const limit = RecordId ? 1 : Number.parseInt(String(search.limit), 10);
   const filters = filtersFor(question, search.filters);
   const statement = await lookupStatement(question, search, filters, limit);
   const { rows, missing } = await searchDevice(statement);

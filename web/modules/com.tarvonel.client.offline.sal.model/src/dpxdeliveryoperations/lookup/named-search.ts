@@ -94,7 +94,7 @@ async function readNamedSearch(
     if (search && components.length > 0) {
       return {
         defaultColumn: fieldNamed(fields, search.default_lookup_column)?.name ?? search.default_lookup_column,
-        limit: search.no_of_lookup_records,
+        limit: Number.parseInt(search.no_of_lookup_records, 10) > 0 ? search.no_of_lookup_records : 10,
         ...searchFields(components, fields),
         filters,
       };

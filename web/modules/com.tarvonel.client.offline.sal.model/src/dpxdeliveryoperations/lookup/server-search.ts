@@ -119,5 +119,9 @@ function nameBehind({ referenceTo }: DescribedField): string {
 }
 
 function describe({ field, field_relationship_name, field_type }: SearchField): object {
-  return { apiName: field.name, fieldRelationshipName: field_relationship_name, dataType: field_type };
+  return {
+    apiName: field.name,
+    fieldRelationshipName: field_relationship_name,
+    dataType: field_type || field.type?.toUpperCase(),
+  };
 }
