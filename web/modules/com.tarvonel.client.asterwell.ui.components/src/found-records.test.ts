@@ -32,3 +32,12 @@ it("shows what the org has found in the technician's words, and by his clock", a
   );
   expect(shown).toEqual(cases.map(([, , expected]) => expected));
 });
+
+it("shows and searches names where the technician may see none of the office's fields", async () => {
+  const { columns, searchFields } = await foundRecordsOf(
+    "Machine__c",
+    [{ name: "Secret__c" }],
+    [{ name: "Secret__c" }],
+  );
+  expect([columns.map(({ dataIndex }) => dataIndex), searchFields]).toEqual([["Name"], ["Name"]]);
+});

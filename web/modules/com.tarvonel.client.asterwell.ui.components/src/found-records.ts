@@ -19,7 +19,7 @@ export interface FoundRecords {
   columns: Column[];
 }
 
-/** Leaves out fields that the device doesn't know, since a search in them would find nothing. */
+/** Leaves out fields that the device doesn't know, since a search in them would find nothing. The name stands in for all. */
 export async function foundRecordsOf(
   objectName: string,
   shown: readonly NamedField[],
@@ -29,7 +29,8 @@ export async function foundRecordsOf(
   const known = new Map<string, FieldDescribe>([["name", { name: "Name", label: "Name" }]]);
   for (const field of describe?.fields ?? []) known.set(field.name.toLowerCase(), field);
   const describesOf = (fields: readonly NamedField[]) => {
-    return new Set((fields.length > 0 ? fields : NAME).flatMap(({ name }) => known.get(name.toLowerCase()) ?? []));
+    const usable = fields.flatMap(({ name }) => known.get(name?.toLowerCase()) ?? []);
+    return new Set(usable.length > 0 ? usable : [known.get("name")!]);
   };
   const columns = [...describesOf(shown)].filter(({ name }) => name !== "Id");
   return {
@@ -73,5 +74,3 @@ export function readableValues(field: FieldDescribe): (value: unknown) => unknow
 export function yesOrNo(value: unknown): string {
   return value === null || value === undefined ? "" : translateWords(String(value) === "true" ? "YES" : "NO");
 }
-
-const NAME: readonly NamedField[] = [{ name: "Name" }];

@@ -68,7 +68,7 @@ export interface MappedField {
 export interface CustomUrl {
   name: string;
   sourceObjectName: string;
-  targetURL: string;
+  targetURL?: string;
   urlParameters?: { name: string; parameterType: "Field Name" | "Value"; value: string }[];
 }
 

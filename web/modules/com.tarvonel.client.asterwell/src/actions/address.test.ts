@@ -18,6 +18,7 @@ it.each([
   ["x:find?a=1", [field("w", "Wear")], "x:find?a=1&w=0"],
   ["x.example/?a=1#/find", [field("w", "Wear")], "http://x.example/?a=1#/find?w=0"],
   ["x.example/?a=1#parts", [field("w", "Wear")], "http://x.example/?a=1&w=0#parts"],
+  ["", [field("w", "Wear")], ""], // nothing to open
   ["x:", [value("u", "klor.UserName"), value("k", "KLOR.DATAACCESSAPIKEY")], "x:?u=tech%40demo.example&k=k%26y"],
   ["x:", [value("o", "KLOR.GEARLENSWORKORDERID"), value("v", "toString")], "x:?o=&v=toString"],
 ])("opens %s with what it says of the record", (targetURL, urlParameters, address) => {

@@ -10,11 +10,11 @@ export interface Words {
 
 /** An address configured by the office, with its parameters filled in from a record. */
 export function addressFor(
-  { targetURL, urlParameters = [] }: CustomUrl,
+  { targetURL = "", urlParameters = [] }: CustomUrl,
   record: Record<string, unknown>,
   words: Words,
 ): string {
-  if (urlParameters.length === 0) return targetURL;
+  if (!targetURL || urlParameters.length === 0) return targetURL;
   const pairs = urlParameters.map(({ name, parameterType, value }) => {
     const told =
       parameterType === "Field Name" ? record[value] : meaningOf(parameterType === "Value" ? value : null, words);

@@ -8,6 +8,7 @@ import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/ev
 import { objectOf, type StoredRecord } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
 import { confirm } from "#modules/com.tarvonel.client.asterwell.ui.components/src/widgets";
 import { translate, translateWords } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { officeMistake } from "#toolkit/core/office-mistakes";
 import type { Button } from "#toolkit/toolkit";
 import type { Root as Metamodel } from "../metamodel/root.ts";
 import type { IBNode } from "../ui/ibtree/node.ts";
@@ -35,8 +36,13 @@ export class CustomActionProvider extends ActionProvider {
   }
 
   override async act(_source: Button, parent: Actions): Promise<void> {
-    if (this._meta.actionType === "customurl") await openAddress(await this.getCustomURL());
+    if (this._meta.actionType === "customurl") await this.#open(await this.getCustomURL());
     else await this.#update(parent);
+  }
+
+  async #open(address: string): Promise<void> {
+    if (address) await openAddress(address);
+    else application().showQuickMessage("error", officeMistake("part", this.getName()));
   }
 
   async #update(parent: Actions): Promise<void> {

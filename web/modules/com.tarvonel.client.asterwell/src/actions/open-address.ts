@@ -18,7 +18,7 @@ export async function addressOf(address: CustomUrl, record: StoredRecord | undef
 
 /** Opens the address in the program that handles it. */
 export async function openAddress(link: string): Promise<void> {
-  if (link) await openLink(link).catch(({ message }: Error) => application().showQuickMessage("error", message));
+  await openLink(link).catch(({ message }: Error) => application().showQuickMessage("error", message));
 }
 
 /** Lets other programs ask the container for records. Only laptops have such a key. */
