@@ -1,6 +1,7 @@
 import { DatetimeUtil } from "#lib/datetimeutils";
-import { KLOR } from "#lib/utils";
 import type { Values } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import { translate } from "#modules/com.tarvonel.client.asterwell.utils/src/translation";
+import { officeMistake } from "#toolkit/core/office-mistakes";
 import type { IBNode } from "../ibtree/node.ts";
 import { AttributeChanges } from "./attribute-changes.ts";
 import {
@@ -44,14 +45,14 @@ export class MachineAttributes {
     this.previous = previous && pastOf(previous);
   }
 
-  /** Undefined if the machine has no attributes, or they can't be read. */
-  static async of(machine: IBNode): Promise<MachineAttributes | undefined> {
+  /** If there are none to show, says why: the machine has no attributes, or they can't be read. */
+  static async of(machine: IBNode): Promise<MachineAttributes | string> {
     try {
       const stored = await inTurn(() => readAttributes(machine));
-      return stored && new MachineAttributes(machine, stored, await areOffices(stored));
+      if (!stored) return translate("GRLENS001_TAG147");
+      return new MachineAttributes(machine, stored, await areOffices(stored));
     } catch (reason) {
-      KLOR.getLoggingService().getLogger().error(`The attributes of ${machine.recordId} can't be read: ${reason}`);
-      return undefined;
+      return officeMistake("part", `${machine.text}: ${translate("GRLENS001_TAG148")}`, reason);
     }
   }
 

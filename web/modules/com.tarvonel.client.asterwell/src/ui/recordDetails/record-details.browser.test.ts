@@ -183,12 +183,13 @@ it("puts a value where it was measured, also when the office has changed the tem
   expect(heats(payloads.at(-1)!)).toEqual(["Inlet"]);
 });
 
-it.each(["no JSON", "{}", '{"fields":[{"technicalAttributes":{}}]}'])(
+it.each(["no JSON", "{}", '{"fields":""}', '{"fields":[{"technicalAttributes":{}}]}'])(
   "leaves attributes alone that can't be read: %s",
   async (payload) => {
     find.mockReturnValue(stored(payload));
     await showDetails().showMachine(filler);
-    await expect.element(page.getByText("No matching template Message")).toBeVisible();
+    const reason = "This can't be shown until the office changes it: Filler: Attributes";
+    await expect.element(page.getByText(reason)).toBeVisible();
   },
 );
 

@@ -37,11 +37,12 @@ export class RecordDetails extends Container {
     this.#machine = machine;
     const attributes = await MachineAttributes.of(machine);
     if (this.#machine !== machine || this.isDestroyed) return;
-    this.#attributes = attributes ?? "none";
-    if (!attributes) {
-      this.add(Label.create({ text: translate("GRLENS001_TAG147"), cls: "explorer-view" }));
+    if (typeof attributes === "string") {
+      this.#attributes = "none";
+      this.add(Label.create({ text: attributes, cls: "explorer-view" }));
       return;
     }
+    this.#attributes = attributes;
     if (!attributes.isStored && !attributes.isFixed) void this.#report(machine, attributes.changes.store());
     this.#show(attributes);
   }

@@ -56,7 +56,7 @@ export function latestFirst(history: Values[]): Values[] {
 
 export function payloadOf(row: Values): StoredAttributes["payload"] {
   const payload = JSON.parse(String(row[payloadColumn(row)])) as StoredAttributes["payload"];
-  for (const section of payload.fields) {
+  for (const section of payload.fields.values()) {
     section.technicalAttributes ??= []; // some offices write null for an empty list, or leave it out
     section.technicalAttributes.values(); // throws if it isn't a list
   }
