@@ -1,10 +1,11 @@
+import { KLOR } from "#lib/utils";
 import {
   copiedTo,
   isDateWord,
   meaningFor,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/date-words";
 import { mappedReference } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/mapping-words";
-import { TIMES } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
+import { TIMES, wantedBy } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/data/mapping/typed-values";
 import type {
   ObjectDescribe,
   RecordTypeInfo,
@@ -15,7 +16,7 @@ import type { MappedField } from "./explorer-configuration.ts";
 
 /**
  * The values that the office has configured for a record. It may write "Today", a word for the technician, or the name of a
- * record type.
+ * record type. What a field can't hold is left out, since the org would refuse the record.
  */
 export function valuesOf(
   mapped: readonly MappedField[],
@@ -26,8 +27,14 @@ export function valuesOf(
     mapped.flatMap(({ targetField, value }) => {
       if (!targetField) return []; // a row that the office left unfinished
       const isRecordType = targetField === "RecordTypeId";
-      const meant = isRecordType ? recordTypeOf(value, recordTypeInfos) : meaningOf(value, typeOf(targetField));
-      return meant === undefined ? [] : [[targetField, meant]];
+      const type = typeOf(targetField);
+      const meant = isRecordType ? recordTypeOf(value, recordTypeInfos) : meaningOf(value, type);
+      const wanted = wantedBy(type, meant, targetField);
+      if (wanted) {
+        const logger = KLOR.getLoggingService().getLogger("zavaz-mapping-service");
+        logger.error(`Field Mapping: ${targetField} takes ${wanted}, not "${value}". Please correct the mapping!`);
+      }
+      return meant === undefined || wanted ? [] : [[targetField, meant]];
     }),
   );
 }

@@ -16,7 +16,7 @@ type Name = "ASTERWELL.APPLY_FIELD_UPDATE";
 
 /**
  * Gives records the values of one of the office's field maps, and their parts too if asked. Fields that the technician may only
- * read stay as they are, since no sync would send them to the org; the answer is then false.
+ * read, or that can't hold the value, stay as they are, since no sync would send them to the org; the answer is then false.
  */
 export class ApplyFieldUpdate extends SavingOperation<Name> {
   protected override readonly failure = false;
@@ -27,9 +27,10 @@ export class ApplyFieldUpdate extends SavingOperation<Name> {
     if (!map) return false;
     const { targetObjectName: objectName, mappingFields = [] } = map;
     const describe = await shareDescribe(objectName);
-    const named = Object.entries(valuesOf(mappingFields, describe));
+    const named = new Set(mappingFields.flatMap(({ targetField }) => targetField || []));
     const open = describe.fields.filter(({ updateable }) => updateable).map(({ name }) => name);
-    const values = Object.fromEntries(named.filter(([field]) => open.includes(field)));
+    const usable = Object.entries(valuesOf(mappingFields, describe)).filter(([field]) => open.includes(field));
+    const values = Object.fromEntries(usable);
     const editOf = (Id: string, own: Values): Edit => ({ objectName, operation: "update", values: { ...own, Id } });
     return SyncData.inTurn(async (write) => {
       const [moved, families] = await Promise.all([
@@ -40,7 +41,7 @@ export class ApplyFieldUpdate extends SavingOperation<Name> {
       const edits = joined([...parts, ...moved.flat()]);
       const taken = edits.filter((edit) => hasRight("updateable", currentIdOf(edit.values.Id), describe));
       await write(taken);
-      return Object.keys(values).length === named.length && taken.length === edits.length;
+      return usable.length === named.size && taken.length === edits.length;
     });
   }
 }

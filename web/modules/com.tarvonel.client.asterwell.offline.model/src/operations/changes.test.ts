@@ -4,7 +4,7 @@ import { KLOR } from "#lib/utils";
 import { ask } from "#modules/com.tarvonel.client.mvc/src/testing/ask";
 import { Data } from "#modules/com.tarvonel.client.offline.sal.model/src/utils";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
-import { insertInto } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
+import { insertInto, update } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/statements";
 import { addOpenRecordRemoteId } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/sync-data/open-records";
 import "#modules/com.tarvonel.client.sync/src/upload";
 import { CUSTOMER, ORDER, WorkingDevice } from "#modules/com.tarvonel.client.sync/src/upload/testing/working-device";
@@ -394,7 +394,7 @@ it("gives a machine and its parts the values that the office has named", async (
   const mappingFields = Object.entries(fields).map(([field, value]) => ({ targetField: name(field), value }));
   mappingFields.push({ targetField: "RecordTypeId", value: "012000000000022" }, { targetField: "", value: "" });
   mappingFields.push({ targetField: "OwnerId", value: "Klor.CurrentUser" });
-  device.device.application.getUserInfo = () => ({ UserId: "technician" });
+  device.device.application.getUserInfo = () => ({ UserId: "005000000000002AAA" });
   const mapping = { targetObjectName: MACHINE, mappingFields };
   const Site = "a0S000000000001EAA";
   const last = { targetField: name("Last_Reading"), value: "2026-03-01" };
@@ -415,7 +415,7 @@ it("gives a machine and its parts the values that the office has named", async (
     "TODAY ",
     "16:40",
     "012000000000022AAA",
-    "technician",
+    "005000000000002AAA",
   ];
   for (const id of [FILLER, PUMP, SEAL]) {
     expect(Object.values(device.read(`SELECT ${columns} FROM ${MACHINE} WHERE Id = '${id}'`)[0]!)).toEqual(values);
@@ -427,7 +427,7 @@ it("gives a machine and its parts the values that the office has named", async (
   expect(read).toEqual({ time: "2026-02-28T23:00:00.000+0000" });
 });
 
-it("leaves alone what only the office may change, and says so", async () => {
+it("leaves alone what only the office may change or can't be stored, and says so", async () => {
   const mappingFields = [
     { targetField: name("Status"), value: "Inspected" },
     { targetField: name("Serial_Lot_Number"), value: "SN-1" },
@@ -443,6 +443,15 @@ it("leaves alone what only the office may change, and says so", async () => {
   const { status } = look();
   expect(await ask(ApplyFieldUpdate, { targetIds: [PUMP], mapName: "INSPECTED", cascade: false })).toBe(false);
   expect(look()).toEqual({ status, serial: "SN-1" });
+
+  mapping.mappingFields = [
+    { targetField: name("Serial_Lot_Number"), value: "SN-2" },
+    { targetField: name("Wear"), value: "1,5" },
+    { targetField: name("Date_Installed"), value: "01/02/2026" },
+  ];
+  device.device.run(update("Configuration", { Value: JSON.stringify({ mappings: [mapping] }) }, { Type: "user" }));
+  expect(await ask(ApplyFieldUpdate, { targetIds: [PUMP], mapName: "INSPECTED", cascade: false })).toBe(false);
+  expect(look()).toEqual({ status, serial: "SN-2" });
 });
 
 it("leaves a machine whole that the office's values take out of another one", async () => {
