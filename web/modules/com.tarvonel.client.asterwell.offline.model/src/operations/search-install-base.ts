@@ -1,6 +1,7 @@
 import { KLOR } from "#lib/utils";
 import type { Sql } from "#lib/utils/sql";
 import { type Answer, type Ask, Operation } from "#modules/com.tarvonel.client.mvc/src/api";
+import { missingIn } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxdeliveryoperations/lookup/local-search";
 import { getUserInfo } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/colleagues";
 import { shareDescribe } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { officeMistake } from "#toolkit/core/office-mistakes";
@@ -22,8 +23,10 @@ export class SearchInstallBase extends Operation<Name> {
     return statement ? readTree<StoredRecord>(statement) : [];
   }
 
-  protected override recover(): Answer<Name> {
-    explorer().showQuickMessage("error", translateWords("The device could not be searched."));
+  protected override recover(reason: unknown): Answer<Name> {
+    const missing = missingIn(reason);
+    const why = missing ? officeMistake("search", missing) : translateWords("The device could not be searched.");
+    explorer().showQuickMessage("error", why);
     return [];
   }
 }

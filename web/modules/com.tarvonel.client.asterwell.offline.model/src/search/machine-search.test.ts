@@ -235,5 +235,10 @@ it("finds machines also where the technician may not see whose field is shown", 
 
 it("says so when it fails, since nothing found would mean that there is nothing", async () => {
   expect(await find({ orderConfig: [{ ...SITE, fKeyNameField: "Gone__c", sortOrder: "Ascending" }] })).toEqual([]);
-  expect(told.splice(0)).toEqual(["The device could not be searched."]);
+  device.refused = "ORDER BY";
+  expect(await find({})).toEqual([]);
+  device.refused = undefined;
+  const [ofOffice, ofDevice] = told.splice(0);
+  expect(ofOffice).toBe("This search can't be used until the office changes it: ZAVAZ__Site__c.Gone__c");
+  expect(ofDevice).toBe("The device could not be searched.");
 });

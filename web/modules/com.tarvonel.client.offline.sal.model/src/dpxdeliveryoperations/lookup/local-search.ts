@@ -35,8 +35,13 @@ export async function searchDevice(statement: Sql): Promise<{ rows: FoundRow[]; 
     return { rows: await readOrRetry({ query: statement }) };
   } catch (reason) {
     logger().error(`ERROR IN _getLUPSearchResultsError: ${reason}`);
-    return { rows: [], missing: MISSING.exec(String(reason))?.[1] };
+    return { rows: [], missing: missingIn(reason) };
   }
+}
+
+/** The name of the field or object that the device lacks, if a statement has failed because of it. */
+export function missingIn(reason: unknown): string | undefined {
+  return MISSING.exec(String(reason))?.[1];
 }
 
 /**
