@@ -1,9 +1,6 @@
 /** Where the device stores the fields of a configured search: in the machine, or in a record that the machine refers to. */
 import { type Sql, sql } from "#lib/utils/sql";
-import {
-  type FieldPath,
-  NAMES,
-} from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
+import type { FieldPath } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
 import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import type { SearchField } from "../configuration/explorer-configuration.ts";
@@ -22,9 +19,9 @@ export function pathTo(field: SearchField, context: SearchContext): FieldPath {
   if (lookupFieldAPIName) {
     lookups.push({ field: referenceBehind(lookupFieldAPIName, context), table: objectName2 || objectName });
   }
-  if (typeOf(field) !== "reference") return { lookups, field: fieldName };
-  const table = relatedObjectName || NAMES;
-  return { lookups: [...lookups, { field: fieldName, table }], field: fKeyNameField || getNameField(table) };
+  if (typeOf(field) !== "reference" || !relatedObjectName) return { lookups, field: fieldName };
+  const name = fKeyNameField || getNameField(relatedObjectName);
+  return { lookups: [...lookups, { field: fieldName, table: relatedObjectName }], field: name };
 }
 
 /** The machine's field that holds the relationship's reference. */

@@ -3,6 +3,7 @@
 import { NUMBER_TYPES } from "#lib/utils";
 import { joined, type Sql, sql, sqlName } from "#lib/utils/sql";
 import {
+  NAMES,
   shownAt,
   whereField,
 } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
@@ -22,15 +23,11 @@ import { isReachable, momentIn, pathTo, type SearchContext, typeOf } from "./mac
 import { prefilter } from "./prefilter.ts";
 
 export function searchStatement(asked: InstalledBaseQuestion, context: SearchContext): Sql {
-  const typed = (fields?: SearchField[] | null) =>
-    (fields ?? []).map((field) => ({
-      ...field,
-      displayType: field.displayType || describeOf(field, context)?.type || "",
-    }));
-  const reachable = (fields?: SearchField[] | null) => typed(fields).filter((field) => isReachable(field, context));
+  const whole = (fields?: SearchField[] | null) => (fields ?? []).map((field) => completed(field, context));
+  const reachable = (fields?: SearchField[] | null) => whole(fields).filter((field) => isReachable(field, context));
   const question = {
     ...asked,
-    displayConfig: typed(asked.displayConfig),
+    displayConfig: whole(asked.displayConfig),
     searchFilter: reachable(asked.searchFilter),
     orderConfig: reachable(asked.orderConfig),
     referenceFilter: reachable(asked.referenceFilter),
@@ -47,6 +44,13 @@ export function searchStatement(asked: InstalledBaseQuestion, context: SearchCon
   return sql`SELECT ${[sql`MAIN.Id AS Id`, ...(shown.length > 0 ? shown : [sql`MAIN.Name AS Name`])]}
     FROM ${sqlName(objectOf("IB"))} AS MAIN ${where.length > 0 ? sql`WHERE ${joined(where, " AND ")}` : sql``}
     ${order.length > 0 ? sql`ORDER BY ${order}` : sql``}`;
+}
+
+/** The office may not have said of what type a machine's own field is, or to what it refers. */
+function completed(field: SearchField, context: SearchContext): SearchField {
+  const type = describeOf(field, context)?.type ?? "";
+  const referred = field.relatedObjectName || (type === "reference" ? NAMES : "");
+  return { ...field, displayType: field.displayType || type, relatedObjectName: referred };
 }
 
 /** The name of a result column. It has a number, since the same field may be shown twice. */
