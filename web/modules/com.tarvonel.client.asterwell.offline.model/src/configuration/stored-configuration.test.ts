@@ -17,10 +17,12 @@ it("leaves out what the office has never set up, and reads numbers and ticks tha
     ibPriorityFields,
   });
   device.run(insertInto("Configuration", { Type: "user", Value }));
+  const state = { filters: { "Installed only": true }, search: "an office's own" };
+  device.run(insertInto("Configuration", { Type: "state", Value: JSON.stringify({ ...state, account: null }) }));
   expect(await ask(GetMetadata, {})).toStrictEqual({
     filters: [],
     mappings: [{ name: "INSPECTED" }],
     ibPriorityFields: [{ name: "Name", priority: 1, required: false }],
-    state: {},
+    state,
   });
 });

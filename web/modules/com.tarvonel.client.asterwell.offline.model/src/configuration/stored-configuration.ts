@@ -16,7 +16,8 @@ interface Stored {
 export async function readConfiguration<Type extends keyof Stored>(Type: Type): Promise<Stored[Type]> {
   const [row] = await readOrRetry<{ Value: string | null }>({ query: selectFrom("Configuration", { Type }) });
   const value = row?.Value ? KLOR.toObject<unknown>(row.Value) : undefined;
-  return (typeof value === "object" && value ? asMeant(value) : {}) as Stored[Type];
+  const read = Type === "user" ? asMeant : withoutNull; // other modules keep members of their own in the state
+  return (typeof value === "object" && value ? read(value) : {}) as Stored[Type];
 }
 
 /** Reads the templates that say what machines should consist of: those with these ids, or all. */
@@ -26,7 +27,7 @@ export async function readTemplates(ids?: string[]): Promise<ProductTemplate[]> 
   return rows.map(({ Value }) => asMeant(KLOR.toObject<ProductTemplate>(Value)));
 }
 
-/** Settings that are lists, besides those whose names end with "Fields". The saved state also has "filters", as an object. */
+/** Settings that are lists, besides those whose names end with "Fields". */
 const LISTS = [
   "actions",
   "children",
@@ -44,15 +45,20 @@ const LISTS = [
 /** Members that some orgs send as text. */
 const MEANT: Record<string, (written: unknown) => unknown> = { priority: Number, required: isTrue, isHidden: isTrue };
 
+function asMeant<Value>(value: Value): Value {
+  return withoutNull(value, (name, member) => {
+    const isList = name.endsWith("Fields") || LISTS.includes(name);
+    return isList && !Array.isArray(member) ? [] : (MEANT[name]?.(member) ?? member);
+  });
+}
+
 /**
  * The org may send null for settings that the office never made. Such members are left out here, so that readers needn't handle
  * null as well.
  */
-function asMeant<Value>(value: Value): Value {
+function withoutNull<Value>(value: Value, meaning = (_name: string, member: unknown) => member): Value {
   return JSON.parse(JSON.stringify(value), (name, member) => {
     if (member === null) return undefined;
-    if (Array.isArray(member)) return member.filter(() => true); // closes the gaps where null was
-    const isList = name.endsWith("Fields") || LISTS.includes(name);
-    return isList && typeof member !== "object" ? [] : (MEANT[name]?.(member) ?? member);
+    return meaning(name, Array.isArray(member) ? member.filter(() => true) : member); // closes the gaps where null was
   });
 }
