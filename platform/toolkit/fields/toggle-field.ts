@@ -12,6 +12,12 @@ export class ToggleField extends CheckField {
     return this.isChecked();
   }
 
+  /** A tap changes only whether the switch is on, so the value may seem to be the same. */
+  override setValue(value: unknown): void {
+    super.setValue(value);
+    this.updateValue(value);
+  }
+
   protected override updateValue(value: unknown): void {
     this.setChecked([true, "true", 1].includes(value as boolean));
   }

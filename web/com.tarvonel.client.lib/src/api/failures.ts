@@ -35,6 +35,28 @@ export function reportFailure(error: unknown): void {
     known.add(error);
   }
   KLOR.getLoggingService().getLogger("UNCAUGHT").error(error);
+  isWaitingInVain = true;
+  uncover();
+}
+
+/** Some work that covers the screen, and ends whatever fails. */
+let endingWork = 0;
+let isWaitingInVain = false;
+
+/** Keeps the screen covered until such work has ended: it would replace what is typed meanwhile. */
+export async function keepCovered<Result>(work: PromiseLike<Result>): Promise<Result> {
+  endingWork++;
+  try {
+    return await work;
+  } finally {
+    endingWork--;
+    uncover();
+  }
+}
+
+function uncover(): void {
+  if (!isWaitingInVain || endingWork > 0) return;
+  isWaitingInVain = false;
   const screen = getBlockableScreen();
   if (screen?.isApplicationBlocked()) screen.unblockApplication();
 }

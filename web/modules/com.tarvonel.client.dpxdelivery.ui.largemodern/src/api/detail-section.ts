@@ -65,7 +65,7 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
         ariaLabel: this.getSectionModel().title,
         emptyText: this.getSectionModel().__mistake ?? "",
         store: this.getStore(),
-        columns: this.#columns(),
+        columns: this.buildColumns(this.getMaxCols()),
         autoHeight: true,
         fitsTexts: true,
         disableSelection: true,
@@ -130,16 +130,16 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
   }
 
   protected updateMaxCols(): void {
-    this.#grid?.setColumns(this.#columns());
+    this.#grid?.setColumns(this.buildColumns(this.getMaxCols()));
   }
 
   protected updateShowLastColumn(): void {
     this.updateMaxCols();
   }
 
-  #columns(): Column[] {
+  buildColumns(maxCols: number): Column[] {
     const factory = ColumnDefFactory.create(this.getView());
-    const [isDesktop, maxCols] = [this.getIsDesktop(), this.getMaxCols()];
+    const isDesktop = this.getIsDesktop();
     const { allowDeleteLines } = this.getSectionModel();
     const canAct = !this.getReadOnly() && (this.getLinkedProcesses()?.length || (isDesktop && allowDeleteLines));
     const actions = canAct
@@ -165,7 +165,6 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
 
   #offerChanges(): void {
     const { allowNewLines, allowDeleteLines } = this.getSectionModel();
-    const view = this.getView() as LineEditingView;
     if (allowDeleteLines && !this.getIsDesktop()) {
       this.#grid.on("deleterow", this.doDeleteRow, this);
     }
@@ -178,10 +177,14 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
           xtype: "klor.button",
           text: translatePage("TAG0027", "Add"),
           iconCls: "icon-plus",
-          handler: () => view.addNew(this, this.getSectionModel()),
+          handler: () => this.addNew(this, this.getSectionModel()),
         },
       ],
     });
+  }
+
+  addNew(section: LineSection, sectionModel: DPXPageDetail): void {
+    (this.getView() as LineEditingView).addNew(section, sectionModel);
   }
 
   /** The view asks the technician first. */
@@ -203,6 +206,10 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
 
   validationHandler(): Validation {
     return this.#lines.validate();
+  }
+
+  errorCorrectionhandler(params?: unknown): void {
+    (this.getView() as LineEditingView).errorCorrectionhandler(this, params);
   }
 
   onAddRecordsComplete(_count: number, records: PageDataSet[]): void {

@@ -92,6 +92,10 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
     return this.#lines.validate();
   }
 
+  errorCorrectionhandler(params?: unknown): void {
+    (this.getView() as LineEditingView).errorCorrectionhandler(this, params);
+  }
+
   #wayTo(line: Model): Item {
     const [first] = this.#lines.fields;
     const text = first ? cellText(first, line.get(first.fieldName)) : line.get("Name");

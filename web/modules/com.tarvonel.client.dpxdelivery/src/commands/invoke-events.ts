@@ -1,3 +1,4 @@
+import { keepCovered } from "#lib/api/failures";
 import { KLOR } from "#lib/utils";
 import { type Ask, CommandWithResponder, type Waiting } from "#modules/com.tarvonel.client.mvc/src/api";
 import type {
@@ -31,11 +32,11 @@ export class InvokeEvents extends CommandWithResponder<"DPXDELIVERY.INVOKE_EVENT
     void super.executeAsync(ask, responder);
     const { deliveryEngine, bypassSave } = ask;
     if (deliveryEngine && !bypassSave) {
-      await this.#runOnPage(ask, deliveryEngine);
+      await keepCovered(this.#runOnPage(ask, deliveryEngine));
     } else {
       const reason = "either request.bypassSave is true OR deliveryEngine instance is missing";
       KLOR.getLoggingService().getLogger().warning(`Ignoring saveToModel() because ${reason}`);
-      await this.#run(ask);
+      await keepCovered(this.#run(ask));
     }
     this.result();
   }

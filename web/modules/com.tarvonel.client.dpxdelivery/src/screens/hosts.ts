@@ -33,6 +33,8 @@ export interface LineSection extends Component, LineGrid {
   setValueHandler(lines: ShownLines, notice?: { type: string }): void;
   getValueHandler(): FlatLines;
   validationHandler(): Validation;
+  /** Leads to what is wrong. */
+  errorCorrectionhandler(params?: unknown): void;
   getStore(): KLORStore;
   getSectionModel(): DPXPageDetail;
   /** A view whose lines can be changed is a `LineEditingView`. */

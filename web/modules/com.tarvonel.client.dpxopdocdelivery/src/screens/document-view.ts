@@ -21,8 +21,8 @@ const PATIENCE = 15_000;
 const NO_SIGNATURES =
   "This document has to be signed, but signatures are switched off on this device. Please contact your system administrator.";
 
-/** "open": the document can be read and signed. "storing": it is finished, and nobody can leave it before it is stored. */
-type Phase = "opening" | "open" | "storing" | "left";
+/** "open": the document can be read and signed. "storing": it is finished, and nobody can leave it before it is "stored". */
+type Phase = "opening" | "open" | "storing" | "stored" | "left";
 
 /** A filled document on its paper, which the customer reads and signs. */
 export abstract class DocumentView extends View {
@@ -189,7 +189,8 @@ export abstract class DocumentView extends View {
   }
 
   requestClose(): void {
-    void this.#leave();
+    this.#phase = "stored";
+    void this.exit();
   }
 
   /** Leaves the document as it was, so that it can be finished again. */
@@ -218,7 +219,7 @@ export abstract class DocumentView extends View {
   override __askToGiveUp(): PromiseLike<boolean> | undefined {
     // false if a later document has replaced this one and its signatures
     const isHere = this.element.contains(this.__root ?? null);
-    if (this.#phase === "left" || !isHere) return undefined;
+    if (["stored", "left"].includes(this.#phase) || !isHere) return undefined;
     const isSigned = Boolean(this.engine?.signaturePlaces.signed.size);
     // names the document in the question, since it may be out of sight
     const { KLOR_processName: title } = this.getOptions() as DocumentLaunch;
@@ -252,6 +253,11 @@ export abstract class DocumentView extends View {
     this.blockApplication();
     this.#draft?.forget();
     await this.#purgeSignatures();
+    await this.onExit();
+  }
+
+  /** Closes the view, once nothing is left of an unfinished document. */
+  async onExit(): Promise<void> {
     await this.__turnBack();
     if (this.isDestroyed) return;
     this.#clear();

@@ -43,7 +43,8 @@ abstract class CaptureHtmlSignature extends Operation<Capture> {
       const { data } = await open.show({ watermark });
       const handler = coverUntilStored(request.handler);
       return { ...request, handler, success: true, ...(data && { data, isBase64Encoded: true }) };
-    } catch {
+    } catch (reason) {
+      if (reason) KLOR.getLoggingService().getLogger("DPXOPDOCDELIVERY").error(reason); // a closed dialog has none
       return { ...request, success: false };
     } finally {
       open = undefined;

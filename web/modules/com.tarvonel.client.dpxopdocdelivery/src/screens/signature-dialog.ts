@@ -48,7 +48,7 @@ export abstract class SignatureDialog extends KLORPanel<SignatureDialogOptions> 
    * beside the dialog doesn't close it: a hand that rests there must not discard the drawing.
    */
   override show(settings?: Pick<SignatureDialogOptions, "watermark"> | null): this & Outcome<Drawing> {
-    if (settings?.watermark) this.__pad.setWaterMarkText(settings.watermark);
+    if (settings?.watermark) this.__pad.setWaterMarkText?.(settings.watermark);
     const ariaLabel = translateWords("Customer Signature");
     const sheet = { cls: "dpx-opdoc-signature-sheet", width: "", height: "", padding: 0, ariaLabel };
     KLOR.showDialog(this as unknown as Component, sheet);

@@ -34,10 +34,8 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
     await listAllFields(request);
     await identifyRecordTypes(request);
     const writeBack = await readByDeviceClock(request);
-    const answer = await run(snippet, request).catch(async (reason) => {
-      await complain(reason);
-      return request;
-    });
+    const answer = await run(snippet, request).catch(complain);
+    if (!answer) return;
     identifyLines(request, answer);
     await fitToFields(request, answer);
     shareChanges(request, answer);

@@ -59,6 +59,8 @@ export class SyncService extends EventDispatcher implements SyncManager {
   readonly logger = KLOR.getLoggingService().getLogger("SYNC-MANAGER");
   readonly failedRuns = new FailedRuns(this.logger);
   readonly autoLock = new AutoLock(this.logger);
+  /** The steps of each kind of run. Other modules add their own. */
+  readonly __defaultEventConfig = structuredClone(SYNCS) as Record<string, StepGroup[] | undefined>;
   readonly #attachments = new AttachmentRuns(this);
   readonly #location = new LocationRun(this);
   readonly #onDemand = new AttachmentsOnDemand(this);
@@ -90,7 +92,7 @@ export class SyncService extends EventDispatcher implements SyncManager {
       this.logger.info("Location Tracking is NOT Enabled for this User By Admin");
       return undefined;
     }
-    const groups = structuredClone(eventConfig ?? (SYNCS[type] as StepGroup[] | undefined)); // the run removes groups from it
+    const groups = structuredClone(eventConfig ?? this.__defaultEventConfig[type]); // the run removes groups from it
     if (!groups) {
       this.logger.error(`Unknown sync type '${type}'`);
       return undefined;

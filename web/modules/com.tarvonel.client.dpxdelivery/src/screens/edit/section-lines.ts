@@ -14,7 +14,7 @@ import type {
   LineRow,
   Validation,
 } from "../../engine.ts";
-import type { LineEditingView, LineOptions, LineSection, ShownLines } from "../hosts.ts";
+import type { LineOptions, LineSection, ShownLines } from "../hosts.ts";
 import { changesIn, wholeLine } from "./changed-line.ts";
 import type { WrongLine } from "./issue-indicator.ts";
 
@@ -174,8 +174,7 @@ export class SectionLines {
   readonly #typeOf = (fieldName: string) => this.#model.getFieldInfo(fieldName)?.datatype;
 
   validate(): Validation {
-    const view = this.section.getView() as LineEditingView;
-    const errorCorrectionhandler = (params?: unknown) => view.errorCorrectionhandler(this.section, params);
+    const errorCorrectionhandler = (params?: unknown) => this.section.errorCorrectionhandler(params);
     const missing = this.opensAdded && this.#findMissing();
     if (missing) {
       const text = translatePage("TAG0086", "The field {{fieldName}} is required");
