@@ -154,11 +154,12 @@ it("names the lists of which nobody can tell what belongs to them, in place of s
     describe({ alias, object_name: LINE, header_ref_fld: belongs }, [], { expression_id: alias });
   }
   describe({ alias: "HIDDEN_LINK", object_name: LINE, header_ref_fld: "Secret__c" }, []);
+  describe({ alias: "HIDDEN_OBJECT", object_name: "Secret__c", header_ref_fld: belongs }, []);
   const { DocumentData, UncheckableLists } = await readAll(FIRST);
   expect(DocumentData).toMatchObject([{ Key: "LABOUR", Records: [] }]);
-  expect(UncheckableLists).toEqual([...Object.keys(lists).slice(1), "HIDDEN_LINK"]);
+  expect(UncheckableLists).toEqual([...Object.keys(lists).slice(1), "HIDDEN_LINK", "HIDDEN_OBJECT"]);
   // a record without any lines has none of these either
-  expect((await readAll(SECOND)).UncheckableLists).toEqual(["HIDDEN_LINK"]);
+  expect((await readAll(SECOND)).UncheckableLists).toEqual(["HIDDEN_LINK", "HIDDEN_OBJECT"]);
 });
 
 it("sorts also by what the template doesn't show of related records", async () => {
@@ -271,7 +272,7 @@ it("answers all of a document or nothing, whichever read fails", async () => {
     ]);
   const whole = await readDocument();
   expect(whole.map(({ status }) => status)).not.toContain("rejected");
-  expect((await read(SECOND)).map(({ Records }) => Records.length)).toEqual([1, 1, 0]);
+  expect((await read(SECOND)).map(({ Records }) => Records.length)).toEqual([1, 1]);
 
   for (let requests = 0, isDone = false; !isDone; requests++) {
     resetAllJSCaches();

@@ -74,14 +74,14 @@ async function readAlias(detail: Detail, recordId: string, component?: Component
 }
 
 /**
- * Reads the records of one alias. There are none if the technician may not see their object. Nobody can tell which they are
- * if the technician may not see the field that links them to the document's record.
+ * Reads the records of one alias. Nobody can tell which they are if the technician may not see their object, or the field that
+ * links them to the document's record.
  */
 async function readRows(
   { object_name, header_ref_fld }: Detail,
   recordId: string,
 ): Promise<DocumentRecord[] | undefined> {
-  if (!getIdForTable(object_name) || !isTableInDatabase(object_name)) return [];
+  if (!getIdForTable(object_name) || !isTableInDatabase(object_name)) return undefined;
   if (!fieldNamed((await shareDescribe(object_name)).fields, header_ref_fld)) return undefined;
   const query = selectFrom<string>(object_name, { [header_ref_fld]: allIdsOf(recordId) });
   return execQuery<DocumentRecord>({ query });
