@@ -27,6 +27,8 @@ function getExpression(id: string, definition: Definition) {
 /** The numbers in an advanced expression refer to the conditions by position. */
 function executeExpression({ value: expression, data }: Expression, order: WorkOrder): boolean {
   const conditions = $SORT(data.map(withoutNamespace), "Sequence__c");
+  const hidden = conditions.find(({ Field_Name__c: field }) => !(field in order));
+  if (hidden) throw uncheckable(hidden.Field_Name__c); // as an empty field, it could let another price apply
   const holds = ({ Field_Name__c: field, Operator__c: operator, Operand__c: operand }: (typeof conditions)[number]) =>
     operators[operator]?.(order[field], operand) ?? false;
   if (!expression) return conditions.every(holds);
@@ -35,8 +37,12 @@ function executeExpression({ value: expression, data }: Expression, order: WorkO
     return combine(expression, conditions.map(holds));
   } catch (error) {
     $EXPR.Logger.error(`The price condition "${expression}" can't be read: ${error}`);
-    throw new Error(`These conditions can't be checked until the office changes them: "${expression}"`);
+    throw uncheckable(expression);
   }
+}
+
+function uncheckable(part: string): Error {
+  return new Error(`These conditions can't be checked until the office changes them: "${part}"`);
 }
 
 type Operator = (value: unknown, operand: unknown) => boolean;

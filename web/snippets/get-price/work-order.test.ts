@@ -130,6 +130,14 @@ it.each<[string, Values[], Entries, Values, string]>([
     'until the office changes them: "NOT 1"',
   ],
   [
+    "a condition names a field that technicians may not see",
+    [part],
+    { ...ruled("NTE", 1), RULES: [{ key: "a0E000000000001", value: "", data: [condition("Secret__c", "ne", "1")] }] },
+    {},
+    'until the office changes them: "ACME__Secret__c"',
+  ],
+  ["the contract's rule has no type", [part], ruled("", 1), {}, "until the office changes its type"],
+  [
     "entitlement wasn't checked",
     [part],
     { TAGS: { EVER005_TAG087: "Please check." } },

@@ -28,7 +28,7 @@ export function continueApplyPriceBook(context: SaveRequest, definition: Definit
   // a page may show a line in two sections
   const prices = new Map(lines.map((line, index) => [idIn(line) || index, priceLine(line, order)]));
   const total = [...prices.values()].reduce((sum, price) => sum + price, travel.amount);
-  totalField.value = boundedBy(rule, Math.max(total, 0)) ?? totalField.value;
+  totalField.value = boundedBy(rule, Math.max(total, 0));
 }
 
 const idIn = (line: Pair[]) => line.find(({ key }) => key === "Id")?.value;
@@ -60,7 +60,6 @@ function getPricingRuleInfo(definition: Definition): PricingRule[] | undefined {
   return rules?.length ? rules : undefined;
 }
 
-/** Returns nothing for a rule of an unknown type, so that the total stays as it was. */
 function boundedBy(rule: PricingRule | undefined, total: number): unknown {
   if (!rule?.Rate__c) return total;
   const rate = numberIn(rule.Rate__c);
@@ -71,7 +70,7 @@ function boundedBy(rule: PricingRule | undefined, total: number): unknown {
       return rate > total ? rule.Rate__c : total;
     case "Surcharge":
       return total + rate;
-    default:
-      return undefined;
+    default: // the total would stay as it was, beside lines with new prices
+      throw new Error("The contract's price rule can't be used until the office changes its type");
   }
 }
