@@ -39,11 +39,11 @@ it("shows a large order although no place of the template is without a fault", a
 
 it("says what can't be shown, also to those who read the signed document, and prints no total of them", async () => {
   const { engine } = await openDocument({
-    template: `<table klor-data="{{$D.PARTS}}"><thead><tr><th klor-data="{{Name}}">Part</th></tr></thead></table>
+    template: `<table klor-data="{{$D.PARTS}}"><thead><tr><th klor-data="{{Name}}">Part</th></tr></thead></table>{{$F.CHECKLIST()}}
       <p>Total: {{$F.LNUMBER($F.SUMOF($D.PARTS,'Price'),2)}}</p><p>Labour: {{$F.SUMOF($D.LABOUR,'Price')}}</p>{{$D.WO.Name}}`,
     aliases: { PARTS: {}, LABOUR: { records: [] }, TRAVEL: {} },
   });
-  const notice = "This can't be shown until the office changes it: PARTS, TRAVEL, WO";
+  const notice = "This can't be shown until the office changes it: PARTS, TRAVEL, CHECKLIST, WO";
   expect(engine.text.split(/\s{2,}/)).toEqual([`${notice}Part`, "Total: Labour: 0"]);
   engine.handleFinalizeButtonClick();
   expect(device.finished[0]!.htmlContent).toContain(notice);

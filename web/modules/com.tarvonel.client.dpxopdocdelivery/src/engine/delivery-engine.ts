@@ -174,7 +174,7 @@ export class DeliveryEngineImpl extends AbstractDeliveryEngine implements DraftE
       const page = createPage(markup);
       this.getRoot().append(this.#createButton(), page);
       fillPage(this.getRoot(), processor, { engine: this, jsee, pendingNodeItems: this.__pendingNodeItems });
-      const missing = [...new Set([...(data.UncheckableLists ?? []), ...aliasesWithoutData(template, jsee)])];
+      const missing = [...new Set([...(data.UncheckableLists ?? []), ...aliasesWithoutData(markup, jsee)])];
       if (missing.length > 0) page.prepend(createNotice(officeMistake("part", missing.join(", "))));
       if (this.__allowSignatures === true) this.__signaturesPending.forgetUnplaced();
       const fields = [...page.querySelectorAll("input, textarea")];

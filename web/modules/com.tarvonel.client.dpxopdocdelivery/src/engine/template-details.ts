@@ -2,7 +2,6 @@
 import { KLOR, packageField, packageName } from "#lib/utils";
 import type {
   DocumentMetadata,
-  DocumentTemplate,
   TemplateDetail,
   TemplateField,
   TemplateFields,
@@ -36,7 +35,7 @@ export function detailsOf({ AllObjectInfo: details = [] }: Partial<DocumentMetad
 }
 
 /** The records that a template names, but that nobody has chosen for it. The customer would sign empty places. */
-export function aliasesWithoutData({ Template: markup }: DocumentTemplate, jsee: JSExpressionEngine): string[] {
+export function aliasesWithoutData(markup: string, jsee: JSExpressionEngine): string[] {
   const named = markup.replace(/<!--.*?-->/gs, "").matchAll(/\$D\.([\p{L}_$][\p{L}\d_$]*)/gu);
   return [...named].flatMap(([, alias]) => (jsee.__hasData(alias!) ? [] : alias!));
 }
@@ -55,12 +54,12 @@ export function imageIdsOf(metadata: object): Record<string, string> {
   return Object.fromEntries(list.map(({ DeveloperName, Id }) => [DeveloperName, Id]));
 }
 
-/** The alias under which a template reads its checklists. */
+/** The alias under which a template reads its checklists. Nobody has chosen any if it is "CHECKLIST". */
 export function checklistAlias({ AllObjectInfo: details = [] }: Partial<DocumentMetadata>): string {
   const isChecklist = (detail: TemplateDetail) =>
     packageField(detail, "Type__c") === Constants.TYPE_DETAIL &&
     packageField(detail, "Object_Name__c") === packageName("Checklist__c");
-  return packageField(details.findLast(isChecklist), "Alias__c") ?? "";
+  return packageField(details.findLast(isChecklist), "Alias__c") || "CHECKLIST";
 }
 
 function readDetail(detail: TemplateDetail): AliasDetail {

@@ -122,7 +122,7 @@ export function changeField(
     return void KLOR.getLoggingService().getLogger().error(message);
   }
   const field = source.getConfiguredField(name);
-  if (!field) return;
+  if (!field) return void logger().error(`Source Update: ${name} isn't on this device. Please correct the mapping!`);
   const { type = "" } = field;
   // read-only fields aren't sent to the server, except for references, so the next sync would undo the change
   if (field["updateable"] === false && type !== "reference") {
