@@ -112,13 +112,14 @@ describe("a record qualifies by", () => {
     ["logic about a condition that isn't there", CITY, "string", "1 OR 2", true],
     ["logic that begins to count at zero", CITY, "string", "0", false],
     ["a field that technicians may not see", "Secret__c", "string", "", false],
+    ["a field that nobody has chosen", "", "string", "", false],
     ["a comparison that doesn't exist", "ZAVAZ__Scheduled_Date_Time__c", "date", "", false],
   ])("conditions only after the office has changed %s", async (_, field, type, logic, result) => {
     configure(logic, [[field, type, type === "date" ? "contains" : "eq", "Rome"]]);
     const data = order({ [CITY]: "Rome" });
     expect(await Expressions.evaluate({ expressionId: "E1", data })).toEqual([result]);
     const [verdict] = await Expressions.evaluate({ expressionId: "E1", data, returnMessage: true });
-    const mistake = logic || `${field} ${type === "date" ? "contains" : "eq"}`;
+    const mistake = logic || `${field || "E1"} ${type === "date" ? "contains" : "eq"}`;
     const message = `These conditions can't be checked until the office changes them: Not this one (${mistake})`;
     expect(verdict).toEqual({ result, message, isUncheckable: true });
   });

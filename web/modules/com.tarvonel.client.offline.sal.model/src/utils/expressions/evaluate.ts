@@ -98,7 +98,8 @@ async function loadExpression(expressionId: string): Promise<ExpressionRow[]> {
   const known = readFromJSCache<ExpressionRow[]>(CACHE, expressionId);
   if (known) return known;
   const rows = await readOrRetry<ExpressionRow>({
-    query: sql`SELECT SFExpression.*, sequence, source_field_name, field_type, operator, value FROM SFExpression
+    query: sql`SELECT SFExpression.*, sequence, nullif(source_field_name, '') AS source_field_name, field_type, operator, value
+      FROM SFExpression
       LEFT JOIN SFExpressionComponent ON SFExpressionComponent.expression_id = SFExpression.expression_id
       WHERE SFExpression.expression_id = ${expressionId}
       ORDER BY CAST(sequence AS INTEGER), SFExpressionComponent.rowid`,
@@ -182,7 +183,8 @@ function join(results: readonly boolean[], rows: readonly ExpressionRow[]): bool
  */
 function mistakeIn(rows: readonly ExpressionRow[], fields: readonly DescribedField[]): string | undefined {
   const conditions = conditionsIn(rows);
-  if (conditions.length === 0) return rows[0]!.expression_id;
+  const { expression_id } = rows[0]!;
+  if (conditions.length === 0) return expression_id;
   const groups = byNumber(conditions);
   const logic = logicOf(rows);
   const places = (logic.match(/\d+/g) ?? []).map(Number);
@@ -190,7 +192,9 @@ function mistakeIn(rows: readonly ExpressionRow[], fields: readonly DescribedFie
   const wrong = counting.filter(
     (condition) => !fieldNamed(fields, condition.source_field_name) || !isComparable(comparisonFor(condition)),
   );
-  if (wrong.length > 0) return wrong.map(({ source_field_name: field, operator }) => `${field} ${operator}`).join(", ");
+  if (wrong.length > 0) {
+    return wrong.map(({ source_field_name: field, operator }) => `${field ?? expression_id} ${operator}`).join(", ");
+  }
   try {
     join([], rows);
     return places.every((place) => groups[place - 1]) ? undefined : logic;
