@@ -74,9 +74,9 @@ export class LoggingService extends BaseObject {
   }
 
   /** Replaces the targets and levels from the start-up by those of the configuration. */
-  setTargetSettings({ targets = {}, loggers }: LoggingPreferences): void {
+  setTargetSettings({ targets, loggers }: LoggingPreferences): void {
     LoggingService.clearTargets();
-    this.generateLogTargets(targets);
+    this.generateLogTargets(targets ?? {}); // configurations have null for what is missing
     this.settings = loggers;
     for (const [source, logger] of this.loggers) logger.setTargetSettings(this.getLoggerSettings(source));
   }
