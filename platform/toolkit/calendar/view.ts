@@ -30,7 +30,7 @@ export interface CalendarGridView extends Accessors<typeof CLASSES> {}
 export class CalendarGridView extends Container<GridViewOptions> {
   static override readonly options: Defaults<CalendarGridView> = { ...Container.options, ...CLASSES };
 
-  currentDate!: Date;
+  #currentDate?: Date;
   value?: Date;
   viewMode = "MONTH";
   eventStore?: Store;
@@ -62,7 +62,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
     super.initialize();
     this.element.classList.add("calendar-view");
     this.element.style.setProperty("--slot-height", `${this.slotHeight}px`);
-    this.currentDate ??= this.value ?? userNow();
+    this.#currentDate ??= this.value ?? userNow();
     if (this.minDate) this.minDate = startOfDay(this.minDate);
     if (this.maxDate) this.maxDate = startOfDay(this.maxDate);
     this.#takeMode(this.viewMode);
@@ -266,14 +266,23 @@ export class CalendarGridView extends Container<GridViewOptions> {
     this.refresh();
   }
 
+  /** A copy, since others count on with it. */
+  get currentDate(): Date {
+    return new Date(this.#currentDate!);
+  }
+
+  set currentDate(date: Date) {
+    this.#currentDate = new Date(date);
+  }
+
   getCurrentDate(): Date {
-    return new Date(this.currentDate);
+    return this.currentDate;
   }
 
   /** Shows the period around another date. */
   setDate(date: Date): void {
     this.checkSetDate(date, this.currentDate);
-    this.currentDate = new Date(date);
+    this.currentDate = date;
     this.reset();
   }
 

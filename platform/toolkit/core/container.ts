@@ -112,7 +112,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
   }
 
   protected __place(item: AnyComponent, index: number): void {
-    item.parent?.remove(item, false);
+    if (item.parent instanceof Container) item.parent.remove(item, false); // an office may have set another "parent"
     item.parent = this;
     const edge = item.getDocked();
     if (edge) {

@@ -45,7 +45,8 @@ export class CheckListSectionBuilderPlugin extends SectionBuilderPlugin {
 
   override createFieldItem(field: DPXPageField): ItemSettings | undefined {
     const question = field as DPXPageQuestionField;
-    if (!question.fieldName) return undefined; // the office has deleted the question, but the section still has a place for it
+    // the office has deleted the question, but the section still has a place for it
+    if (!question.fieldName || !question.isFieldAccessible()) return undefined;
     const type = question.getQuestionType();
     const isText = !(type in this.__fieldToEditorMap);
     // in a single line, a long read-only answer would be cut off

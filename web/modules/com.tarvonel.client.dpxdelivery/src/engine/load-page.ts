@@ -50,7 +50,7 @@ export async function loadPage(engine: DeliveryEngineImpl, wait: Wait): Promise<
   KLOR.getClient().triggerEvent(new News("GLOBAL.HANDLE_USER_INFO", engine, userInfo));
   if (isOpenElsewhere) showOnly(layout, engine);
   const isChecklist = layout.response.dpxProcessType.startsWith("CHECKLIST");
-  const page = new (isChecklist ? DPXChecklistPageMetaModel : DPXPageMetaModel)(layout, userInfo, engine);
+  const page = (isChecklist ? DPXChecklistPageMetaModel : DPXPageMetaModel).create(layout, userInfo, engine);
   await wait(page.initialize());
   progress.start({ params: { stepTitle: "Starting to layout..." } });
   return { page, settings: settings && new Settings(settings) };

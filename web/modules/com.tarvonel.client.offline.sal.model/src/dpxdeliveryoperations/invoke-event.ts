@@ -52,15 +52,14 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
 async function readSnippet(id: string): Promise<string | undefined> {
   const named = (name: string) => sqlName(packageName(name));
   const read = (query: Sql) => readOrRetry<{ text: string | null }>({ query });
-  const found = await Promise.all([
+  const [own, referred] = await Promise.all([
     read(sql`SELECT ${named("Data__c")} AS text FROM ${named("Code_Snippet__c")} WHERE Id = ${id}`),
     read(sql`SELECT snippet.${named("Data__c")} AS text FROM ${named("Code_Snippet_Manifest__c")} AS manifest
       JOIN ${named("Code_Snippet__c")} AS snippet ON snippet.Id = manifest.${named("Referenced_Code_Snippet__c")}
       WHERE manifest.${named("Code_Snippet__c")} = ${id} ORDER BY manifest.rowid`),
   ]);
-  const parts = found.flat();
-  if (parts.length === 0) return undefined;
-  return parts
+  if (own.length === 0) return undefined;
+  return [...own, ...referred]
     .map((row) => row.text ?? "")
     .join("")
     .replaceAll("&#10;", "\n");

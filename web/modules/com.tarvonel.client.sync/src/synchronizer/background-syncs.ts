@@ -6,7 +6,7 @@ import type { SyncService } from "../sync-manager/sync-service.ts";
 import type { Conflict } from "../utils/conflicts.ts";
 import { isConfigurationOld } from "./configuration-age.ts";
 import { mayPurgeNow, mayUpdateConfiguration, PURGE_PROMPT, tellOfRunningSync } from "./purge-prompt.ts";
-import type { ScheduledType, SyncSchedule } from "./schedule.ts";
+import { SCHEDULED, type ScheduledType, type SyncSchedule } from "./schedule.ts";
 import type { ScheduleInfo, SyncImpl } from "./sync-impl.ts";
 
 /** The part of the console that reminders use. */
@@ -39,18 +39,19 @@ export class BackgroundSyncs {
     this.#manager.getConflicts(async (conflicts) => {
       const isOpen = (row: Conflict) => !row.parent_id && !row.override_flag && !onlyWaits(row);
       const isUndecided = Object.values(conflicts ?? {}).some(isOpen);
-      for (const type of this.schedule.due) {
+      for (const type of SCHEDULED) {
         if (type !== "ONECALLSYNC" || !isUndecided) await this.synchronizer.triggerScheduledBackgroundSync(type);
       }
     });
   }
 
   /**
-   * Starts one kind of work. During a run of another kind, only the position is reported: everything else stays due until that
+   * Starts one kind of work if it is due. During a run of another kind, only the position is reported: everything else stays due until that
    * run has ended. Resolves when a sync has begun, so that other due work notices it.
    */
   async start(type: ScheduledType): Promise<void> {
     const { schedule, synchronizer } = this;
+    if (!schedule.isDue(type)) return;
     if (type === "LOCATION") {
       this.#manager.startLocationSync();
       void synchronizer.resetScheduledSyncTime({ syncType: type });

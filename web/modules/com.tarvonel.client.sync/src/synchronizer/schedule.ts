@@ -3,7 +3,7 @@ import { Cache } from "#modules/com.tarvonel.client.offline.sal.model/src/utils"
 import { BEGINNING } from "../sync-step/sync-times.ts";
 import { readValues, type SettingValue, type SyncSetting } from "./sync-settings.ts";
 
-const SCHEDULED = ["ONECALLSYNC", "CONFIG_SYNC_REMINDER", "PURGE", "LOCATION"] as const;
+export const SCHEDULED = ["ONECALLSYNC", "CONFIG_SYNC_REMINDER", "PURGE", "LOCATION"] as const;
 export type ScheduledType = (typeof SCHEDULED)[number];
 
 /** What offices may replace. */
@@ -32,14 +32,12 @@ export class SyncSchedule {
     return this.#times[type];
   }
 
-  get due(): ScheduledType[] {
+  isDue(type: ScheduledType): boolean {
     const now = Date.now();
-    return SCHEDULED.filter((type) => {
-      const wait = Number(this.#times[type] ?? now) - now;
-      const interval = this.#intervalOf(type);
-      // a time further ahead than the interval was set while the device's clock was wrong
-      return wait < 0 || (interval > 0 && wait > interval);
-    });
+    const wait = Number(this.#times[type] ?? now) - now;
+    const interval = this.#intervalOf(type);
+    // a time further ahead than the interval was set while the device's clock was wrong
+    return wait < 0 || (interval > 0 && wait > interval);
   }
 
   /** Sets when the work is due next. Without an interval it is never due. Resolves when the time is stored. */

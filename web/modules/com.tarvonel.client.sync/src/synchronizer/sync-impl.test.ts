@@ -14,6 +14,7 @@ import { showRecordErrors } from "../sync-manager/record-errors.ts";
 import { speakAnotherLanguage } from "../testing/other-language.ts";
 import { SyncDevice, USERNAME } from "../testing/sync-device.ts";
 import { isConfigurationOld } from "./configuration-age.ts";
+import { SyncSchedule } from "./schedule.ts";
 import { SyncImpl } from "./sync-impl.ts";
 
 interface Dialog {
@@ -309,6 +310,7 @@ it.each<Mishap["kind"] | "out of reach">(["busy", "cut", "out of reach"])(
     for (const dialog of ["FAILED", "CONNECTION_WARNING", "CONNECTION_ERROR"]) {
       device.application.bind(`SYNC_${dialog}_DIALOG`, asked);
     }
+    vi.spyOn(SyncSchedule.prototype, "isDue").mockReturnValueOnce(true);
     void device.synchronizer.triggerScheduledBackgroundSync("PURGE"); // it asks the server before the technician
     vi.stubGlobal("document", { activeElement: { matches: () => true }, querySelector: () => null });
     await expect.poll(() => device.synchronizer.getCacheValue("IS_DATA_PURGE_DUE")).toBe("true");
@@ -437,7 +439,9 @@ it("leaves what is due to an office that has its own way for that", async () => 
   device.run("UPDATE ClientCache SET value = '2026-01-01T08:00:00.000Z' WHERE key = 'SCHEDULED_SYNC_TIME.ONECALLSYNC'");
   const asked = vi.spyOn(SyncImpl.prototype, "triggerScheduledBackgroundSync").mockResolvedValue();
   await open();
-  await expect.poll(() => asked.mock.calls).toEqual([["ONECALLSYNC"]]);
+  await expect
+    .poll(() => asked.mock.calls)
+    .toEqual([["ONECALLSYNC"], ["CONFIG_SYNC_REMINDER"], ["PURGE"], ["LOCATION"]]);
   asked.mockRestore();
   const put = vi.spyOn(device.synchronizer, "resetScheduledSyncTime");
   const started = device.hears("SYNC_STARTED");
@@ -478,6 +482,7 @@ it("begins nothing beside a purge that waits for the connection, and lets it be 
   void device.synchronizer.performSync("PURGE");
   await started;
   device.synchronizer.onConnectionLost(false);
+  vi.spyOn(SyncSchedule.prototype, "isDue").mockReturnValueOnce(true);
   void device.synchronizer.triggerScheduledBackgroundSync("ONECALLSYNC");
   await new Promise((pass) => setTimeout(pass, 20));
   expect(device.synchronizer.isDataPurgeRunning()).toBe(true);

@@ -28,5 +28,5 @@ export function createField(record: FieldRecord, owner: FieldOwner): DPXPageFiel
   const type = packageField(fieldDetail, "DataType__c") ?? owner.root.getFieldType(owner.objectName, name) ?? "";
   const detail = type === "reference" ? packageField(fieldDetail, "Detail_Type__c") : undefined;
   const Field = name === Constants.RECORD_TYPE_ID ? DPXPageRecordTypeField : (BY_DETAIL[detail ?? ""] ?? BY_TYPE[type]);
-  return new (Field ?? DPXPageField)(record, owner);
+  return (Field ?? DPXPageField).create(record, owner);
 }

@@ -213,7 +213,7 @@ describe("a page", () => {
 
   it("shows all lines where nobody knows how they are chosen or sorted", async () => {
     const options = JSON.stringify({
-      lstSortingRec: [{ queryField: "ZAVAZ__Product__r.Nothing", sortingOrder: "ASC" }],
+      lstSortingRec: [null, { queryField: "ZAVAZ__Product__r.Nothing", sortingOrder: "ASC" }],
     });
     device.run("INSERT INTO SFExpression (expression_id) VALUES ('EXP_HIDDEN')");
     device.run(`INSERT INTO SFExpressionComponent (expression_id, sequence, source_field_name, field_type, operator, value)

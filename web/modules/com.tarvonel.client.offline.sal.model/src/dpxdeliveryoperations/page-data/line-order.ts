@@ -8,8 +8,9 @@ import type { ProcessComponent, SortEntry } from "../process-components.ts";
 
 const NUMBERS = ["DOUBLE", "PERCENT", "CURRENCY"];
 
-export function sortingOf({ advanced_options }: ProcessComponent): readonly SortEntry[] {
-  return advanced_options?.lstSortingRec ?? [];
+export function sortingOf({ advanced_options }: Pick<ProcessComponent, "advanced_options">): SortEntry[] {
+  const entries = advanced_options?.lstSortingRec;
+  return Array.isArray(entries) ? entries.filter(Boolean) : [];
 }
 
 /**

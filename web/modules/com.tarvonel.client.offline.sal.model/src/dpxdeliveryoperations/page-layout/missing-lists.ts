@@ -1,6 +1,6 @@
 import type { PageDescription } from "../page-layout.ts";
 
-/** Makes an empty list of whatever stands in the place of one, so that other code doesn't have to check for it. */
+/** Makes an empty list of whatever stands in the place of one, and leaves out what is null, so that nobody else has to check. */
 export function addMissingLists(page: PageDescription): void {
   const { header } = page;
   makeLists(page, "details");
@@ -14,5 +14,8 @@ export function addMissingLists(page: PageDescription): void {
 }
 
 function makeLists<Owner extends object>(owner: Owner, ...names: (keyof Owner)[]): void {
-  for (const name of names) if (!Array.isArray(owner[name])) Object.assign(owner, { [name]: [] });
+  for (const name of names) {
+    const list: unknown = owner[name];
+    Object.assign(owner, { [name]: Array.isArray(list) ? list.filter(Boolean) : [] });
+  }
 }
