@@ -176,8 +176,11 @@ it("cleans up only when nothing typed would go with it, and lets nobody leave me
   const beDue = () =>
     page.evaluate(async () => {
       await com.tarvonel.client.offline.sal.model.utils.Cache.deleteFromDBCache("IS_DATA_PURGE_DUE");
-      const console = KLOR.getCurrentApplication() as unknown as { getSyncImpl(): SyncImpl };
-      console.getSyncImpl().triggerScheduledBackgroundSync("PURGE");
+      const sync = (KLOR.getCurrentApplication() as unknown as { getSyncImpl(): SyncImpl }).getSyncImpl();
+      sync.getSyncSettingValue = () => 24; // the demonstration's office doesn't ask for it
+      await sync.resetScheduledSyncTime({ syncType: "PURGE" });
+      sync.getScheduledSyncTime("PURGE")!.setTime(0);
+      void sync.triggerScheduledBackgroundSync("PURGE");
     });
   const isStillDue = () =>
     page.evaluate(async () => {

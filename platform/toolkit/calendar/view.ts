@@ -62,7 +62,7 @@ export class CalendarGridView extends Container<GridViewOptions> {
     super.initialize();
     this.element.classList.add("calendar-view");
     this.element.style.setProperty("--slot-height", `${this.slotHeight}px`);
-    this.#currentDate ??= this.value ?? userNow();
+    if (!this.#currentDate) this.currentDate = this.value ?? userNow();
     if (this.minDate) this.minDate = startOfDay(this.minDate);
     if (this.maxDate) this.maxDate = startOfDay(this.maxDate);
     this.#takeMode(this.viewMode);
@@ -266,13 +266,18 @@ export class CalendarGridView extends Container<GridViewOptions> {
     this.refresh();
   }
 
-  /** A copy, since others count on with it. */
-  get currentDate(): Date {
-    return new Date(this.#currentDate!);
+  /** Another object each time the view is set to a date, even to the same one. */
+  get __chosenDate(): Date | undefined {
+    return this.#currentDate;
   }
 
-  set currentDate(date: Date) {
-    this.#currentDate = new Date(date);
+  /** A copy, since others count on with it. */
+  get currentDate(): Date {
+    return (this.#currentDate && new Date(this.#currentDate)) as Date; // the frame of a map has none
+  }
+
+  set currentDate(date: Date | null | undefined) {
+    this.#currentDate = date ? new Date(date) : undefined;
   }
 
   getCurrentDate(): Date {

@@ -69,7 +69,7 @@ export class Carousel<Options extends ContainerOptions = ContainerOptions> exten
   }
 
   override setActiveItem(card: Item | number | string, animate = true): Component | false {
-    const next = this.__findCard(card);
+    const next = this.__cardFor(card);
     const old = this.getActiveItem();
     if (!next || next === old) return false;
     this.#active = next;

@@ -171,7 +171,7 @@ export class Component<Options extends ComponentOptions = ComponentOptions> exte
 
   /** `xtype` only names the class, and doesn't become a member. */
   protected override __takeMember(name: string, value: unknown): void {
-    if (name !== "xtype") super.__takeMember(name, value);
+    if (name !== "xtype" && name !== "parent") super.__takeMember(name, value); // the parent is where it is placed
   }
 
   /** The type name that the class was last registered with. */

@@ -112,7 +112,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
   }
 
   protected __place(item: AnyComponent, index: number): void {
-    if (item.parent instanceof Container) item.parent.remove(item, false); // an office may have set another "parent"
+    item.parent?.remove(item, false);
     item.parent = this;
     const edge = item.getDocked();
     if (edge) {
@@ -224,7 +224,7 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
    * settings. Returns it, or false if nothing changes. The old card is hidden only after the current call has ended.
    */
   setActiveItem(card?: Item | number | string | null): AnyComponent | false {
-    const next = this.__findCard(card);
+    const next = this.__cardFor(card);
     const old = this.#activeItem;
     if (!next || next === old) return false;
     if (!next.fire("beforeactivate", next, old) || old?.fire("beforedeactivate", old, next) === false) return false;
@@ -235,7 +235,8 @@ export class Container<Options extends ContainerOptions = ContainerOptions> exte
     return next;
   }
 
-  protected __findCard(card?: Item | number | string | null): AnyComponent | undefined {
+  /** Adds it if it isn't here yet. */
+  protected __cardFor(card?: Item | number | string | null): AnyComponent | undefined {
     if (typeof card === "number") return this.getAt(card);
     if (typeof card === "string")
       return this.getInnerItems().find((item) => [item.getItemId(), item.getId()].includes(card));

@@ -118,7 +118,7 @@ function setSalesforceRequest(request: CrmRequest): Promise<HttpAnswer> {
     type: verbFor(address, request),
     headers: isOurs(address)
       ? [...headers.filter(({ Header }) => !/^authorization$/i.test(Header)), token]
-      : headers.filter(({ Value }) => !Value.includes(session_id)),
+      : headers.filter(({ Value }) => !String(Value).includes(session_id)),
   };
   return sendRequestNative(prepared);
 }

@@ -35,13 +35,12 @@ export function reportFailure(error: unknown): void {
     known.add(error);
   }
   KLOR.getLoggingService().getLogger("UNCAUGHT").error(error);
-  isWaitingInVain = true;
-  uncover();
+  const screen = getBlockableScreen();
+  if (endingWork === 0 && screen?.isApplicationBlocked()) screen.unblockApplication();
 }
 
-/** Some work that covers the screen, and ends whatever fails. */
+/** How much work is running that ends whatever fails. Then its caller uncovers the screen. */
 let endingWork = 0;
-let isWaitingInVain = false;
 
 /** Keeps the screen covered until such work has ended: it would replace what is typed meanwhile. */
 export async function keepCovered<Result>(work: PromiseLike<Result>): Promise<Result> {
@@ -50,15 +49,7 @@ export async function keepCovered<Result>(work: PromiseLike<Result>): Promise<Re
     return await work;
   } finally {
     endingWork--;
-    uncover();
   }
-}
-
-function uncover(): void {
-  if (!isWaitingInVain || endingWork > 0) return;
-  isWaitingInVain = false;
-  const screen = getBlockableScreen();
-  if (screen?.isApplicationBlocked()) screen.unblockApplication();
 }
 
 /** Reports every failure on the page that no other code catches. */

@@ -172,8 +172,9 @@ function runPlainScript(text: string, address: string): void {
   removeEventListener("error", hear, true);
   script.remove();
   if (!failure) return;
-  if (!/has already been declared/.test(String(failure))) throw failure;
-  // biome-ignore lint/security/noGlobalEval: keeps the names to itself that another script has declared
+  if (!/has already been declared|redeclaration of/.test(String(failure))) throw failure;
+  KLOR.getLoggingService().getLogger().warning(`${address} keeps its names to itself: ${failure}`);
+  // biome-ignore lint/security/noGlobalEval: called by another name, it runs code globally
   const runGlobally = eval;
   runGlobally(script.text);
 }

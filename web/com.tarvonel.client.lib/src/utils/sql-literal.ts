@@ -50,5 +50,5 @@ export function statementsIn(text: string): string[] {
 
 /** Removes the quoted values from a statement before it is logged: they may be secrets, or somebody's words. */
 export function withoutSqlValues(statement: string): string {
-  return statement.replace(/'(?:[^']|'')*'/g, "?").replace(/\s+/g, " ");
+  return statement.replace(/(?:'[^']*')+/g, "?").replace(/\s+/g, " ");
 }

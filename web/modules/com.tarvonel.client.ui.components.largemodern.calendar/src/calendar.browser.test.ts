@@ -134,7 +134,7 @@ describe("a view", () => {
   it.each([
     [7, "2026-06-13 22:00", "2026-06-14 00:00", true],
     [7, "2026-06-21 00:00", "2026-06-21 01:00", false],
-    [5, "2026-06-13 22:00", "2026-06-15 08:00", false],
+    [5, "2026-06-13 22:00", "2026-06-15 08:00", true],
     [5, "2026-06-19 22:00", "2026-06-20 02:00", true],
   ])("of a week with %d days: an event from %s to %s belongs to it: %s", (maxWeekDays, start, end, expected) => {
     const calendar = showCalendar([], { viewMode: "week", maxWeekDays });

@@ -1,7 +1,10 @@
 /** Where the device stores the fields of a configured search: in the machine, or in a record that the machine refers to. */
 import { type Sql, sql } from "#lib/utils/sql";
 import type { FieldPath } from "#modules/com.tarvonel.client.offline.sal.model/src/dpxsearchdeliveryoperations/field-path";
-import type { DescribedField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
+import {
+  type DescribedField,
+  fieldNamed,
+} from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/describes";
 import { getNameField } from "#modules/com.tarvonel.client.offline.sal.model/src/utils/meta-data/object-maps";
 import type { SearchField } from "../configuration/explorer-configuration.ts";
 
@@ -36,7 +39,7 @@ export function referenceBehind(relationship: string, { fields }: SearchContext)
  */
 export function isReachable({ fieldName, lookupFieldAPIName }: SearchField, context: SearchContext): boolean {
   const own = lookupFieldAPIName ? referenceBehind(lookupFieldAPIName, context) : fieldName;
-  return context.fields.some(({ name }) => name === own);
+  return fieldNamed(context.fields, own) !== undefined;
 }
 
 export function typeOf({ displayType = "" }: SearchField): string {

@@ -97,8 +97,7 @@ async function qualifying(
   const data = await Data.getAllReferences({ data: rows.map((row) => ({ ...row, attributes: { type } })) });
   const verdicts = (await Expressions.evaluate({ expressionId, data, returnMessage: true })) as Reasoned[];
   if (verdicts.some(({ isUncheckable }) => isUncheckable)) return undefined;
-  // if a verdict has no message, the expression couldn't be read
-  if (verdicts.some((verdict) => !("message" in verdict))) throw new Error(`Can't read the expression ${expressionId}`);
+  if (verdicts.some(({ isUnread }) => isUnread)) throw new Error(`Can't read the expression ${expressionId}`);
   return rows.filter((_, index) => verdicts[index]?.result === true);
 }
 

@@ -157,8 +157,8 @@ interface Creator<Request> {
 
 /** The members that make requests also work without their class. */
 export function creatorOf<Name extends keyof ServiceRequests>(className: Name): Creator<ServiceRequests[Name]> {
-  return function (this: typeof Facade | undefined, callback: Callback<ServiceRequests[Name]>) {
-    return (this ?? Facade).createRequest(className, callback);
+  return function (this: Partial<typeof Facade> | undefined, callback: Callback<ServiceRequests[Name]>) {
+    return (this?.createRequest ? (this as typeof Facade) : Facade).createRequest(className, callback);
   } as Creator<ServiceRequests[Name]>;
 }
 

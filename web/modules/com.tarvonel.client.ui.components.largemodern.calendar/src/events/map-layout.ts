@@ -14,7 +14,7 @@ export class MapEventLayout extends EventLayoutBase {
 
   override generateEventBars(): void {
     const map = this.getMap();
-    const date = map?.carousel?.getAt<CalendarGridView>(1)?.currentDate;
+    const date = map?.carousel?.getAt<CalendarGridView>(1)?.__chosenDate;
     if (!map || !date || date === map.lastDate) return;
     map.lastDate = date;
     this.#plot(map, this.__getFilteredEvents());

@@ -71,9 +71,8 @@ export async function qualifying<Item>(
 ): Promise<Item[]> {
   if (!expressionId || items.length === 0) return items;
   const verdicts = (await evaluate({ expressionId, data: items.map(recordOf), returnMessage: true })) as Reasoned[];
-  // without a message, the conditions couldn't be read
   const isChecked =
-    verdicts.length === items.length && verdicts.every((each) => "message" in each && !each.isUncheckable);
+    verdicts.length === items.length && !verdicts.some(({ isUnread, isUncheckable }) => isUnread || isUncheckable);
   if (isChecked) return items.filter((_, index) => verdicts[index]!.result);
   logger().error(`ERROR in _runExpressionOnLineItems: ${expressionId} has no verdict on ${items.length} records`);
   return items;

@@ -41,6 +41,8 @@ export interface Reasoned {
    * must decide all the same.
    */
   isUncheckable?: true;
+  /** The conditions couldn't be read. `result` is no answer, either. */
+  isUnread?: true;
 }
 
 /** An expression with its conditions has one row for each of them. Without any, it has one row with empty conditions. */
@@ -88,7 +90,7 @@ async function judge(request: EvaluateRequest): Promise<Verdict[]> {
   } catch (reason) {
     logger().error(`evaluateExpressions Failed to find Expression: ${expressionId}; ${reason}`);
     if (!returnMessage) return [true];
-    if (!(reason instanceof MissingExpression)) return [{ result: false }];
+    if (!(reason instanceof MissingExpression)) return [{ result: false, isUnread: true }];
     return [{ result: false, message: complaintAbout(expressionId || "", null), isUncheckable: true }];
   }
 }
