@@ -134,6 +134,7 @@ it.each([
   ["answers with nothing of use", ["$RETURN('done')"], "S0"],
   ["isn't on the device", [], "S0"],
   ["only looks", ["$RETURN()"], undefined],
+  ["has nothing to say", ["$RETURN('')"], undefined],
 ])("tells the technician of a snippet that %s", async (_, snippets, named) => {
   const showMessage = vi.fn();
   Object.assign(getConsole()!, { getApplicationMessageUIHandler: () => ({ showMessage }) });

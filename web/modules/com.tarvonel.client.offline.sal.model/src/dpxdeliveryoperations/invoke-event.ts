@@ -28,7 +28,7 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
     const snippet = event.callType === "JAVASCRIPT" ? await readSnippet(id) : "";
     const targetId = data.getTargetRecordId();
     if (targetId) data.setTargetRecordId(currentIdOf(targetId));
-    if (snippet === undefined) await complain("This snippet is not on the device");
+    if (id && snippet === undefined) await complain("This snippet is not on the device");
     if (!snippet) return;
     const request = new DPXTargetRecord(data, metadata, additionalInfo).getRequest();
     await listAllFields(request);
@@ -52,14 +52,15 @@ export class InvokeEvent extends Operation<"DPXDELIVERY.INVOKE_EVENT"> {
 async function readSnippet(id: string): Promise<string | undefined> {
   const named = (name: string) => sqlName(packageName(name));
   const read = (query: Sql) => readOrRetry<{ text: string | null }>({ query });
-  const [own, referred] = await Promise.all([
+  const found = await Promise.all([
     read(sql`SELECT ${named("Data__c")} AS text FROM ${named("Code_Snippet__c")} WHERE Id = ${id}`),
     read(sql`SELECT snippet.${named("Data__c")} AS text FROM ${named("Code_Snippet_Manifest__c")} AS manifest
       JOIN ${named("Code_Snippet__c")} AS snippet ON snippet.Id = manifest.${named("Referenced_Code_Snippet__c")}
       WHERE manifest.${named("Code_Snippet__c")} = ${id} ORDER BY manifest.rowid`),
   ]);
-  if (own.length === 0) return undefined;
-  return [...own, ...referred]
+  const parts = found.flat();
+  if (parts.length === 0) return undefined;
+  return parts
     .map((row) => row.text ?? "")
     .join("")
     .replaceAll("&#10;", "\n");
@@ -83,7 +84,7 @@ function run(snippet: string, request: SaveRequest): Promise<SaveRequest> {
       // a snippet that can't be read, or never returns, gives the copy back
       if (outcome === copy) return reject("It can't be read, or does not call $RETURN");
       const { answer, error } = outcome as { answer?: unknown; error?: unknown };
-      const page = KLOR.toObject<SaveRequest>(answer) ?? request;
+      const page = KLOR.toObject<SaveRequest | "">(answer) || request;
       if (error) reject(error);
       else if (!page.headerRecord?.records) reject("It returns something else than its context");
       else resolve(page);
