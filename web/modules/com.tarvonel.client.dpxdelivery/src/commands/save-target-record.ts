@@ -15,7 +15,7 @@ import { textsHiddenSince } from "../engine/hidden-since.ts";
 export interface PageSave extends SaveQuestion {
   deliveryEngine: DeliveryEngineImpl;
   /** Missing if the engine has the page's draft. */
-  draft?: Draft<object>;
+  draft?: Pick<Draft<object>, "forgetting" | "forget">;
   additionalInfo: {
     processId?: string;
     eventType?: "save" | "quick save" | "submit" | "validated save" | "saveNoValidation" | "checklist quick save";

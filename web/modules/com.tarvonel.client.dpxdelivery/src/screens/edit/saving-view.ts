@@ -222,7 +222,7 @@ export abstract class SavingView<Settings extends ViewSettings = ViewSettings> e
         sourceRecordId: this.deliveryEngine.getSourceRecordId(),
         metadata: this.pageModel.getRawPageMetaData(),
         deliveryEngine: this.deliveryEngine,
-        draft: this.__draft,
+        draft: this.__unsaved,
         additionalInfo: this._getSaveRecordAdditionalInfo(eventType, parameters),
       });
       await KLOR.create<Responds<SaveState>>(responder, this, "", parameters).result(state);

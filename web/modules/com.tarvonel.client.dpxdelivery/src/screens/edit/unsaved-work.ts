@@ -1,3 +1,4 @@
+import type { Sql } from "#lib/utils/sql";
 import type { View } from "#modules/com.tarvonel.client.dpxconsole/src/screens";
 import { forgetOpenWork, noteOpenWork, tellOfClosed } from "./closed-pages.ts";
 import type { SavingView } from "./saving-view.ts";
@@ -53,6 +54,10 @@ export class UnsavedWork {
     const input = this.page.__takeInput(this.#elsewhere);
     if (!input) draft.forget();
     return input;
+  }
+
+  get forgetting(): Sql {
+    return this.page.__draft.forgetting;
   }
 
   /** For a page whose work was saved or discarded. */
