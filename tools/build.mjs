@@ -66,13 +66,18 @@ function copyPlainModules() {
     const folder = join(DIST, "web/modules", id);
     cpSync(join(WEB, "modules", id), folder, { recursive: true });
     const source = join(folder, "src");
-    const scripts = readdirSync(source).filter((name) => name.endsWith(".js") && !name.endsWith("-min.js"));
-    for (const name of scripts) {
+    for (const name of readdirSync(source).filter((each) => each.endsWith(".js") && !each.endsWith("-min.js"))) {
       cpSync(join(source, name), join(source, name.replace(/\.js$/, "-min.js")), { force: false });
     }
     const all = join(source, "__all__-min.js");
     if (existsSync(all)) continue;
-    writeFileSync(all, scripts.map((name) => readFileSync(join(source, name), "utf8")).join("\n;\n"));
+    /** @type {{ scripts: (string | { name: string, location: string })[] }} */
+    const { scripts } = readJson(join(WEB, "modules", id, "manifest/module.json"));
+    const texts = scripts.map((script) => {
+      const file = typeof script === "string" ? join("modules", id, "src", script) : join(script.location, script.name);
+      return readFileSync(join(WEB, file), "utf8");
+    });
+    writeFileSync(all, texts.join("\n;\n"));
   }
 }
 

@@ -72,10 +72,10 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
       }),
     );
     this.#grid.on("itemtap", this.doItemTap, this);
-    this.getStore().on("refresh", this.#showCount, this);
+    this.getStore().on("refresh", () => this.updateUI(), this);
     if (!this.getReadOnly()) this.#offerChanges();
     this.#lines.bind();
-    this.#showCount();
+    this.updateUI(true);
   }
 
   getStore(): KLORStore {
@@ -157,7 +157,8 @@ export class DetailSection extends KLORPanel<DetailSectionOptions> implements Li
     return factory.createColumnDefinition(field, column);
   }
 
-  #showCount(): void {
+  /** `isNew` when the section has just been built. */
+  updateUI(_isNew = false): void {
     this.setTitle(escapeMarkup(this.#lines.title));
   }
 

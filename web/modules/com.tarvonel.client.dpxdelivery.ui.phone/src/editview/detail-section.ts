@@ -28,7 +28,7 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
       this.getStore().on(event, () => this.#drawSoon());
     }
     this.#lines.bind();
-    this.#draw();
+    this.updateUI();
   }
 
   getStore(): KLORStore {
@@ -46,16 +46,16 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
   /** Draws only once for several changes in quick succession. */
   #drawSoon(): void {
     clearTimeout(this.#drawing);
-    this.#drawing = setTimeout(() => this.isDestroyed || this.#draw(), 1);
+    this.#drawing = setTimeout(() => this.isDestroyed || this.updateUI(), 1);
   }
 
   protected override updateExpanded(isExpanded: boolean): void {
     super.updateExpanded(isExpanded);
-    if (isExpanded) this.#draw();
+    if (isExpanded) this.updateUI();
   }
 
   /** Draws the lines only if the section is expanded, since hundreds of them take a phone a while. */
-  #draw(): void {
+  updateUI(): void {
     clearTimeout(this.#drawing);
     const { readOnly = false } = this.__settings;
     const canAdd = !readOnly && this.getSectionModel().allowNewLines;
@@ -122,7 +122,7 @@ class DetailSection extends KLORAccordionPanel implements LineSection {
   /** The new line has pushed the "Add" button down. Scrolls it back within reach, for when the line is filled in. */
   onAddRecordsComplete(_count: number, records: PageDataSet[]): void {
     if (this.isDestroyed) return;
-    this.#draw();
+    this.updateUI();
     this.getInnerItems().at(-1)?.element.scrollIntoView({ block: "nearest" });
     this.#lines.openAdded(records);
   }

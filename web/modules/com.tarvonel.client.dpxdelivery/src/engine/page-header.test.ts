@@ -18,3 +18,12 @@ it("knows which events run here, and tells saves which ones the server has to ru
   expect(header.getPageEventInfoFor("Before Save")?.eventId).toBe("3");
   expect(header.getData().pageEvents[0]).toHaveProperty("ZAVAZ__Event_Call_Type__c", "WEBSERVICE");
 });
+
+it("lets other modules set what it and its fields find out by themselves", async () => {
+  const { header } = await openDemonstrationPage("WO_EDIT");
+  const city = header.getFieldInfo("ZAVAZ__City__c")!;
+  expect([header.hideQuickSave, city.required]).toEqual([false, false]);
+  Object.assign(header, { hideQuickSave: true });
+  Object.assign(city, { required: true });
+  expect([header.hideQuickSave, city.required]).toEqual([true, true]);
+});

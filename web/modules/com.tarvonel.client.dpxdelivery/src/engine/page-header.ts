@@ -1,4 +1,5 @@
 import { KLOR, packageField, setPackageField } from "#lib/utils";
+import { assignable } from "#lib/utils/assignable";
 import type { FieldTypes } from "#modules/com.tarvonel.client.dpxbizrules/src/impl/rules";
 import { CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type {
@@ -110,6 +111,7 @@ export class DPXPageAction extends CompositionMetaModel<ButtonDescription> {
   readonly events = supportedEvents(this._data.buttonEvents);
 }
 
+assignable(DPXPageHeader, "hideQuickSave", "hideSave", "hideSaveAndNew", "hideChatter");
 const engine = KLOR.Package("com.tarvonel.client.dpxdelivery.engine");
 engine.Class("DPXPageHeader", DPXPageHeader);
 engine.Class("DPXPageAction", DPXPageAction);

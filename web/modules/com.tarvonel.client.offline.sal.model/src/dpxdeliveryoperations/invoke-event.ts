@@ -94,7 +94,7 @@ function run(snippet: string, request: SaveRequest): Promise<SaveRequest> {
 
 /** Without a word, a tap would have no effect, or a save would lack what the office adds to it. */
 async function tellOfFailure(snippetId: string, details: string): Promise<void> {
-  const text = officeMistake("step", escapeMarkup(await nameOfRecord(snippetId)), details);
+  const text = officeMistake("step", escapeMarkup((await nameOfRecord(snippetId)) || snippetId), details);
   getConsole()?.getApplicationMessageUIHandler().showMessage({ type: "ERROR", text });
 }
 

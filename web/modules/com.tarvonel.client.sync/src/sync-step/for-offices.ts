@@ -49,7 +49,8 @@ const METHODS: Record<string, Method> = {
 
   // the server
   _initHTTPServiceRequest: plain((step, request: ServerRequest, listener?: Listener<ServerReply | null>) =>
-    server.askServer(step, { ...request, mayBeSilent: true }, listener),
+    // nobody else's syncs wait for a service that never answers, if the step can do without it
+    server.askServer(step, { canWait: request.canFail === true, ...request, mayBeSilent: true }, listener),
   ),
   _initHTTPServiceRequestInternal: plain(server.sendUntilAnswered),
   _addClientInfo: plain(server.addClientInfo),

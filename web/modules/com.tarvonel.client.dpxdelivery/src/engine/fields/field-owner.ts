@@ -129,6 +129,7 @@ export abstract class FieldOwner<Data = unknown> extends CompositionMetaModel<Da
     const field = createField(record, this);
     this.#fields.push(field);
     if (!this.#byName.has(field.fieldName)) this.#byName.set(field.fieldName, field);
+    field.initialize();
     return field;
   }
 

@@ -1,5 +1,6 @@
 import { Event } from "#lib/api";
 import { KLOR, type PackageFields, packageField } from "#lib/utils";
+import { assignable } from "#lib/utils/assignable";
 import { CompositionMetaModel } from "#modules/com.tarvonel.client.dpxconsole/src/api";
 import type {
   Choice,
@@ -58,14 +59,24 @@ export class DPXPageField extends CompositionMetaModel<FieldRecord> {
     return this.layout("DataType__c") ?? this.info?.dataType ?? "";
   }
 
+  /** Called once the field is there, for classes that are derived from it. */
+  initialize(): void {}
+
   get readOnly(): boolean {
-    return this.owner.isFieldReadOnly(this._data) || Boolean(this.layout("Readonly__c")) || this.owner.record.isLocked;
+    return this._isFieldReadOnly();
   }
 
   get required(): boolean {
-    return (
-      this.datatype !== "boolean" && (this.owner.isFieldRequired(this._data) || Boolean(this.layout("Required__c")))
-    );
+    return this._isFieldRequired();
+  }
+
+  protected _isFieldReadOnly(): boolean {
+    return this.owner.isFieldReadOnly(this._data) || Boolean(this.layout("Readonly__c")) || this.owner.record.isLocked;
+  }
+
+  protected _isFieldRequired(): boolean {
+    const isRequired = this.owner.isFieldRequired(this._data) || Boolean(this.layout("Required__c"));
+    return this.datatype !== "boolean" && isRequired;
   }
 
   get sequence(): number {
@@ -211,6 +222,7 @@ export class DPXPageBooleanField extends DPXPageField {
   }
 }
 
+assignable(DPXPageField, "fieldLabel", "readOnly", "required", "sequence", "fieldWidth");
 const engine = KLOR.Package("com.tarvonel.client.dpxdelivery.engine");
 engine.Class("DPXPageField", DPXPageField);
 engine.Class("DPXPageBooleanField", DPXPageBooleanField);

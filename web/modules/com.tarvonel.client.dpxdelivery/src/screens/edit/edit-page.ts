@@ -1,5 +1,6 @@
 import type { Event } from "#lib/api";
 import { escapeMarkup, KLOR, packageName } from "#lib/utils";
+import { assignable } from "#lib/utils/assignable";
 import type {
   Navigation,
   RestoreData,
@@ -278,3 +279,5 @@ export abstract class EditPage<Settings extends ViewSettings = ViewSettings>
   /** Called by other modules. The page itself has already noticed. */
   onDeleteRecordsComplete(): void {}
 }
+
+assignable(EditPage, "_needConfirmCancel");

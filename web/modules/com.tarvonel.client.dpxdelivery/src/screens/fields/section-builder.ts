@@ -1,4 +1,6 @@
-import { KLOR } from "#lib/utils";
+import { escapeMarkup, KLOR } from "#lib/utils";
+import { assignable } from "#lib/utils/assignable";
+import { officeMistake } from "#toolkit/core/office-mistakes";
 import { translatePage, translatePageWords } from "#toolkit/core/texts";
 import { KLORAccordionPanel } from "#toolkit/shared/controls";
 import { KLORPicklistModel } from "#toolkit/shared/form";
@@ -81,6 +83,7 @@ export class SectionBuilderPlugin extends FieldTaps implements Plugin {
       const logger = KLOR.getLoggingService().getLogger("dpxdelivery.ui.largemodern.api");
       logger.error(reason);
       logger.error(`Failed to build section: ${reason}`);
+      KLOR.Msg.toast({ text: officeMistake("part", escapeMarkup(group.title ?? ""), reason) });
     }
   }
 
@@ -283,3 +286,5 @@ function leadingValue({ owner }: DPXPageField, controllingPicklist: string): str
 function showEmptiness(editor: FieldEditor): void {
   if (editor.getReadOnly()) editor.toggleCls("klor-empty-editor", !editor.getReadOnlyValue(editor.getValue()));
 }
+
+assignable(SectionBuilderPlugin, "__fieldToEditorMap");
