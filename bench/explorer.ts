@@ -1,4 +1,6 @@
 import type { Frame } from "playwright-core";
+import { KLOR } from "#lib/utils";
+import { treeFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/tree/hidden-fields";
 import type { Measurement } from "./bench.ts";
 import { onFilledDevice } from "./device.ts";
 import { median } from "./median.ts";
@@ -21,15 +23,17 @@ export function measureExplorer(): Promise<Measurement[]> {
       ORDER BY LastModifiedDate DESC, Name COLLATE NOCASE`;
     const topLevel = all(`COALESCE(ZAVAZ__Top_Level__c, '') = '' AND ZAVAZ__Company__c = '${CUSTOMER}'`);
     const parts = all("ZAVAZ__Parent__c = 'm-0'");
+    KLOR.OrgNamespace = "ZAVAZ";
+    const fields = treeFields("ZAVAZ__Installed_Product__c"); // as the tree asks for them
     return [
       {
         name: `the first level of ${MACHINES.toLocaleString("en")} machines against one plain statement`,
-        ratio: await against(frame, "GET_TOP_LEVEL_IBS", { accountId: CUSTOMER }, topLevel),
+        ratio: await against(frame, "GET_TOP_LEVEL_IBS", { accountId: CUSTOMER, fields }, topLevel),
         goal: 1.5,
       },
       {
         name: `a machine's ${PARTS.toLocaleString("en")} parts`,
-        ratio: await against(frame, "GET_MORE_IBS", { parentIBId: "m-0" }, parts),
+        ratio: await against(frame, "GET_MORE_IBS", { parentIBId: "m-0", fields }, parts),
         goal: 1.5,
       },
       {

@@ -1,12 +1,12 @@
 import { type Event, News } from "#lib/api";
 import { KLOR, packageName } from "#lib/utils";
 import { currentIdOf } from "#modules/com.tarvonel.client.asterwell.offline.model/src/edits/change-log";
+import { ask } from "#modules/com.tarvonel.client.asterwell.offline.model/src/event-bus";
 import {
   type NodeType,
   objectOf,
   type StoredRecord,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import type { Machine } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import {
   explorerSync,
   type SyncStatus,
@@ -65,7 +65,7 @@ export class IBTree extends TreeMembers {
     super.initialize();
     this.add([this.__head, this.filters, this.view]);
     this.installedBase.on("change", () => this.view.showNodes());
-    this.installedBase.on("loaded", (rows: Machine[]) => this.fire("node_loaded", rows));
+    this.installedBase.on("loaded", (machineId: string) => void this.#tellLoaded(machineId));
     // if the parts can't be read, the machine closes, so that the technician can open it again for another try
     this.view.on("afteritemexpand", (node: IBNode) => this.loadParts(node).catch(() => this.view.collapseNode(node)));
     this.view.on("move", async (node: IBNode, target: IBNode) => {
@@ -78,6 +78,12 @@ export class IBTree extends TreeMembers {
     this.filters.on("change", () => this.#followFilters());
     this.meta.bind("MODEL.UPDATE", () => this.filters.__offer(this.meta.filters, this.meta.state.filters));
     this.#followOthers();
+  }
+
+  /** Other modules get the parts with all their fields, of which the tree itself needs few. */
+  async #tellLoaded(parentIBId: string): Promise<void> {
+    if (!this.hasListener("node_loaded")) return;
+    this.fire("node_loaded", await ask("ASTERWELL.GET_MORE_IBS", { parentIBId, filters: this.filters.__expressions }));
   }
 
   #followOthers(): void {

@@ -6,7 +6,7 @@ import { parentOf } from "./plant-tree.ts";
 
 /**
  * The nodes of the tree, which all screens share. Every change to a node is made here, so that all screens see it. Fires
- * "change", and "loaded" (rows) when a machine's parts have been read.
+ * "change", and "loaded" (id) when a machine's parts have been read.
  */
 export class InstalledBase extends Observable {
   /** The nodes at the top, which belong directly to the customer. */

@@ -5,7 +5,7 @@ import {
   objectOf,
   type StoredRecord,
 } from "#modules/com.tarvonel.client.asterwell.offline.model/src/records";
-import type { Machine, TreeRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
+import type { TreeRecords } from "#modules/com.tarvonel.client.asterwell.offline.model/src/requests";
 import { treeFields } from "#modules/com.tarvonel.client.asterwell.offline.model/src/tree/hidden-fields";
 import type { InstalledBase } from "./installed-base.ts";
 import { type IBNode, nodeOf } from "./node.ts";
@@ -47,7 +47,7 @@ export class TreeReader {
     await Promise.all(
       nodes.map(async (node) => {
         if (node.hasUnreadParts && this.surroundings.isOpen(node)) {
-          node.children = (await this.#readParts(node, above, treeFields(objectOf("IB")))).parts;
+          node.children = await this.#readParts(node, above);
           node.hasUnreadParts = false;
         } else if (node.children.length > 0) await this.#fillOpen(node.children);
       }),
@@ -55,18 +55,13 @@ export class TreeReader {
   }
 
   /** Leaves out the machine itself and those above it, in case a record says that it is part of itself. */
-  async #readParts(
-    { id }: IBNode,
-    above: readonly string[] = [],
-    fields?: readonly string[],
-  ): Promise<{ rows: Machine[]; parts: IBNode[] }> {
+  async #readParts({ id }: IBNode, above: readonly string[] = []): Promise<IBNode[]> {
     const path = [...above, id];
-    const filters = this.surroundings.filters();
+    const [filters, fields] = [this.surroundings.filters(), treeFields(objectOf("IB"))];
     const found = await ask("ASTERWELL.GET_MORE_IBS", { parentIBId: id, filters, fields });
-    const rows = found.filter(({ Id }) => !path.includes(Id));
-    const parts = rows.map((row) => this.nodeFor(row, "IB"));
+    const parts = found.filter(({ Id }) => !path.includes(Id)).map((row) => this.nodeFor(row, "IB"));
     await this.#fillOpen(parts, path);
-    return { rows, parts };
+    return parts;
   }
 
   /** Makes a node for a record that is added to the current tree. */
@@ -84,12 +79,12 @@ export class TreeReader {
 
   async #fill(machine: IBNode): Promise<void> {
     try {
-      const { rows, parts } = await this.#readParts(machine);
+      const parts = await this.#readParts(machine);
       machine.hasUnreadParts = false;
       if (this.installedBase.find(machine.id) !== machine) return; // the tree has been replaced meanwhile
       const missing = parts.filter(({ id }) => !this.installedBase.find(id)); // new parts may be in the tree already
       this.installedBase.insert(missing, machine.id, 0);
-      this.installedBase.fire("loaded", rows);
+      this.installedBase.fire("loaded", machine.id);
     } finally {
       this.#onTheirWay.delete(machine);
     }
