@@ -27,6 +27,7 @@ export class Phone implements Host {
   readonly #signIn: PhoneSignIn;
   readonly #logins: Logins;
   readonly #turns = new Turns();
+  readonly #versions = new ApiVersions((uri) => this.#read(uri));
   /** What the sign-in that counts began with. */
   #latest?: Tokens;
   readonly #lastOwner: SealedFile<string>;
@@ -125,8 +126,6 @@ export class Phone implements Host {
   preferences(): Preferences {
     return this.#workspaces.preferencesOf(this.#owner);
   }
-
-  readonly #versions = new ApiVersions((uri) => this.#read(uri));
 
   /** The page can't be asked for its token while it waits, so this takes the one that it has stored. */
   readFromOrg(uri: string): Promise<OrgReply> {

@@ -11,6 +11,7 @@ import {
 import type { Command } from "#modules/com.tarvonel.client.offline.sal.model/src/nativeservice/abstract-client";
 
 const SHOWN = 150;
+
 /** Replaces the application's request of the same name on the explorer's page. */
 class ExplorerSQLRequest extends SQLRequest {
   /** Repeated failures are logged only once, since the log may itself be stored in the database that fails. */

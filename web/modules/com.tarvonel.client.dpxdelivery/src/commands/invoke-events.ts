@@ -31,13 +31,12 @@ export class InvokeEvents extends CommandWithResponder<"DPXDELIVERY.INVOKE_EVENT
   override async executeAsync(ask: Ask<"DPXDELIVERY.INVOKE_EVENTS">, responder?: Waiting<undefined>): Promise<void> {
     void super.executeAsync(ask, responder);
     const { deliveryEngine, bypassSave } = ask;
-    if (deliveryEngine && !bypassSave) {
-      await keepCovered(this.#runOnPage(ask, deliveryEngine));
-    } else {
+    const isOnPage = deliveryEngine && !bypassSave;
+    if (!isOnPage) {
       const reason = "either request.bypassSave is true OR deliveryEngine instance is missing";
       KLOR.getLoggingService().getLogger().warning(`Ignoring saveToModel() because ${reason}`);
-      await keepCovered(this.#run(ask));
     }
+    await keepCovered(isOnPage ? this.#runOnPage(ask, deliveryEngine) : this.#run(ask));
     this.result();
   }
 

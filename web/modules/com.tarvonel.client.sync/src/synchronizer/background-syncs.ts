@@ -46,8 +46,8 @@ export class BackgroundSyncs {
   }
 
   /**
-   * Starts one kind of work if it is due. During a run of another kind, only the position is reported: everything else stays due until that
-   * run has ended. Resolves when a sync has begun, so that other due work notices it.
+   * Starts one kind of work if it is due. During a run of another kind, only the position is reported: everything else
+   * stays due until that run has ended. Resolves when a sync has begun, so that other due work notices it.
    */
   async start(type: ScheduledType): Promise<void> {
     const { schedule, synchronizer } = this;
