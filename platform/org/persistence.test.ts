@@ -9,9 +9,14 @@ it("goes on where it was killed, with the same sessions, records and files", asy
   const dataFolder = await mkdtemp(join(tmpdir(), "org-"));
   const first = await startOrg({ dataFolder });
   const technician = await signIn(first);
+  const attach = (text: string) => {
+    const file = { ParentId: "a0W000000000001EAA", Name: "note.txt", Body: Buffer.from(text).toString("base64") };
+    return technician.post<{ id: string }>("/services/data/v60.0/sobjects/Attachment", file);
+  };
+  await attach("of the time before");
+  first.happen("everything begins anew");
   first.happen("a customer gets a new name");
-  const file = { ParentId: "a0W000000000001EAA", Name: "note.txt", Body: Buffer.from("Hello").toString("base64") };
-  const { body } = await technician.post<{ id: string }>("/services/data/v60.0/sobjects/Attachment", file);
+  const { body } = await attach("Hello"); // with the same id
   expect(await readFile(join(dataFolder, "org.json"), "utf8")).not.toContain(technician.refreshToken);
 
   const second = await startOrg({ dataFolder });

@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { FastifyInstance } from "fastify";
+import { writeDurably } from "#container/durable-files";
 import { objectOf, objects } from "#org/crm/objects";
 import type { CrmRecord } from "#org/crm/records";
 import type { KeptInserts } from "#org/service/uploads/insert-book";
@@ -23,6 +24,8 @@ export function persistIn(folder: string, server: FastifyInstance, state: State)
   const kinds = [...objects.keys()].filter((name) => name !== "ZAVAZ__KLOR_Job_Logs__c");
   const files = join(folder, "files");
   const file = join(folder, "org.json");
+  /** The contents that are in these files. */
+  const stored = new Map<string, Buffer>();
   mkdirSync(files, { recursive: true, mode: 0o700 });
   if (existsSync(file)) load(JSON.parse(readFileSync(file, "utf8")));
 
@@ -44,8 +47,9 @@ export function persistIn(folder: string, server: FastifyInstance, state: State)
       const { name } = objectOf(record.Id)!;
       state.records.of(name).put(record);
       const content = join(files, record.Id);
-      if (name === "Attachment" && existsSync(content)) state.contents.set(record.Id, readFileSync(content));
+      if (name === "Attachment" && existsSync(content)) stored.set(record.Id, readFileSync(content));
     }
+    for (const [id, content] of stored) state.contents.set(id, content);
     state.insertBook.restore(inserts);
     state.sessions.restore(sessions);
   }
@@ -58,7 +62,10 @@ export function persistIn(folder: string, server: FastifyInstance, state: State)
     for (const { Id, IsDeleted } of changed) {
       const content = state.contents.get(Id);
       if (IsDeleted) rmSync(join(files, Id), { force: true });
-      else if (content && !existsSync(join(files, Id))) writeFileSync(join(files, Id), content, { mode: 0o600 });
+      else if (content && content !== stored.get(Id)) {
+        writeDurably(join(files, Id), content);
+        stored.set(Id, content);
+      }
     }
     const kept: Kept = {
       begun: state.begun,
@@ -66,7 +73,6 @@ export function persistIn(folder: string, server: FastifyInstance, state: State)
       inserts: state.insertBook.kept(),
       sessions: state.sessions.kept(),
     };
-    writeFileSync(`${file}.new`, JSON.stringify(kept), { mode: 0o600 });
-    renameSync(`${file}.new`, file);
+    writeDurably(file, JSON.stringify(kept));
   }
 }
