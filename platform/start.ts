@@ -67,9 +67,9 @@ try {
     port: Number(PORT),
     entrance,
     webFolder: join(import.meta.dirname, "../web"),
+    switches: { hasExplorer: form === "laptop", noNetwork: Boolean(OFFLINE) },
     onExit: () => void stop(),
   });
-  Object.assign(container.switches, { hasExplorer: form === "laptop", noNetwork: Boolean(OFFLINE) });
   const stop = async () => {
     await container.stop();
     await org?.stop();
@@ -83,6 +83,7 @@ try {
   const full = `The disk is full. Nothing is lost: make room for ${dataFolder}, and start again`;
   const reasons: Record<string, string> = {
     EADDRINUSE: `Port ${PORT} or the next one is taken. Choose another: PORT=…`,
+    ERR_SOCKET_BAD_PORT: `There is no port ${PORT}. Choose a number below 65535: PORT=…`,
     ENOSPC: full,
     SQLITE_FULL: full,
     SQLITE_CANTOPEN: `${dataFolder} belongs to another user. Start as that one, or choose another: DATA_FOLDER=…`,

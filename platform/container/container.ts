@@ -40,6 +40,8 @@ export interface Options {
   open?: Opener;
   /** The kinds of links that open the customer's own programs. Of all others, only web pages, calls, messages and maps open. */
   programs?: readonly string[];
+  /** What can happen to the device, as it is from the start. */
+  switches?: Partial<Switches>;
   /** Called when the technician has closed the application. */
   onExit?: () => void;
 }
@@ -103,7 +105,7 @@ export async function startContainer(options: Options): Promise<Container> {
 
 async function open(options: Options, unlock: () => void): Promise<Container> {
   const { form = "laptop", org, dataFolder, port = 0, webFolder = "dist/web", timeout = 3, mapScript } = options;
-  const switches = allOff();
+  const switches = { ...allOff(), ...options.switches };
   const gate = new Gate();
   const pages = new Set<Page>();
   const installation = openInstallation(dataFolder);
