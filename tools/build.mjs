@@ -3,7 +3,7 @@
 // The framework and every module become one file each, in three forms that a page chooses between: readable as "debug", compact
 // as "min" and "micro". A class that several modules use is only in the file of the module that it belongs to.
 import { createHash } from "node:crypto";
-import { cpSync, existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "vite";
@@ -27,6 +27,7 @@ const LOAD_VERSIONS = {
 
 if (process.argv.includes("--if-changed") && isUpToDate()) process.exit(0);
 
+const begun = new Date();
 rmSync(DIST, { recursive: true, force: true });
 copyPagesAndResources();
 copyPlainModules();
@@ -41,6 +42,7 @@ const [readable, programs] = await Promise.all([
 ]);
 completeConfigurations(/** @type {import("vite").Rolldown.RolldownOutput} */ (readable));
 writeFileSync(BUILT, digestOf(/** @type {import("vite").Rolldown.RolldownOutput} */ (programs)));
+utimesSync(BUILT, begun, begun); // what was saved since then may be missing
 
 function isUpToDate() {
   if (!existsSync(BUILT)) return false;
@@ -209,9 +211,7 @@ async function writeSnippets() {
 
 /** Builds the container, the org and the measurements, which run in Node. */
 function buildPrograms() {
-  const programs = ["platform/start.ts", "platform/container/main.ts", "platform/org/main.ts", ...MEASURING].filter(
-    (file) => existsSync(join(ROOT, file)),
-  );
+  const programs = ["platform/start.ts", "platform/org/main.ts", ...MEASURING];
   return build({
     root: ROOT,
     configFile: false,
@@ -232,7 +232,7 @@ function buildPrograms() {
   });
 }
 
-/** Returns "container" for "platform/container/main.ts", which becomes dist/platform/container.js. @param {string} file */
+/** Returns "org" for "platform/org/main.ts", which becomes dist/platform/org.js. @param {string} file */
 function programName(file) {
   return basename(file) === "main.ts" ? basename(dirname(file)) : basename(file, ".ts");
 }

@@ -81,7 +81,8 @@ function runAs(prefix, words) {
 /** @param {string} command @param {string[]} words @param {NodeJS.ProcessEnv} settings */
 function run(command, words, settings = {}) {
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive", ...settings };
-  return spawnSync(command, words, { stdio: "inherit", env }).status === 0;
+  const shell = process.platform === "win32"; // there npm is a script
+  return spawnSync(command, words, { stdio: "inherit", env, shell }).status === 0;
 }
 
 /** @param {string} message @returns {never} */
